@@ -1,0 +1,19 @@
+/** Small helpers for plain values. */
+
+/** The entry that a table itself holds; inherited names such as "constructor" find nothing. */
+export const own = <T>(table: Readonly<Record<string, T>>, key: string): T | undefined =>
+  Object.hasOwn(table, key) ? table[key] : undefined;
+
+/** A copy without the entries that are undefined, so that spreading it over a record wipes nothing. */
+export const definedOnly = <T extends object>(fields: T): { [K in keyof T]?: Exclude<T[K], undefined> } =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never;
+
+/** Rounds to `digits` decimals, halves upward, undisturbed by the last binary digits. */
+export const roundHalfUp = (value: number, digits: number): number =>
+  Math.round(Number((value * 10 ** digits).toFixed(6))) / 10 ** digits;
+
+/** The first `max` UTF-16 units of a text, never half a surrogate pair. */
+export const cutText = (text: string, max: number): string => {
+  const cut = text.slice(0, max);
+  return text.length > max && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
+};
