@@ -1,0 +1,4 @@
+export const grid = {
+  layout: 'Layout',
+  focus: 'Focus',
+} as const;

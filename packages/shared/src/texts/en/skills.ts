@@ -1,0 +1,15 @@
+export const skills = {
+  title: 'Skills',
+  subtitle:
+    'Reusable procedures (SKILL.md format) the maestro can hand to agents when a task needs one. Install from a link or upload — the maestro decides when to use them.',
+  install: 'Install a skill',
+  installLink: 'Install',
+  upload: 'Upload',
+  installed: 'Installed',
+  linkPlaceholder: 'owner/repo (GitHub), repo URL, or .zip URL',
+  installHint:
+    'GitHub owner/repo, a repository URL, or a .zip. Upload accepts a folder with SKILL.md or a .zip. Skills never run on their own — only when an agent uses one.',
+  empty: 'No skills installed yet.',
+  view: 'View',
+  remove: 'Remove',
+} as const;

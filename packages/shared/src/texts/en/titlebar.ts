@@ -1,0 +1,5 @@
+export const titlebar = {
+  minimize: 'Minimize',
+  maximize: 'Maximize',
+  close: 'Close',
+} as const;

@@ -1,0 +1,45 @@
+import type { board as en } from '../en/board.ts';
+import type { Translation } from '../translation.ts';
+
+export const board: Translation<typeof en> = {
+  tabTerminals: 'Terminais',
+  tabBoard: 'Quadro',
+  empty: 'No board yet',
+  emptyHint:
+    'O maestro cria e gerencia o quadro conforme a missão avança — colunas, cards e atribuições aparecem aqui.',
+  unassigned: 'Unassigned',
+  assigneeInactive: 'inactive',
+  column: 'Column',
+  assignee: 'Assignee',
+  description: 'Description',
+  docs: 'Documentation',
+  activity: 'Activity',
+  noDescription: 'No description.',
+  noDocs: 'No documentation yet.',
+  noActivity: 'No activity yet.',
+  evidence: 'Evidence',
+  noEvidence: 'No evidence yet.',
+  evidenceLoading: 'loading preview…',
+  evidenceError: 'prévia indisponível',
+  evidenceEnlarge: 'Ampliar {{title}}',
+  viewRaw: 'Raw',
+  viewFormatted: 'Formatted',
+  viewRawHint: 'Show raw markdown',
+  viewFormattedHint: 'Show formatted markdown',
+  maximize: 'Maximize details',
+  restore: 'Restore details',
+  children_one: '{{count}} subtarefa',
+  children_other: '{{count}} subtarefas',
+  questions: 'Questions for you',
+  role: {
+    dev: 'Dev',
+    reviewer: 'Reviewer',
+    qa: 'QA',
+    security: 'Segurança',
+  },
+  type: {
+    story: 'História',
+    task: 'Tarefa',
+    subtask: 'Subtarefa',
+  },
+};

@@ -1,0 +1,43 @@
+import type { memory as en } from '../en/memory.ts';
+import type { Translation } from '../translation.ts';
+
+export const memory: Translation<typeof en> = {
+  title: 'Project Knowledge Tree',
+  refresh: 'Refresh',
+  showRaw: 'Raw markdown',
+  hideRaw: 'Hide markdown',
+  rawTitle: '.evu/memory/PROJECT.md',
+  updated: 'atualizado {{when}}',
+  updatedUnknown: 'last update unknown',
+  justNow: 'just now',
+  stats: '{{sections}} seções · {{facts}} fatos',
+  noWorkspace: 'Open a workspace to see what the maestro has learned about it.',
+  emptyTitle: 'Nothing learned yet',
+  emptyHint:
+    'No mission has taught the maestro anything about this project so far. Run a mission and come back — what it discovers about the stack, architecture, conventions and pitfalls will grow here.',
+  loadError: 'Não foi possível carregar a memória do projeto.',
+  expandHint: 'Click a branch to open its facts.',
+  detailEmpty: 'Select a fact to read it in full.',
+  detailEyebrow: 'Fact',
+  tierRecent: 'Recent',
+  tierArchived: 'Archived',
+  tierRecentHint: 'Recente — é podado sozinho quando a seção enche',
+  tierArchivedHint: 'Arquivado — duradouro, fica na memória até ser esquecido de propósito',
+  factPosition: '{{index}} de {{total}}',
+  copy: 'Copy',
+  copied: 'Copied',
+  timeline: 'Growth',
+  snapshots_one: '{{count}} snapshot',
+  snapshots_other: '{{count}} snapshots',
+  now: 'now',
+  viewingHistory: 'Vendo o histórico — {{date}}',
+  backToPresent: 'Back to present',
+  sections: {
+    Stack: 'Stack',
+    Architecture: 'Arquitetura',
+    Conventions: 'Convenções',
+    Decisions: 'Decisões',
+    Pitfalls: 'Armadilhas',
+    Glossary: 'Glossário',
+  },
+};

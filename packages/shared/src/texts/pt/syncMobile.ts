@@ -1,0 +1,67 @@
+import type { syncMobile as en } from '../en/syncMobile.ts';
+import type { Translation } from '../translation.ts';
+
+export const syncMobile: Translation<typeof en> = {
+  title: 'Sync your phone',
+  close: 'Fechar',
+  qrAlt: 'QR code para parear seu celular',
+  codeRotatesIn: 'Novo código em {{count}}s',
+  fingerprint: 'Confira no celular: {{fingerprint}}',
+  fingerprintHint: 'O celular precisa mostrar o mesmo código. Se for diferente, feche esta janela.',
+  steps: {
+    install: 'Instale o app Halvek Evu Mobile',
+    scan: 'Escaneie o QR code com o app',
+    code: 'Ou digite o código de 6 dígitos manualmente',
+  },
+  success: {
+    title: 'Pareado com {{device}}',
+    body: 'Esse celular já pode acessar seu Halvek Evu.',
+    fallbackName: 'seu celular',
+  },
+  states: {
+    unavailableTitle: 'Halvek Remote indisponível',
+    unavailableBody: 'Esta versão foi empacotada sem a ponte de sincronização com o celular.',
+    connectingTitle: 'Connecting…',
+    connectingBody: 'Reaching the Halvek Remote service.',
+    unreachableTitle: 'Não foi possível contatar o servidor',
+    unreachableBody: 'O serviço de pareamento não respondeu. Verifique sua conexão e tente de novo.',
+    retry: 'Retry',
+    refusedTitle: 'Pareamento pausado',
+    expiredTitle: 'Este QR code expirou',
+    expiredBody: 'Por segurança, os códigos de pareamento duram 5 minutos.',
+    newCode: 'Generate a new QR code',
+  },
+  errors: {
+    rateLimited: 'Muitas tentativas de pareamento. Aguarde alguns minutos e tente de novo.',
+    notAllowed: 'O pareamento só pode ser iniciado pela janela do Halvek Evu.',
+    unavailable: 'O Halvek Remote não está habilitado nesta versão.',
+    unreachable: 'Não conseguimos contatar o serviço do Halvek Remote. Verifique sua conexão e tente de novo.',
+    unknown: 'Algo deu errado. Tente de novo e, se persistir, fale com o suporte.',
+  },
+  settings: {
+    title: 'Halvek Remote',
+    hint: 'Pair a phone to view and drive this Halvek Evu remotely.',
+    status: 'Status',
+    allowPaneControl: 'Allow operating panes from the phone',
+    syncButton: 'Sync a phone',
+    devices: 'Paired devices',
+    noDevices: 'No phone paired yet.',
+  },
+  connection: {
+    online: 'Online',
+    connecting: 'Conectando…',
+    offline: 'Offline',
+    error: 'Erro',
+  },
+  device: {
+    online: 'Online',
+    offline: 'Offline',
+    pairedAt: 'pareado em {{date}}',
+    lastSeen: 'Visto por último: {{date}}',
+    neverSeen: 'nunca',
+    revoke: 'Revoke',
+    revokeConfirmTitle: 'Revogar {{device}}? O acesso é perdido na hora.',
+    revokeConfirmYes: 'Revoke',
+    cancel: 'Cancel',
+  },
+};

@@ -1,0 +1,44 @@
+import type { usage as en } from '../en/usage.ts';
+import type { Translation } from '../translation.ts';
+
+export const usage: Translation<typeof en> = {
+  cluster: 'Halvek usage',
+  chipLabel: 'Uso do {{provider}}',
+  popoverTitle: 'Halvek usage limits',
+  stale: 'Desatualizado há {{time}} — {{reason}}',
+  staleReasonUnknown: 'motivo desconhecido',
+  credits: 'Créditos: {{balance}}',
+  creditsUnlimited: 'Créditos: ilimitados',
+  updatedAgo: 'Atualizado há {{time}}',
+  updatedAgoSeconds: 'Atualizado há {{seconds}}s',
+  refresh: 'Refresh usage',
+  viewDetails: 'View details',
+  status: {
+    ok: 'Conectado',
+    stale: 'Desatualizado',
+    not_installed: 'Não instalado',
+    not_logged_in: 'Sem login',
+    unsupported: 'Sem suporte',
+    error: 'Erro',
+  },
+  statusHint: {
+    not_installed: 'O CLI do {{provider}} não foi encontrado nesta máquina.',
+    not_logged_in: 'Faça login no CLI do {{provider}} para ver o uso aqui.',
+    unsupported: 'O {{provider}} ainda não expõe uma API de uso.',
+    error: 'A Halvek não conseguiu ler o uso do {{provider}}.',
+  },
+  pace: {
+    onPace: 'Dentro do ritmo',
+    abovePace: 'Acima do ritmo',
+    abovePaceProjected: 'Acima do ritmo — projeção de esgotar às {{time}}',
+    abovePaceProjectedTomorrow: 'Acima do ritmo — projeção de esgotar amanhã às {{time}}',
+    abovePaceProjectedWeekday: 'Acima do ritmo — projeção de esgotar {{weekday}} às {{time}}',
+    abovePaceProjectedRelative: 'Acima do ritmo — projeção de esgotar em {{days}}d {{hours}}h',
+    limitReached: 'Limite atingido',
+  },
+  chipTooltip: {
+    window: '{{label}} {{percent}}% · {{reset}}',
+    stale: 'desatualizado há {{time}} — {{reason}}',
+    reason: '{{reason}}',
+  },
+};

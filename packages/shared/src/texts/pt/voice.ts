@@ -1,0 +1,22 @@
+import type { voice as en } from '../en/voice.ts';
+import type { Translation } from '../translation.ts';
+
+export const voice: Translation<typeof en> = {
+  idle: 'Toque para falar',
+  recording: 'Ouvindo…',
+  transcribing: 'Transcrevendo…',
+  ready: 'Pronto para enviar',
+  target: 'Send to',
+  maestro: 'Maestro',
+  cancel: 'Cancelar',
+  send: 'Send',
+  noTarget: 'Nenhum pane focado',
+  noMaestro: 'Nenhum maestro rodando — inicie uma missão primeiro',
+  error: 'Falha na transcrição',
+  retry: 'Try again',
+  micDenied: 'Microfone indisponível ou permissão negada',
+  errorRateLimited: 'Muitas requisições de voz agora — tente de novo em um instante',
+  errorTooLarge: 'Gravação longa demais — tente uma mais curta',
+  errorServiceUnavailable: 'Serviço de voz temporariamente indisponível — tente de novo em instantes',
+  dictate: 'Dictate',
+};
