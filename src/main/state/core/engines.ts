@@ -1,0 +1,78 @@
+import type {
+  BridgePort,
+  BrowserPanesPort,
+  ContextEnginePort,
+  ContextHooks,
+  HalvekPort,
+  MaestroSay,
+  MemoryGovernorPort,
+  UsageReader,
+} from './ports.ts';
+
+/**
+ * The services that the start attaches to the state after creating it. While one is null, the state does without it;
+ * others that read the field say in their own words that it is not available.
+ */
+export class Engines {
+  contextEngine: ContextEnginePort | null = null;
+  browser: BrowserPanesPort | null = null;
+  halvek: HalvekPort | null = null;
+  halvekRealtime: { shutdown(): Promise<void> } | null = null;
+  memoryGovernor: MemoryGovernorPort | null = null;
+  bridge: BridgePort | null = null;
+  usageServiceReader: UsageReader | null = null;
+  maestroSay: MaestroSay | null = null;
+  /** Held for others: the state itself never calls them. */
+  desktop: unknown = null;
+  ovix: unknown = null;
+  runningServices: { detect?(workspaceId: string): unknown } | null = null;
+  integrations: { reconcile?(pluginId: string): unknown } | null = null;
+  pluginViews: { reconcile?(pluginId: string): unknown } | null = null;
+
+  attachContextEngine(engine: ContextEnginePort | null): void {
+    this.contextEngine = engine;
+  }
+  attachBrowser(service: BrowserPanesPort): void {
+    this.browser = service;
+  }
+  attachHalvek(agent: HalvekPort): void {
+    this.halvek = agent;
+  }
+  attachHalvekRealtime(service: { shutdown(): Promise<void> }): void {
+    this.halvekRealtime = service;
+  }
+  attachMemoryGovernor(governor: MemoryGovernorPort): void {
+    this.memoryGovernor = governor;
+  }
+  attachUsageService(reader: UsageReader): void {
+    this.usageServiceReader = reader;
+  }
+  attachMaestroSay(sink: MaestroSay): void {
+    this.maestroSay = sink;
+  }
+  attachDesktop(service: unknown): void {
+    this.desktop = service;
+  }
+  attachOvix(port: unknown): void {
+    this.ovix = port;
+  }
+  attachRunningServices(services: NonNullable<Engines['runningServices']>): void {
+    this.runningServices = services;
+  }
+  attachPluginIntegrations(host: NonNullable<Engines['integrations']>): void {
+    this.integrations = host;
+  }
+  attachPluginViews(views: NonNullable<Engines['pluginViews']>): void {
+    this.pluginViews = views;
+  }
+
+  /** Tells the context engine of something. Its failure is logged and never reaches the caller. */
+  ctxHook(tell: (hooks: ContextHooks) => void): void {
+    if (!this.contextEngine) return;
+    try {
+      tell(this.contextEngine.hooks);
+    } catch (error) {
+      console.error('[contextEngine] hook failed:', error);
+    }
+  }
+}

@@ -1,0 +1,128 @@
+/** What the state asks of services that are created after it. Each is attached once at start, and may be absent. */
+import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
+import type { BoardColumnRole } from "@halvek/shared/domain/columnRole';
+import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
+import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
+import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
+import type { Task } from '@halvek/shared/domain/task';
+
+/** The project memory's ingestion: each call queues work and returns at once. */
+export interface ContextHooks {
+  onWorkspaceOpened(event: { workspaceId: string; workspacePath: string; at: number }): void;
+  onProjectMemoryChanged(event: {
+    workspaceId: string;
+    workspacePath: string;
+    tree: ProjectMemoryTree;
+    at: number;
+  }): void;
+  onPaneToolUse(event: {
+    workspaceId: string;
+    missionId: string;
+    paneId: string;
+    tool: string;
+    detail: string;
+    at: number;
+  }): void;
+  onPaneClosed(event: {
+    workspaceId: string;
+    missionId: string | null;
+    pane: Pane;
+    cardIds: string[];
+    at: number;
+  }): void;
+  onTaskChanged(event: { workspaceId: string; missionId: string; task: Task; at: number }): void;
+  onCardChanged(event: {
+    workspaceId: string;
+    missionId: string;
+    card: BoardCard;
+    columnRole: BoardColumnRole | null;
+    change: 'created' | 'updated' | 'moved' | 'deleted';
+    at: number;
+  }): void;
+  onEvidence(event: {
+    workspaceId: string;
+    missionId: string;
+    cardId: string;
+    attachment: BoardAttachment;
+    at: number;
+  }): void;
+  onReport(event: {
+    workspaceId: string;
+    missionId: string;
+    paneId: string;
+    cardId: string | null;
+    status: string;
+    summary: string;
+    needsDecision: string | null;
+    at: number;
+  }): void;
+  onMissionFinished(event: { workspaceId: string; mission: Mission; outcome: 'done' | 'aborted'; at: number }): void;
+  onMemorySet(event: { workspaceId: string; missionId: string | null; key: string; value: string; at: number }): void;
+}
+
+export interface ContextEnginePort {
+  readonly enabled: boolean;
+  readonly settings: ContextEngineSettings;
+  readonly hooks: ContextHooks;
+  forgetPane(paneId: string): void;
+  bootMemory(workspaceId: string, workspacePath: string, summary: string): Promise<string>;
+  recycle: {
+    canRecycle(
+      missionId: string,
+      now: number,
+    ): { ok: true } | { ok: false; code: 'MISSION_PAUSED' | 'RATE_LIMITED'; message: string };
+    brief(
+      live: object,
+      resumeText: string,
+    ): { text: string; tokens: number } | Promise<{ text: string; tokens: number }>;
+    record(entry: {
+      missionId: string;
+      at: number;
+      contextTokens: number | null;
+      limit: number | null;
+      briefText: string;
+      briefTokens: number;
+      outcome: 'restarted' | 'refused' | 'paused';
+      reason: string;
+    }): void;
+  };
+}
+
+/** Browser panes and the comments that a person pins to their pages. */
+export interface BrowserPanesPort {
+  setBounds(paneId: string, rect: { x: number; y: number; width: number; height: number }, visible: boolean): void;
+  annotateState(paneId: string): BrowserAnnotateState;
+  navigate(paneId: string, url: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
+  history(paneId: string, action: 'back' | 'forward' | 'reload'): { ok: boolean } | Promise<{ ok: boolean }>;
+  setAnnotateMode(paneId: string, enabled: boolean): BrowserAnnotateState | Promise<BrowserAnnotateState>;
+  updateAnnotation(paneId: string, id: string, comment: string): BrowserAnnotateState;
+  removeAnnotation(paneId: string, id: string): BrowserAnnotateState;
+  clearAnnotations(paneId: string, options?: { keepFiles?: boolean; ids?: string[] }): BrowserAnnotateState;
+  annotations(paneId: string): BrowserAnnotation[];
+  writeAnnotationsJson(paneId: string, pins: BrowserAnnotation[]): Promise<string | null>;
+  formatAnnotationsMessage(pins: BrowserAnnotation[], options: { note?: string; jsonPath?: string | null }): string;
+}
+
+/** The assistant's agent. */
+export interface HalvekPort {
+  onPaneClosed(paneId: string): void;
+  onWorkspaceClosed(workspaceId: string): void;
+  shutdown(): Promise<void>;
+}
+
+export interface MemoryGovernorPort {
+  /** Whether one more agent pane fits. */
+  canWake(pane: Pane): boolean | Promise<boolean>;
+}
+
+/** The relay through which agent programs reach our tools. */
+export interface BridgePort {
+  serverCommand(missionId: string): string[];
+  serverEnv(): Record<string, string>;
+}
+
+export type UsageReader = () => ProviderSubscriptionUsage[];
+export type MaestroSay = (missionId: string, line: string) => void;

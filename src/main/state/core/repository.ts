@@ -1,0 +1,42 @@
+/** What the state asks of the file that keeps it. */
+import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
+import type { BotHarness } from '@halvek/shared/domain/bot/harness';
+import type { BotJourney, BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { Dirty } from './domains.ts';
+
+export interface StateRepository
+  extends Partial<BotMessageRepository>, Partial<BotHarnessRepository>, Partial<BotJourneyRepository> {
+  load(): Promise<AppSnapshot>;
+  /** Written when it returns; throws after a rollback. */
+  save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;
+}
+
+export interface BotMessageRepository {
+  appendBotMessage(message: BotMessage): void;
+  updateBotMessage(message: BotMessage): void;
+  /** One page, oldest first; `before` is the id of a message. */
+  listBotMessages(query: { conversationId: string; before?: string; limit: number }): {
+    messages: BotMessage[];
+    hasMore: boolean;
+  };
+  deleteBotMessages(conversationId: string): number;
+}
+
+export interface BotHarnessRepository {
+  getBotHarness(scheduleId: string): BotHarness | null;
+  putBotHarness(harness: BotHarness): void;
+  deleteBotHarness(scheduleId: string): boolean;
+}
+
+export interface BotJourneyRepository {
+  getBotJourney(scheduleId: string): BotJourney | null;
+  putBotJourney(journey: BotJourney): void;
+  listBotJourneyEntities(scheduleId: string): BotJourneyEntity[];
+  getBotJourneyEntity(scheduleId: string, entityId: string): BotJourneyEntity | null;
+  findBotJourneyEntityByKey(scheduleId: string, key: string): BotJourneyEntity | null;
+  putBotJourneyEntity(entity: BotJourneyEntity): void;
+  deleteBotJourneyEntity(scheduleId: string, entityId: string): boolean;
+  deleteBotJourneyEntities(scheduleId: string): number;
+  deleteBotJourney(scheduleId: string): boolean;
+}

@@ -1,0 +1,76 @@
+import type { Dirty, RowDomain, StateDomain } from './domains.ts';
+
+/** After the last change; a burst is written once. */
+export const SAVE_DELAY_MS = 400;
+/** After the first unsaved change, however busy the agents are. */
+export const SAVE_LATEST_MS = 2000;
+/** After a failed save, when nothing else changes. */
+export const SAVE_RETRY_MS = 30_000;
+
+interface SaveQueueOptions {
+  save: (dirty: Dirty) => void;
+  onError: (error: unknown) => void;
+  now: () => number;
+}
+
+/** Gathers what has changed and has it written soon. A failed save keeps its marks. */
+export class SaveQueue {
+  readonly #options: SaveQueueOptions;
+  #dirty = new Map<StateDomain, 'all' | Set<string>>();
+  #timer: NodeJS.Timeout | undefined;
+  #firstMarkAt = 0;
+
+  constructor(options: SaveQueueOptions) {
+    this.#options = options;
+  }
+
+  mark(...domains: StateDomain[]): void {
+    for (const domain of domains) this.#dirty.set(domain, 'all');
+    this.#arm();
+  }
+
+  markRow(domain: RowDomain, id: string): void {
+    const rows = this.#dirty.get(domain) ?? new Set();
+    if (rows !== 'all') this.#dirty.set(domain, rows.add(id));
+    this.#arm();
+  }
+
+  /** Writes what is waiting, at once. */
+  flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (this.#dirty.size === 0) return;
+    const dirty = this.#dirty;
+    this.#dirty = new Map();
+    try {
+      this.#options.save(dirty);
+    } catch (error) {
+      for (const [domain, rows] of dirty) this.#putBack(domain, rows);
+      this.#timer = setTimeout(() => this.flush(), SAVE_RETRY_MS);
+      this.#firstMarkAt = this.#options.now();
+      this.#options.onError(error);
+    }
+  }
+
+  /** Forgets what is waiting: the caller writes everything itself. */
+  cancel(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#dirty = new Map();
+  }
+
+  #putBack(domain: StateDomain, rows: 'all' | Set<string>): void {
+    const later = this.#dirty.get(domain);
+    this.#dirty.set(domain, rows === 'all' || later === 'all' ? 'all' : new Set([...rows, ...(later ?? [])]));
+  }
+
+  #arm(): void {
+    // The file counts as filled once its settings record is there, so every save writes it.
+    this.#dirty.set('meta', 'all');
+    const now = this.#options.now();
+    if (!this.#timer) this.#firstMarkAt = now;
+    clearTimeout(this.#timer);
+    const delay = Math.max(0, Math.min(SAVE_DELAY_MS, this.#firstMarkAt + SAVE_LATEST_MS - now));
+    this.#timer = setTimeout(() => this.flush(), delay);
+  }
+}

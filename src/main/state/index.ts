@@ -1,0 +1,150 @@
+import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
+import type { Settings } from '@halvek/shared/ipc/settings';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { PaneService } from '../panes/contract.ts';
+import { createAttachments, type Attachments } from './attachments/index.ts';
+import { createBoard, type Board } from './board/index.ts';
+import { createBots, type Bots } from './bots/index.ts';
+import { createContextFeed, type ContextFeed } from './contextFeed/index.ts';
+import { createCosts, type Costs } from './costs/index.ts';
+import { createEvolutionFeed, type EvolutionFeed } from './evolutionFeed/index.ts';
+import { createInbox, type Inbox } from './inbox/index.ts';
+import { createMaestros, type Maestros } from './maestro/index.ts';
+import { createMemory, type Memory } from './memory/index.ts';
+import { createMissions, type Missions } from './missions/index.ts';
+import { createModels, type Models } from './models/index.ts';
+import { createNotices, type Notices } from './notices/index.ts';
+import { createPanes, type Panes } from './panes/index.ts';
+import { createPluginHost, type PluginHost } from './pluginHost/index.ts';
+import { createRestart, type Restart } from './restart/index.ts';
+import { createSettingsState, type SettingsState } from './settings/index.ts';
+import { createSkillReviews, type SkillReviews } from './skillReview/index.ts';
+import { createSquads, type Squads } from './squads/index.ts';
+import { createTasks, type Tasks } from './tasks/index.ts';
+import { createWebAccounts, type WebAccounts } from './web/index.ts';
+import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
+import type { StateContext, StateFolders } from './core/context.ts';
+import type { StateDomain } from './core/domains.ts';
+import { Engines } from './core/engines.ts';
+import { PaneError } from './core/errors.ts';
+import type { BrowserPanesPort } from './core/ports.ts';
+import type { StateRepository } from './core/repository.ts';
+import { SaveQueue } from './core/saveQueue.ts';
+import { shutdown } from './core/shutdown.ts';
+import { Store } from './core/store.ts';
+
+export interface AppStateOptions {
+  /** What the repository has loaded; from now on it belongs to the state. */
+  snapshot: AppSnapshot;
+  repo: StateRepository;
+  panes: PaneService;
+  broadcast: Broadcast;
+  folders?: Partial<StateFolders>;
+  now?: () => number;
+}
+
+/** Lists and records are live: a reader sees later changes, and changes them only through the operations. */
+export type StateView = {
+  readonly [K in keyof AppSnapshot]: AppSnapshot[K] extends (infer Row)[] ? readonly Readonly<Row>[] : AppSnapshot[K];
+};
+
+/** The only owner and writer of the application state. It joins the modules and has no rules of its own. */
+export class AppState extends Engines {
+  readonly settings: SettingsState;
+  readonly workspaces: Workspaces;
+  readonly panes: Panes;
+  readonly costs: Costs;
+  readonly restart: Restart;
+  readonly missions: Missions;
+  readonly maestros: Maestros;
+  readonly models: Models;
+  readonly squads: Squads;
+  readonly tasks: Tasks;
+  readonly board: Board;
+  readonly inbox: Inbox;
+  readonly attachments: Attachments;
+  readonly skillReview: SkillReviews;
+  readonly memory: Memory;
+  readonly notices: Notices;
+  readonly bots: Bots;
+  readonly web: WebAccounts;
+  readonly pluginHost: PluginHost;
+  readonly contextFeed: ContextFeed;
+  readonly evolutionFeed: EvolutionFeed;
+
+  readonly #store: Store;
+  readonly #saves: SaveQueue;
+  readonly #ctx: StateContext;
+
+  constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now }: AppStateOptions) {
+    super();
+    this.#saves = new SaveQueue({
+      save: (dirty) => repo.save(snapshot, dirty),
+      onError: (error) => console.error('[state] save failed; trying again:', error),
+      now,
+    });
+    this.#store = new Store(snapshot, broadcast, this.#saves);
+    const ctx: StateContext = {
+      state: this,
+      store: this.#store,
+      repo,
+      panes,
+      folders: { boardAttachments: null, attachments: null, plugins: null, ...folders },
+      now,
+    };
+    this.#ctx = ctx;
+    this.settings = createSettingsState(ctx);
+    this.workspaces = createWorkspaces(ctx);
+    this.panes = createPanes(ctx);
+    this.costs = createCosts(ctx);
+    this.restart = createRestart(ctx);
+    this.missions = createMissions(ctx);
+    this.maestros = createMaestros(ctx);
+    this.models = createModels(ctx);
+    this.squads = createSquads(ctx);
+    this.tasks = createTasks(ctx);
+    this.board = createBoard(ctx);
+    this.inbox = createInbox(ctx);
+    this.attachments = createAttachments(ctx);
+    this.skillReview = createSkillReviews(ctx);
+    this.memory = createMemory(ctx);
+    this.notices = createNotices(ctx);
+    this.bots = createBots(ctx);
+    this.web = createWebAccounts(ctx);
+    this.pluginHost = createPluginHost(ctx);
+    this.contextFeed = createContextFeed(ctx);
+    this.evolutionFeed = createEvolutionFeed(ctx);
+  }
+
+  get(): StateView {
+    return this.#store.snapshot;
+  }
+
+  getSettings(): Settings {
+    return this.#store.snapshot.settings;
+  }
+
+  broadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
+    this.#store.push(channel, payload);
+  }
+
+  persist(...domains: StateDomain[]): void {
+    this.#store.persist(...domains);
+  }
+
+  completeOnboarding(): true {
+    this.#store.snapshot.onboarded = true;
+    this.persist('meta');
+    return true;
+  }
+
+  requireBrowser(): BrowserPanesPort {
+    if (!this.browser) throw new PaneError('NO_BROWSER', 'The browser pane service is not available.');
+    return this.browser;
+  }
+
+  /** Ends what runs and writes everything. What was waiting to be saved is written first. */
+  shutdown(): Promise<void> {
+    return shutdown(this.#ctx, this.#saves);
+  }
+}
