@@ -38,6 +38,13 @@ export const parseEach = <T extends z.ZodType>(
     return [];
   });
 
+/** For restoring a damaged record: the rows of a list that are valid by themselves. */
+export const validRows = <T extends z.ZodType>(record: T) =>
+  z
+    .array(z.unknown())
+    .catch([])
+    .transform((rows) => parseEach(record, rows, () => {}));
+
 type WithoutDefault<F> = F extends z.ZodDefault<infer Inner> | z.ZodPrefault<infer Inner> ? Inner : F;
 /** The fields of a record for its patch: a patch must never invent a value. */
 export const withoutDefaults = <S extends z.core.$ZodShape>(shape: S): { [K in keyof S]: WithoutDefault<S[K]> } =>
