@@ -1,0 +1,90 @@
+import { z } from 'zod';
+import { epochMs, text } from '../../schema.ts';
+import { MAX_WEB_URL } from '../web/account.ts';
+import { MAX_WEB_ELEMENT_NAME, MAX_WEB_SCROLL, WebActionKey, WebElementRole, WebInputType } from '../web/page.ts';
+
+export const TeachRecordingStatus = z.enum(['recording', 'compiling', 'ready', 'canceled', 'failed']);
+export type TeachRecordingStatus = z.infer<typeof TeachRecordingStatus>;
+
+export const TeachStepKind = z.enum(['navigate', 'click', 'type', 'press', 'select', 'scroll', 'submit']);
+export type TeachStepKind = z.infer<typeof TeachStepKind>;
+
+/** The steps that a replay always hands back to the person. */
+export const TeachStepHandoff = z.enum(['redacted', 'off-site', 'select']);
+export type TeachStepHandoff = z.infer<typeof TeachStepHandoff>;
+
+export const BOT_TEACH_TARGET_TEXT_MAX = MAX_WEB_ELEMENT_NAME;
+/** A text that the page wrote: never shown as markup. */
+export const targetText = text(BOT_TEACH_TARGET_TEXT_MAX).default('');
+
+const position = () => z.int().min(0).max(10_000);
+
+/** The element that a step acted on. */
+export const TeachTarget = z.object({
+  role: WebElementRole,
+  name: targetText,
+  inputType: WebInputType.nullable().default(null),
+  label: targetText,
+  nearby: targetText,
+  ordinal: position().default(0), // which of the visible elements with this role and name
+  exactOrdinal: position().nullable().default(null), // the same, with symbols, signs and digits compared, too
+  exactTwins: position().nullable().default(null), // how many elements share that exact key
+  credential: z.boolean().default(false),
+  checked: z.boolean().nullable().default(null), // how the click left a toggle; null: unknown, or no toggle
+});
+export type TeachTarget = z.infer<typeof TeachTarget>;
+
+export const BOT_TEACH_PARAM_NAME_MAX = 40;
+export const BOT_TEACH_PARAM_EXAMPLE_MAX = 200;
+
+/** What a step entered. */
+export const TeachValue = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('param'), param: text(1, BOT_TEACH_PARAM_NAME_MAX) }),
+  z.object({
+    kind: z.literal('literal'),
+    text: text(BOT_TEACH_PARAM_EXAMPLE_MAX),
+    param: text(1, BOT_TEACH_PARAM_NAME_MAX).optional(), // the parameter that the text replaced
+  }),
+  z.object({ kind: z.literal('redacted') }), // a secret, never recorded
+]);
+export type TeachValue = z.infer<typeof TeachValue>;
+
+export const BOT_TEACH_PAGE_MAX = 300;
+
+export const TeachStep = z.object({
+  id: z.string().regex(/^s[0-9]{1,4}$/),
+  at: epochMs().int(),
+  kind: TeachStepKind,
+  page: text(BOT_TEACH_PAGE_MAX).default(''), // origin and path, "*" for the parts that look like ids
+  target: TeachTarget.nullable().default(null),
+  value: TeachValue.nullable().default(null),
+  key: WebActionKey.nullable().default(null),
+  deltaY: z.int().min(-MAX_WEB_SCROLL).max(MAX_WEB_SCROLL).nullable().default(null),
+  url: text(MAX_WEB_URL).nullable().default(null),
+  navigates: z.boolean().default(false), // it made a page load
+  offSite: z.boolean().default(false), // recorded, never replayed
+  destructive: text(60).nullable().default(null), // the term of the target that reads as destructive or as a payment
+  confirm: z.boolean().default(false), // the target was inside a dialog
+  sends: z.boolean().nullable().default(null), // the recorder's judgement; null in older recordings
+  confirmAllowed: z.boolean().default(false), // the person lets the bot do this send step alone
+});
+export type TeachStep = z.infer<typeof TeachStep>;
+
+type SendClues = Pick<z.input<typeof TeachStep>, 'kind' | 'target' | 'key' | 'navigates' | 'confirm' | 'sends'>;
+
+/** Whether a step sends or confirms something, so that a bot may do it only with the person's permission. */
+export const isTeachSendStep = ({ kind, target, key, navigates, confirm, sends }: SendClues): boolean => {
+  if (kind === 'submit') return true;
+  if (kind !== 'click' && kind !== 'press') return false;
+  if (kind === 'press' && (key ?? 'Enter') !== 'Enter') return false;
+  if (confirm) return true;
+  if (typeof sends === 'boolean') return sends;
+  if (kind === 'press' || !target) return true;
+  if (target.role === 'link') return !navigates;
+  return !['checkbox', 'radio', 'select', 'textbox'].includes(target.role);
+};
+
+/** Words on a button that confirm anything at all, and so are no sign of something destructive. */
+export const TEACH_GENERIC_CONFIRM_TERMS: readonly string[] = ['confirm', 'confirmar'];
+export const isTeachGenericConfirmTerm = (term: string | null | undefined): boolean =>
+  TEACH_GENERIC_CONFIRM_TERMS.includes(term?.toLowerCase() ?? '');
