@@ -13,8 +13,8 @@ import { Pane } from '../domain/pane.ts';
 import { InstalledPlugin } from '../domain/plugin.ts';
 import { Agent, Recipe, Skill, Squad } from '../domain/squad.ts';
 import { Task } from '../domain/task.ts';
-import { WebAccount } from '../domain/web/account.ts';
-import { WebAccountGrant, WebLoginRequest } from '../domain/web/login.ts';
+import { WebAccount, WebAccountGrant } from '../domain/web/account.ts';
+import { WebLoginRequest } from '../domain/web/login.ts';
 import { Workspace } from '../domain/workspace.ts';
 import { Settings } from './settings.ts';
 
