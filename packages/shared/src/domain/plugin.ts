@@ -125,7 +125,7 @@ export const InstalledPlugin = z.object({
   enabled: z.boolean(),
   installedAt: z.string(), // ISO date and time
   warnings: z.array(z.string()), // of the install's security scan
-  settings: textMap().default(() => ({})), // what the user filled in, by key
+  settings: textMap().default({}), // what the user filled in, by key
 });
 export type InstalledPlugin = z.infer<typeof InstalledPlugin>;
 
