@@ -1,0 +1,67 @@
+/** What the app says aloud after a call of the maestro. */
+
+export type NarrationLevel = 'info' | 'warn' | 'error' | 'final';
+
+export type NarrationState = {
+  get(): {
+    settings: { maestroVoiceEnabled: boolean };
+    tasks: readonly { id: string; title: string; status: string }[];
+    boardCards: readonly { id: string; title: string; columnId: string }[];
+    boardColumns: readonly { id: string; title: string }[];
+  };
+  /** Shortens the text where speech needs it. */
+  announceVoice(missionId: string | null, text: string, level: NarrationLevel): void;
+};
+
+const BUG_WORDS = ['bug'];
+const DONE_WORDS = ['conclu', 'done', 'finaliz'];
+
+export const narrateToolCall = (
+  state: NarrationState,
+  missionId: string | null,
+  tool: string,
+  args: unknown,
+  result: unknown,
+): void => {
+  if (!state.get().settings.maestroVoiceEnabled || (result as { ok?: unknown } | null)?.ok !== true) return;
+  const spoken = describe(state, tool, args as Record<string, unknown>);
+  if (spoken) state.announceVoice(missionId, ...spoken);
+};
+
+/** Reads the state as the call has left it. */
+const describe = (
+  state: NarrationState,
+  tool: string,
+  args: Record<string, unknown>,
+): [string, NarrationLevel] | undefined => {
+  const text = (name: string): string => (typeof args[name] === 'string' ? args[name].trim() : '');
+  const { tasks, boardCards, boardColumns } = state.get();
+
+  switch (tool) {
+    case 'mission_task_update': {
+      const task = tasks.find(({ id }) => id === args['taskId']);
+      const detail = text('result') && ` ${text('result')}`;
+      if (task?.status === 'done') return [`Tarefa concluída: ${task.title}.${detail}`, 'info'];
+      if (task?.status === 'failed') return [`Tarefa falhou: ${task.title}.${detail}`, 'warn'];
+      return;
+    }
+    case 'mission_finish':
+      return text('summary') ? [text('summary'), 'final'] : undefined;
+    case 'user_notify': {
+      const level = args['level'] === 'warn' || args['level'] === 'error' ? args['level'] : 'info';
+      return text('message') ? [text('message'), level] : undefined;
+    }
+    case 'board_card_move': {
+      // Not the column that was asked for: a gate may have sent the card elsewhere.
+      const card = boardCards.find(({ id }) => id === args['cardId']);
+      const column = boardColumns.find(({ id }) => id === card?.columnId)?.title.toLowerCase();
+      if (!card || !column) return;
+      if (BUG_WORDS.some((word) => column.includes(word))) {
+        return [`Encontrei um problema no card '${card.title}'.`, 'warn'];
+      }
+      if (DONE_WORDS.some((word) => column.includes(word))) return [`Card '${card.title}' concluído.`, 'info'];
+      return;
+    }
+  }
+  return;
+};
