@@ -16,10 +16,6 @@ export const ModelOptionSchema = z.object({
 export type ModelOption = z.infer<typeof ModelOptionSchema>;
 export type ModelTier = ModelOption['tier'];
 
-/** The models that the installed CLIs report for the user's accounts. */
-export const DiscoveredModels = z.partialRecord(AdapterId, z.array(ModelOptionSchema));
-export type DiscoveredModels = z.infer<typeof DiscoveredModels>;
-
 /** Context windows that the gateway of our own agent publishes: tokens by model id. */
 export type PublishedWindows = Readonly<Record<string, number>>;
 
@@ -31,6 +27,9 @@ const BOILERPLATE = 'small mechanical edits, boilerplate';
 const SMALL_EDITS = 'small mechanical edits, docs, boilerplate';
 const BROAD = 'broad reasoning, long context';
 const DOCS = 'docs, manifests, mechanical edits';
+const CHEAPER = 'hard reasoning and multi-file changes at a lower price than other frontier models';
+const ROUTED = 'everyday implementation, Cursor picks the model per request';
+const LOW_LATENCY = 'fast agentic coding when latency matters more than price';
 
 const row = (
   adapter: AdapterId,
@@ -39,7 +38,8 @@ const row = (
   tier: ModelTier,
   cost: ModelOption['cost'],
   bestFor: string,
-): ModelOption => ({ id, label, adapter, tier, cost, bestFor });
+  contextWindow?: number,
+): ModelOption => ({ id, label, adapter, tier, cost, bestFor, ...(contextWindow && { contextWindow }) });
 
 /**
  * The curated models in display order. Codex, Grok and Cursor list the account's own models, so their rows serve until
@@ -56,40 +56,13 @@ export const MODEL_OPTIONS: readonly ModelOption[] = [
   row('gemini', 'pro', 'Gemini Pro', 'frontier', 'medium', BROAD),
   row('gemini', 'flash', 'Gemini Flash', 'fast', 'low', DOCS),
   row('gemini', 'flash-lite', 'Gemini Flash-Lite', 'fast', 'low', 'cheapest mechanical edits and lookups'),
-  row(
-    'grok',
-    'grok-4.7',
-    'Grok 4.7',
-    'frontier',
-    'medium',
-    'hard reasoning and multi-file changes at a lower price than other frontier models',
-  ),
+  row('grok', 'grok-4.7', 'Grok 4.7', 'frontier', 'medium', CHEAPER),
   row('grok', 'grok-4.6', 'Grok 4.6', 'standard', 'medium', REFACTORS),
-  row(
-    'cursor',
-    'auto',
-    'Cursor Auto',
-    'standard',
-    'medium',
-    'everyday implementation, Cursor picks the model per request',
-  ),
+  row('cursor', 'auto', 'Cursor Auto', 'standard', 'medium', ROUTED),
   row('cursor', 'composer-2.5', 'Composer 2.5', 'fast', 'low', 'fast agentic coding, mechanical edits, docs'),
-  row(
-    'cursor',
-    'composer-2.5-fast',
-    'Composer 2.5 Fast',
-    'fast',
-    'medium',
-    'fast agentic coding when latency matters more than price',
-  ),
-  {
-    ...row('evu', 'evu-max', 'Evu Max', 'frontier', 'medium', 'hardest reasoning, billed in credits'),
-    contextWindow: 500_000,
-  },
-  {
-    ...row('evu', 'evu-core', 'Evu Core', 'standard', 'low', 'everyday implementation, billed in credits'),
-    contextWindow: 1_000_000,
-  },
+  row('cursor', 'composer-2.5-fast', 'Composer 2.5 Fast', 'fast', 'medium', LOW_LATENCY),
+  row('evu', 'evu-max', 'Evu Max', 'frontier', 'medium', 'hardest reasoning, billed in credits', 500_000),
+  row('evu', 'evu-core', 'Evu Core', 'standard', 'low', 'everyday implementation, billed in credits', 1_000_000),
 ];
 
 /** Older ids that stored records may name: no longer offered, but they keep their label, adapter and tier. */

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { computeUsd, FALLBACK, formatUsd, priceFor, PRICING } from './pricing.ts';
+
+test.each([
+  ['claude-opus-5-5-20260301', 'claude-opus-5-5'],
+  ['claude-sonnet-5@20260101', 'claude-sonnet-5'],
+  ['flash-lite-001', 'flash-lite'],
+  ['claude-opus-5x', null],
+  ['auto', null],
+  ['constructor', null],
+  ['', null],
+])('the price of "%s" is that of %s', (model, priced) => {
+  expect(priceFor(model)).toBe(priced ? PRICING[priced] : FALLBACK);
+});
+
+test.each([
+  ['claude-sonnet-5', [1234, 567, 0, 0], 0.0081],
+  ['claude-sonnet-5', [75, 0, 0, 0], 0.0002], // exactly half
+  ['gpt-5.6-luna', [142, 3591, 10_620, 0], 0.0046],
+  ['claude-opus-5-5', [0, 0, 0, 1_000_000], 5],
+  ['nobody-knows', [1_000_000, 0, 0, 0], 2],
+  ['evu-core', [1_000_000, 1_000_000, 1_000_000, 1_000_000], 0],
+] as const)('%s with %j tokens costs %d', (model, [inputTokens, outputTokens, cacheRead, cacheWrite], usd) => {
+  expect(computeUsd(model, { inputTokens, outputTokens, cacheRead, cacheWrite })).toBe(usd);
+});
+
+test.each([
+  [0, '$0.00'],
+  [0.0081, '$0.0081'],
+  [0.01, '$0.01'],
+  [1.005, '$1.01'],
+  [1234.5, '$1234.50'],
+])('%d is written %s', (usd, text) => {
+  expect(formatUsd(usd)).toBe(text);
+});
