@@ -1,6 +1,6 @@
 /** What the state asks of services that are created after it. Each is attached once at start, and may be absent. */
 import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
-import type { BoardColumnRole } from "@halvek/shared/domain/columnRole';
+import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { Mission } from '@halvek/shared/domain/mission';
