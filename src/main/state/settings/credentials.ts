@@ -1,0 +1,23 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+
+/** What opens the maker's own services. It never leaves the main process. */
+export const ServiceCredentials = z.object({
+  baseUrl: z.string(), // empty: each service's own default
+  key: z.string(), // empty: none is set
+  deviceId: z.string(), // made once for each installation
+});
+export type ServiceCredentials = z.infer<typeof ServiceCredentials>;
+
+/** The stored credentials, completed, with the access key that this start was given. */
+export const completeCredentials = (stored: unknown, givenKey = ''): ServiceCredentials => {
+  const field = (name: string) => {
+    const value = (stored as Record<string, unknown> | null | undefined)?.[name];
+    return typeof value === 'string' ? value : '';
+  };
+  return {
+    baseUrl: field('baseUrl'),
+    key: givenKey.trim() || field('key'),
+    deviceId: field('deviceId') || randomUUID(),
+  };
+};

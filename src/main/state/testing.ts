@@ -1,0 +1,168 @@
+/** A state for tests: kept in memory, its panes pretended, its pushes recorded. */
+import { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
+import { Mission } from '@halvek/shared/domain/mission';
+import { emptyMetrics, Pane } from '@halvek/shared/domain/pane';
+import { Task } from '@halvek/shared/domain/task';
+import { Workspace } from '@halvek/shared/domain/workspace';
+import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { PaneService, PendingPrompt } from '../panes/contract.ts';
+import type { Dirty } from './core/domains.ts';
+import type { StateRepository } from './core/repository.ts';
+import { AppState, type AppStateOptions } from './index.ts';
+import { defaultSnapshot } from './settings/defaults.ts';
+
+/** Holds what the last save wrote. */
+export class MemoryRepository implements StateRepository {
+  stored: AppSnapshot = defaultSnapshot();
+  readonly saves: ('all' | Dirty)[] = [];
+
+  async load(): Promise<AppSnapshot> {
+    return structuredClone(this.stored);
+  }
+
+  save(snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all'): void {
+    this.stored = structuredClone(snapshot);
+    this.saves.push(dirty);
+  }
+}
+
+/** Accepts everything and starts nothing. A test replaces the method whose answer it wants otherwise. */
+export class FakePanes implements PaneService {
+  readonly open = new Set<string>();
+  readonly sent: { paneId: string; prompt: string }[] = [];
+  readonly written: { paneId: string; data: string }[] = [];
+  readonly interrupted: string[] = [];
+  readonly closed: string[] = [];
+  readonly prompts = new Map<string, PendingPrompt>();
+
+  async create(_input: unknown, pane: Pane): Promise<void> {
+    this.open.add(pane.id);
+  }
+  async send(paneId: string, prompt: string): Promise<boolean> {
+    this.sent.push({ paneId, prompt });
+    return true;
+  }
+  write(paneId: string, data: string): void {
+    this.written.push({ paneId, data });
+  }
+  async interrupt(paneId: string): Promise<boolean> {
+    this.interrupted.push(paneId);
+    return true;
+  }
+  async close(paneId: string): Promise<void> {
+    this.open.delete(paneId);
+    this.closed.push(paneId);
+  }
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.open].map((paneId) => this.close(paneId)));
+  }
+  scrollback(_paneId: string): string {
+    return '';
+  }
+  pendingPrompt(paneId: string): PendingPrompt | null {
+    return this.prompts.get(paneId) ?? null;
+  }
+  panePids(): [] {
+    return [];
+  }
+}
+
+type Push = { [C in PushChannel]: { channel: C; payload: Pushes[C] } }[PushChannel];
+
+/** `testState({ missions: [aMission({ status: 'running' })] })`. The payloads of `pushes` are live, not copies. */
+export const testState = (fields: Partial<AppSnapshot> = {}, options: Partial<AppStateOptions> = {}) => {
+  const pushes: Push[] = [];
+  const snapshot = { ...defaultSnapshot(), ...fields };
+  const repo = new MemoryRepository();
+  const panes = new FakePanes();
+  const state = new AppState({
+    snapshot,
+    repo,
+    panes,
+    broadcast: (channel, payload) => void pushes.push({ channel, payload } as Push),
+    ...options,
+  });
+  /** The payloads that one channel has got. */
+  const pushed = <C extends PushChannel>(channel: C) =>
+    pushes.flatMap((push) => (push.channel === channel ? [push.payload as Pushes[C]] : []));
+  return { state, snapshot, repo, panes, pushes, pushed };
+};
+
+export const aWorkspace = (fields: Partial<Workspace> = {}): Workspace =>
+  Workspace.parse({ id: 'w1', path: '/project', name: 'project', createdAt: 1, lastOpenedAt: 1, ...fields });
+
+export const aMission = (fields: Partial<Mission> = {}): Mission =>
+  Mission.parse({
+    id: 'm1',
+    workspaceId: 'w1',
+    name: 'Mission',
+    mode: 'free',
+    squadId: null,
+    maestro: 'claude-code',
+    brief: 'Do it',
+    worktree: null,
+    status: 'draft',
+    archived: false,
+    usd: 0,
+    inputTokens: 0,
+    outputTokens: 0,
+    maxUsd: null,
+    startedAt: 1,
+    finishedAt: null,
+    summary: null,
+    ...fields,
+  });
+
+export const aPane = (fields: Partial<Pane> = {}): Pane =>
+  Pane.parse({
+    id: 'p1',
+    workspaceId: 'w1',
+    missionId: null,
+    label: 'pane-811',
+    index: 1,
+    adapter: 'claude',
+    engine: 'real',
+    agentId: null,
+    agentLabel: null,
+    model: '',
+    effort: 'high',
+    cwd: '/project',
+    worktree: null,
+    status: 'idle',
+    metrics: emptyMetrics(),
+    bypassPermissions: false,
+    createdAt: 1,
+    closedAt: null,
+    ...fields,
+  });
+
+export const aTask = (fields: Partial<Task> = {}): Task =>
+  Task.parse({
+    id: 't1',
+    missionId: 'm1',
+    title: 'Task',
+    assignedPaneId: null,
+    status: 'pending',
+    result: null,
+    order: 0,
+    ...fields,
+  });
+
+export const aColumn = (fields: Partial<BoardColumn> = {}): BoardColumn =>
+  BoardColumn.parse({ id: 'col1', missionId: 'm1', title: 'To do', order: 0, ...fields });
+
+export const aCard = (fields: Partial<BoardCard> = {}): BoardCard =>
+  BoardCard.parse({
+    id: 'card1',
+    missionId: 'm1',
+    columnId: 'col1',
+    parentId: null,
+    type: 'task',
+    title: 'Card',
+    assigneePaneId: null,
+    order: 0,
+    createdAt: 1,
+    updatedAt: 1,
+    ...fields,
+  });
