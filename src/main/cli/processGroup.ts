@@ -1,0 +1,52 @@
+/** Ends programs together with everything that they started. */
+import { execFile } from 'node:child_process';
+
+const isWindows = process.platform === 'win32';
+
+/** How long a program has between the polite and the forced end. */
+export const KILL_GRACE_MS = 2000;
+
+/** Signals the process group that `pid` leads; false when it is gone. */
+export const signalGroup = (pid: number, signal: NodeJS.Signals | 0): boolean => {
+  try {
+    if (isWindows) {
+      process.kill(pid, 0);
+      if (signal) execFile('taskkill', ['/T', '/F', '/PID', String(pid)], { windowsHide: true }, () => {});
+    } else {
+      process.kill(-pid, signal);
+    }
+    return true;
+  } catch (error) {
+    // A group in which something runs as another user, such as sudo, is there all the same.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+};
+
+/** Groups that may still run. The app takes them with it, since the timers of their forced end die with it. */
+const groups = new Set<number>();
+let listening = false;
+
+export const trackGroup = (pid: number): void => {
+  groups.add(pid);
+  if (listening) return;
+  listening = true;
+  process.once('exit', () => groups.forEach((left) => signalGroup(left, 'SIGKILL')));
+};
+
+/** Never signal this group again: its number may soon belong to somebody else. */
+export const forgetGroup = (pid: number): void => void groups.delete(pid);
+export const isTracked = (pid: number): boolean => groups.has(pid);
+
+/** Asks the group to end, and ends it by force when it has not after `KILL_GRACE_MS`. */
+export const endGroup = (pid: number): void => {
+  if (!isTracked(pid)) return;
+  // An interactive shell ignores the first signal. The second is what a closing terminal sends; the shell passes it on
+  // to the programs in its background, which have groups of their own.
+  signalGroup(pid, 'SIGTERM');
+  if (!isWindows) signalGroup(pid, 'SIGHUP');
+  setTimeout(() => {
+    if (!isTracked(pid)) return;
+    signalGroup(pid, 'SIGKILL');
+    forgetGroup(pid);
+  }, KILL_GRACE_MS).unref();
+};

@@ -1,0 +1,49 @@
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { PaneEvent, PromptKind } from '@halvek/shared/domain/paneEvent';
+
+/** Where an engine reports everything that happens to its panes. */
+export type PaneSink = (event: PaneEvent) => void;
+
+/** The question that a pane's program waits on. */
+export interface PendingPrompt {
+  question: string;
+  /** In screen order; empty for free text and passwords. */
+  choices: string[];
+  /** What to type for each choice, when that is not its number and Enter. */
+  keys?: string[];
+  kind: PromptKind;
+}
+
+/**
+ * An engine that runs panes, and the router to all of them. An id that the engine does not hold is never an error: the
+ * answer is then false, "", null or nothing at all. So it is when an optional operation is absent.
+ */
+export interface PaneService {
+  /** Starts the pane. Engines read the record; the input is what was asked for. */
+  create(input: unknown, pane: Pane): Promise<void>;
+  /** Hands over one whole turn of the user. False: it did not arrive. */
+  send(paneId: string, prompt: string): Promise<boolean>;
+  /** Raw keystrokes of the terminal on screen. */
+  write(paneId: string, data: string): void;
+  /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
+  sendSecret?(paneId: string, secret: string): Promise<boolean>;
+  /** Stops the current turn. */
+  interrupt(paneId: string): Promise<boolean>;
+  close(paneId: string): Promise<void>;
+  closeAll(): Promise<void>;
+  /** The last output, oldest first. It ends where the next "data" event goes on. */
+  scrollback(paneId: string): string;
+  resize?(paneId: string, cols: number, rows: number): void;
+  pendingPrompt?(paneId: string): PendingPrompt | null;
+  /** Answers the pending question with a choice, counted from 1, or with a text. */
+  answer?(paneId: string, choice: number | null, text: string | null): Promise<boolean>;
+  /** Waits until the pane's program has drawn its first screen. */
+  whenReady?(paneId: string): Promise<void>;
+  /** The root process of every living pane that has one. */
+  panePids(): PanePid[];
+}
+
+export interface PanePid {
+  paneId: string;
+  pid: number;
+}
