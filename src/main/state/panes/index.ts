@@ -1,6 +1,79 @@
+import type { z } from 'zod';
+import type { Effort, EffortApplyCase } from '@halvek/shared/domain/adapter';
+import type { Attachment } from '@halvek/shared/domain/attachment';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import type { PaneCreateInput } from '@halvek/shared/ipc/records';
+import type { PendingPrompt } from '../../panes/contract.ts';
 import type { StateContext } from '../core/context.ts';
 
-/** Panes: create, close, type, interrupt; their events and their effort. */
-export interface Panes {}
+export type PaneRequest = z.input<typeof PaneCreateInput>;
 
-export const createPanes = (_ctx: StateContext): Panes => ({});
+/** Panes: create, close, type, interrupt; their events and their effort. An unknown id is never an error. */
+export interface Panes {
+  findPane(paneId: string | null | undefined): Pane | undefined;
+  /** The working folder of a new pane. */
+  resolvePaneCwd(request: { cwd?: string | undefined }, workspacePath?: string | null): string;
+  /** Refuses a model that belongs to another program. */
+  assertPaneModel(request: PaneRequest): void;
+  /** The web account whose profile the pane may use; null for none. */
+  resolvePaneWebAccount(request: PaneRequest): string | null;
+  createPane(request: PaneRequest): Promise<Pane>;
+  /** False when there is no such pane. */
+  closePane(paneId: string): Promise<boolean>;
+  /**
+   * Closes every pane that matches, also those that open meanwhile. For the end of a whole workspace or mission: no card
+   * is released and no observer is told.
+   */
+  closePanesWhere(matches: (pane: Pane) => boolean): Promise<void>;
+
+  setPaneEffort(paneId: string, effort: Effort): Promise<{ ok: boolean; case: EffortApplyCase }>;
+  sendToPane(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
+  writeToPane(paneId: string, data: string): void;
+  sendSecretToPane(paneId: string, secret: string): Promise<boolean>;
+  interruptPane(paneId: string): Promise<boolean>;
+  scrollback(paneId: string): string;
+  /** `end` is the offset of the next "data" event: the text ends exactly there. */
+  scrollbackWithEnd(paneId: string): { data: string; end: number };
+  resizePane(paneId: string, cols: number, rows: number): void;
+  pendingPrompt(paneId: string): PendingPrompt | null;
+  whenPaneReady(paneId: string): Promise<void>;
+  answerPane(paneId: string, choice: number | null, text: string | null): Promise<boolean>;
+  /** Since the pane's last event of any kind; null when it has had none. */
+  paneSilentMs(paneId: string): number | null;
+  /** The files that the pane's tools have named, as they named them. */
+  paneFilesTouched(paneId: string): readonly string[];
+
+  /** Where every pane engine reports. */
+  onPaneEvent(event: PaneEvent): void;
+  maybeCheckpointNudge(pane: Pane): void;
+}
+
+const notBuilt = (): never => {
+  throw new Error('not built');
+};
+
+export const createPanes = (ctx: StateContext): Panes => ({
+  findPane: (paneId) => ctx.store.snapshot.panes.find(({ id }) => id === paneId),
+  resolvePaneCwd: notBuilt,
+  assertPaneModel: notBuilt,
+  resolvePaneWebAccount: notBuilt,
+  createPane: notBuilt,
+  closePane: notBuilt,
+  closePanesWhere: notBuilt,
+  setPaneEffort: notBuilt,
+  sendToPane: notBuilt,
+  writeToPane: notBuilt,
+  sendSecretToPane: notBuilt,
+  interruptPane: notBuilt,
+  scrollback: notBuilt,
+  scrollbackWithEnd: notBuilt,
+  resizePane: notBuilt,
+  pendingPrompt: notBuilt,
+  whenPaneReady: notBuilt,
+  answerPane: notBuilt,
+  paneSilentMs: notBuilt,
+  paneFilesTouched: () => [],
+  onPaneEvent: notBuilt,
+  maybeCheckpointNudge: notBuilt,
+});
