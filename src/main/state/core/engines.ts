@@ -6,6 +6,7 @@ import type {
   HalvekPort,
   MaestroSay,
   MemoryGovernorPort,
+  MissionWatchdogPort,
   UsageReader,
 } from './ports.ts';
 
@@ -20,6 +21,7 @@ export class Engines {
   halvekRealtime: { shutdown(): Promise<void> } | null = null;
   memoryGovernor: MemoryGovernorPort | null = null;
   bridge: BridgePort | null = null;
+  watchdog: MissionWatchdogPort | null = null;
   usageServiceReader: UsageReader | null = null;
   maestroSay: MaestroSay | null = null;
   /** Held for others: the state itself never calls them. */

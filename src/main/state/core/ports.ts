@@ -4,7 +4,7 @@ import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
@@ -126,3 +126,20 @@ export interface BridgePort {
 
 export type UsageReader = () => ProviderSubscriptionUsage[];
 export type MaestroSay = (missionId: string, line: string) => void;
+
+/** The panes that echo what the maestros print. */
+export interface MaestroPanesPort {
+  push(missionId: string, chunk: string): void;
+  setStatus(missionId: string, status: PaneStatus): void;
+  /** Takes what the user types into such a pane. */
+  attachMaestroSender(sender: (missionId: string, text: string) => boolean): void;
+}
+
+/** Notices a mission that has stopped moving. */
+export interface MissionWatchdogPort {
+  touch(missionId: string, source?: 'mcp' | 'user' | 'report'): void;
+  askUser(missionId: string, question: string): void;
+  forget(missionId: string): void;
+  /** The maestro's question that the user has not answered yet. */
+  pendingDecision(missionId: string): unknown;
+}

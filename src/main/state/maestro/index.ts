@@ -1,6 +1,39 @@
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
+import type { BridgePort, MaestroPanesPort } from '../core/ports.ts';
 
 /** Which agent program leads a mission, its run and its end. */
-export interface Maestros {}
+export interface Maestros extends MaestroRuns {}
 
-export const createMaestros = (_ctx: StateContext): Maestros => ({});
+export interface MaestroRuns {
+  /** Until then every start of a mission fails. */
+  attachOrchestration(
+    registry: MaestroRegistry,
+    bridge: BridgePort,
+    maestroPanes: MaestroPanesPort | null,
+    systemLocale: string,
+  ): void;
+  /** Starts the mission's agent CLI. `resumeText` tells it where the work stands. */
+  runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean): Promise<Mission>;
+  /** Ends the mission's maestro, if there is one, and never resumes it by itself. */
+  stopMaestro(missionId: string): void;
+  /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
+  shouldRespawnMaestro(missionId: string, handle: MaestroHandle, code: number): boolean;
+  liveMaestro(missionId: string): MaestroHandle | null;
+  /** Stops all, and waits until they are gone, but no longer than this. */
+  stopAllMaestros(waitMs: number): Promise<void>;
+}
+
+const notBuilt = (): never => {
+  throw new Error('not built');
+};
+
+export const createMaestros = (_ctx: StateContext): Maestros => ({
+  attachOrchestration: notBuilt,
+  runMaestroMission: notBuilt,
+  stopMaestro: notBuilt,
+  shouldRespawnMaestro: notBuilt,
+  liveMaestro: () => null,
+  stopAllMaestros: notBuilt,
+});

@@ -1,6 +1,115 @@
+import type { Attachment } from '@halvek/shared/domain/attachment';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
+import type { MaestroTurnState } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
 
 /** Missions: create, start, pause, abort, delete; messages to their maestro; resuming. */
-export interface Missions {}
+export interface Missions extends MissionLifecycle, MissionMessages, MissionResume {}
 
-export const createMissions = (_ctx: StateContext): Missions => ({});
+/** Operations on an id that names no mission fail with "mission <id> not found", unless they say otherwise. */
+export interface MissionLifecycle {
+  requireMission(missionId: string): Mission;
+  /** Starts nothing. Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead. */
+  createMission(input: MissionCreateInput): Mission;
+  /** A running mission is left as it is. A failed start shows in the mission's status, not as an error. */
+  startMission(missionId: string): Promise<Mission>;
+  /** Its executors go on. */
+  pauseMission(missionId: string): Mission;
+  abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
+  /** Ends it as done, with a summary counted from its tasks. */
+  finishMission(missionId: string): Mission;
+  archiveMission(missionId: string): Mission;
+  /** null: no such mission, or a blank name. */
+  renameMission(missionId: string, name: string): Mission | null;
+  setMissionBudget(missionId: string, maxUsd: number | null): Mission;
+  /** Also resumes a mission that its budget had stopped, when the new ceiling leaves room. */
+  setMissionBudgetAndResume(missionId: string, maxUsd: number | null): Promise<Mission>;
+  /** With its panes, plan and board. An unknown id changes nothing. */
+  deleteMission(missionId: string): Promise<MissionDeleteResult>;
+  /** Cancels the waiting steps of a scripted mission. */
+  clearTimers(missionId: string): void;
+  /** Those of all missions. */
+  clearAllTimers(): void;
+}
+
+export interface UserMessageResult {
+  accepted: boolean;
+  /** The mission was over and runs again. */
+  reopened?: true;
+  /** Its budget is spent; `message` tells the user. */
+  blocked?: 'budget';
+  message?: string;
+}
+
+export interface MissionMessages {
+  /** The user's own words to a mission: they may reopen it, or answer whether to close it. */
+  sendUserMessage(missionId: string, text: string, attachments?: readonly Attachment[]): Promise<UserMessageResult>;
+  /** The same for a pane. Text for a maestro's pane is a message to its mission. */
+  sendUserPaneMessage(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
+  /** False: no live maestro took it. */
+  deliverToMaestro(missionId: string, text: string): boolean;
+  closeMissionByUser(missionId: string): Mission;
+  confirmMissionClose(missionId: string): Mission;
+  markMissionCloseAsked(missionId: string): void;
+  recordCloseAnswer(missionId: string, text: string): void;
+  revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
+  missionReopenable(missionId: string): boolean;
+  reopenBlockedByBudget(missionId: string): boolean;
+  budgetBlockedMessage(): string;
+  maestroTurnState(missionId: string): MaestroTurnState;
+  maestroStalled(missionId: string): void;
+}
+
+export interface ResumeOptions {
+  /** With the block of its attachments. */
+  userMessage?: string;
+  /** The maestro was killed from outside, with this exit code; its executors live on. */
+  externalKill?: { code: number };
+}
+
+export interface MissionResume {
+  /** Returns the mission unchanged when there is nothing to resume. */
+  resumeMission(missionId: string, options?: ResumeOptions): Promise<Mission>;
+  reopenMissionWithMessage(missionId: string, text: string): Promise<Mission>;
+  /** Tells a new maestro where the work stands. */
+  resumeContext(missionId: string, budgetResume?: boolean, userMessage?: string): string;
+  externalKillResumeContext(missionId: string, code: number): string;
+}
+
+const notBuilt = (): never => {
+  throw new Error('not built');
+};
+
+export const createMissions = (_ctx: StateContext): Missions => ({
+  requireMission: notBuilt,
+  createMission: notBuilt,
+  startMission: notBuilt,
+  pauseMission: notBuilt,
+  abortMission: notBuilt,
+  finishMission: notBuilt,
+  archiveMission: notBuilt,
+  renameMission: notBuilt,
+  setMissionBudget: notBuilt,
+  setMissionBudgetAndResume: notBuilt,
+  deleteMission: notBuilt,
+  clearTimers: notBuilt,
+  clearAllTimers: notBuilt,
+  sendUserMessage: notBuilt,
+  sendUserPaneMessage: notBuilt,
+  deliverToMaestro: notBuilt,
+  closeMissionByUser: notBuilt,
+  confirmMissionClose: notBuilt,
+  markMissionCloseAsked: notBuilt,
+  recordCloseAnswer: notBuilt,
+  revokeCloseConfirmation: notBuilt,
+  missionReopenable: notBuilt,
+  reopenBlockedByBudget: notBuilt,
+  budgetBlockedMessage: notBuilt,
+  maestroTurnState: notBuilt,
+  maestroStalled: notBuilt,
+  resumeMission: notBuilt,
+  reopenMissionWithMessage: notBuilt,
+  resumeContext: notBuilt,
+  externalKillResumeContext: notBuilt,
+});

@@ -1,0 +1,147 @@
+import type { McpServerSpec } from '@halvek/adapters/mcp';
+import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
+import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
+import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Squad } from '@halvek/shared/domain/squad';
+
+/**
+ * An agent CLI that can lead a mission. One instance serves all missions at the same time, so it keeps nothing of a
+ * run: `configure` returns the run's configuration, and `start` gets it back.
+ */
+export interface Maestro {
+  readonly id: MaestroBackend;
+  /** Never rejects. `env` holds credentials that count as configured. */
+  detect(env?: Readonly<Record<string, string>>): Promise<MaestroDetection>;
+  configure(options: MaestroConfigureOptions): Promise<MaestroConfig>;
+  /** Answers once the process is spawned. One that can't be started shows in `done` with code -1. */
+  start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle>;
+  capabilities(): MaestroCapabilities;
+  /** A fresh one for each run: it remembers the unfinished line. */
+  createRenderer(): MaestroRenderer;
+}
+
+export type MaestroRegistry = ReadonlyMap<MaestroBackend, Maestro>;
+
+export interface MaestroDetection {
+  installed: boolean;
+  version?: string;
+  ready: boolean;
+  /** A sentence for the user; there whenever `ready` is false. */
+  reason?: string;
+}
+
+/** What the prompt tells of one connected Figma source. */
+export type FigmaPromptEntry = { serverName: string } & Pick<FigmaSource, 'name' | 'mode' | 'fileUrls' | 'notes'>;
+export type SupabasePromptEntry = { serverName: string } & Pick<
+  SupabaseConnection,
+  'name' | 'readOnly' | 'projectRef' | 'notes'
+>;
+/** `authorized` is false while an OAuth connection has no token yet. */
+export type VercelPromptEntry = { serverName: string; authorized: boolean } & Pick<
+  VercelConnection,
+  'name' | 'authMode' | 'teamId' | 'projectId' | 'projectName' | 'notes'
+>;
+
+export interface MaestroConfigureOptions {
+  /** Starts the relay to our tools for this mission: the program, then its arguments. */
+  mcpServerCmd: string[];
+  mcpServerEnv: Record<string, string>;
+  workspace: string;
+  squad: Squad | null;
+  mission: Pick<Mission, 'modelPool' | 'agentModels'>;
+  locale: string;
+  env: Record<string, string>;
+  /** null: the CLI's own default. Absent: the squad's, when it belongs to this CLI. */
+  model?: string | null;
+  effort: Effort | null;
+  extraMcpServers: Record<string, McpServerSpec>;
+  figma: FigmaPromptEntry[] | null;
+  supabase: SupabasePromptEntry[] | null;
+  vercel: VercelPromptEntry[] | null;
+  /** Whether the run gets the context engine's tools. */
+  contextEngine: boolean;
+  defaultAdapter: AdapterId | null;
+}
+
+export interface MaestroConfig {
+  workspace: string;
+  /** Private to the run and removed after it. */
+  configDir: string;
+  mcpConfigPath: string;
+  systemPrompt: string;
+  model: string | null;
+  effort?: Effort | null;
+  env: Record<string, string>;
+  command?: string;
+}
+
+export interface MaestroStartOptions {
+  missionId: string;
+  brief: string;
+  maxUsd: number | null;
+  e2e: boolean;
+  scheduled: boolean;
+  /** False for the mission's first launch only. */
+  resuming: boolean;
+  /** Asked by backends that run one process for each turn. */
+  keepAlive: MaestroKeepAlive;
+  /** Every piece of output, in order, and the lines that we add to it ourselves. */
+  onOutput: (chunk: string) => void;
+}
+
+export interface MaestroKeepAlive {
+  turnEnded(): MaestroTurnState;
+  /** Tells the user that the maestro has stopped advancing. */
+  stalled(): void;
+}
+
+export interface MaestroTurnState {
+  /** The mission waits for an answer of the user. */
+  awaitingUser: boolean;
+  livePanes: boolean;
+  openWork: boolean;
+}
+
+export interface MaestroHandle {
+  /** A user message during the mission. False: it can't take it any more. Never throws. */
+  send(text: string): boolean;
+  /** No further message will come: the CLI may end after its turn. */
+  endInput(): void;
+  stop(): void;
+  /** Settles once, when the run is over. */
+  readonly done: Promise<MaestroExit>;
+}
+
+export interface MaestroExit {
+  /** 128 plus the signal's number when a signal ended it; -1 when it didn't start. */
+  code: number;
+  output: string;
+}
+
+export interface MaestroCapabilities {
+  memory: boolean;
+  skills: boolean;
+  gateway: boolean;
+  multiModel: boolean;
+}
+
+export interface MaestroUsage {
+  /** Without what was read from the provider's prompt cache. */
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+}
+
+export interface RenderedOutput {
+  /** For the terminal; may be empty. */
+  text: string;
+  usage: MaestroUsage | null;
+  /** Prose for the mission's chat. */
+  say?: string[];
+}
+
+export interface MaestroRenderer {
+  render(chunk: string): RenderedOutput;
+}
