@@ -6,7 +6,9 @@ import type {
   HalvekPort,
   MaestroSay,
   MemoryGovernorPort,
+  MissionUsageSamplerPort,
   MissionWatchdogPort,
+  QaRecoveryPort,
   UsageReader,
 } from './ports.ts';
 
@@ -22,6 +24,8 @@ export class Engines {
   memoryGovernor: MemoryGovernorPort | null = null;
   bridge: BridgePort | null = null;
   watchdog: MissionWatchdogPort | null = null;
+  missionUsageSampler: MissionUsageSamplerPort | null = null;
+  qaRecovery: QaRecoveryPort | null = null;
   usageServiceReader: UsageReader | null = null;
   maestroSay: MaestroSay | null = null;
   /** Held for others: the state itself never calls them. */

@@ -114,8 +114,12 @@ export interface HalvekPort {
 }
 
 export interface MemoryGovernorPort {
-  /** Whether one more agent pane fits. */
-  canWake(pane: Pane): boolean | Promise<boolean>;
+  /** Whether there is memory for one more pane. */
+  admit(request: { adapter: Pane['adapter']; model: string; paneKind: 'agent' | 'shell' }): Promise<{
+    admit: boolean;
+    reason: string;
+    suggestion: string;
+  }>;
 }
 
 /** The relay through which agent programs reach our tools. */
@@ -142,4 +146,15 @@ export interface MissionWatchdogPort {
   forget(missionId: string): void;
   /** The maestro's question that the user has not answered yet. */
   pendingDecision(missionId: string): unknown;
+}
+
+/** Finds cards at a gate whose reviewer is gone or stuck, and gives them to another. */
+export interface QaRecoveryPort {
+  tick(): unknown;
+  isQuarantined(pane: Pane): boolean;
+}
+
+/** Reads what a mission uses of the subscriptions' windows; not more often than it wants to. */
+export interface MissionUsageSamplerPort {
+  sampleMission(mission: Mission): unknown;
 }

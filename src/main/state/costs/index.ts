@@ -1,13 +1,7 @@
+import { BUDGET_ABORT_SUMMARY } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
-
-/** The tokens of one request to a model. */
-export interface RequestUsage {
-  input: number;
-  output: number;
-  cacheRead: number;
-  cacheWrite: number;
-}
+import { addRequest, isOverBudget, missionTotals, type RequestUsage, retireSpend } from './arithmetic.ts';
 
 /** What panes and missions have cost, and the ceiling of a mission. */
 export interface Costs {
@@ -25,14 +19,44 @@ export interface Costs {
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+export const createCosts = (ctx: StateContext): Costs => {
+  const { state, store } = ctx;
 
-export const createCosts = (_ctx: StateContext): Costs => ({
-  rollUpMissionCost: notBuilt,
-  retirePaneSpend: notBuilt,
-  haltExecutorSpend: notBuilt,
-  applyMaestroUsage: notBuilt,
-  applyPaneUsage: notBuilt,
-});
+  const rollUpMissionCost = (pane: Pane) => {
+    const mission = store.snapshot.missions.find(({ id }) => id === pane.missionId);
+    if (!mission) return;
+    Object.assign(mission, missionTotals(mission, store.snapshot.panes));
+    state.missionUsageSampler?.sampleMission(mission);
+    if (!isOverBudget(mission)) return store.push('mission:update', mission);
+    state.missions
+      .abortMission(mission.id, BUDGET_ABORT_SUMMARY, true)
+      .catch((error) => console.error(`[costs] mission ${mission.id} did not stop at its ceiling:`, error));
+  };
+
+  const applyUsage = (paneId: string, usage: RequestUsage) => {
+    const pane = state.panes.findPane(paneId);
+    if (!pane) return;
+    pane.metrics = addRequest(pane.metrics, usage, pane.model);
+    store.push('pane:event', { type: 'metrics', paneId, metrics: pane.metrics });
+    rollUpMissionCost(pane);
+    store.persistRow('panes', paneId);
+    if (pane.missionId) store.persistRow('missions', pane.missionId);
+  };
+
+  return {
+    rollUpMissionCost,
+    retirePaneSpend: (pane) => retireSpend(store.snapshot.missions, pane) !== undefined,
+    async haltExecutorSpend(missionId) {
+      const busy = store.snapshot.panes.filter(
+        ({ missionId: owner, engine, closedAt, status }) =>
+          owner === missionId &&
+          engine !== 'maestro' &&
+          closedAt === null &&
+          (status === 'thinking' || status === 'tool_use'),
+      );
+      await Promise.allSettled(busy.map(({ id }) => ctx.panes.interrupt(id)));
+    },
+    applyMaestroUsage: applyUsage,
+    applyPaneUsage: applyUsage,
+  };
+};

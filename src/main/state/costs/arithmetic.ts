@@ -1,0 +1,98 @@
+/** How spend adds up. Plain values in, plain values out. */
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
+import { computeUsd } from '@halvek/shared/domain/pricing';
+import { roundHalfUp } from '@halvek/shared/values';
+
+/** The tokens of one request to a model. */
+export interface RequestUsage {
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+}
+
+const LIVE_STATUSES: readonly Mission['status'][] = ['planning', 'running', 'paused', 'merging'];
+
+export const roundUsd = (usd: number): number => roundHalfUp(usd, 4);
+
+/** A CLI session on top of the earlier ones. Its context is its own: a new session starts with an empty one. */
+export const addSessionMetrics = (base: PaneMetrics, session: PaneMetrics): PaneMetrics => ({
+  inputTokens: base.inputTokens + session.inputTokens,
+  outputTokens: base.outputTokens + session.outputTokens,
+  cacheRead: base.cacheRead + session.cacheRead,
+  cacheWrite: base.cacheWrite + session.cacheWrite,
+  usd: roundUsd(base.usd + session.usd),
+  turns: base.turns + session.turns,
+  contextTokens: session.contextTokens,
+  contextPeak: session.contextPeak,
+  requests: (base.requests ?? 0) + (session.requests ?? 0),
+  ...((base.credits ?? session.credits) !== undefined && { credits: (base.credits ?? 0) + (session.credits ?? 0) }),
+});
+
+/** One more request of a process that reports each of them, and not its totals. */
+export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: string): PaneMetrics => {
+  const contextTokens = usage.input + usage.cacheRead + usage.cacheWrite;
+  const tokens = {
+    inputTokens: metrics.inputTokens + usage.input,
+    outputTokens: metrics.outputTokens + usage.output,
+    cacheRead: metrics.cacheRead + usage.cacheRead,
+    cacheWrite: metrics.cacheWrite + usage.cacheWrite,
+  };
+  return {
+    ...tokens,
+    usd: computeUsd(model, tokens),
+    turns: metrics.turns + 1,
+    contextTokens,
+    contextPeak: Math.max(metrics.contextPeak, contextTokens),
+    requests: metrics.requests + 1,
+  };
+};
+
+/** The mission's total: what its gone panes spent, and what its present ones have spent so far. */
+export const missionTotals = (mission: Mission, panes: readonly Pane[]) => {
+  let usd = mission.retiredUsd;
+  let inputTokens = mission.retiredInputTokens;
+  let outputTokens = mission.retiredOutputTokens;
+  for (const { missionId, metrics } of panes) {
+    if (missionId !== mission.id) continue;
+    usd += metrics.usd;
+    inputTokens += metrics.inputTokens;
+    outputTokens += metrics.outputTokens;
+  }
+  return { usd: roundUsd(usd), inputTokens, outputTokens };
+};
+
+/** Reaching the ceiling exactly is enough. A mission that has not started or has ended can't be stopped. */
+export const isOverBudget = (mission: Pick<Mission, 'maxUsd' | 'usd' | 'status'>): boolean =>
+  mission.maxUsd !== null && mission.usd >= mission.maxUsd && LIVE_STATUSES.includes(mission.status);
+
+/** Credits the pane's mission with its spend. Gives the mission, if there is one. */
+export const retireSpend = (missions: readonly Mission[], pane: Pane): Mission | undefined => {
+  const mission = missions.find(({ id }) => id === pane.missionId);
+  if (!mission) return undefined;
+  mission.retiredUsd = roundUsd(mission.retiredUsd + pane.metrics.usd);
+  mission.retiredInputTokens += pane.metrics.inputTokens;
+  mission.retiredOutputTokens += pane.metrics.outputTokens;
+  return mission;
+};
+
+/**
+ * Files from before spend was retired hold missions that cost more than their panes add up to: the rest was spent by
+ * panes that are gone. Gives the ids of the missions that were changed.
+ */
+export const backfillVanishedMissionSpend = (missions: readonly Mission[], panes: readonly Pane[]): Set<string> => {
+  const changed = new Set<string>();
+  for (const mission of missions) {
+    const known = missionTotals(mission, panes);
+    const usd = roundUsd(mission.usd - known.usd);
+    const inputTokens = mission.inputTokens - known.inputTokens;
+    const outputTokens = mission.outputTokens - known.outputTokens;
+    if (usd <= 0 && inputTokens <= 0 && outputTokens <= 0) continue;
+    mission.retiredUsd = roundUsd(mission.retiredUsd + Math.max(0, usd));
+    mission.retiredInputTokens += Math.max(0, inputTokens);
+    mission.retiredOutputTokens += Math.max(0, outputTokens);
+    changed.add(mission.id);
+  }
+  return changed;
+};
