@@ -1,0 +1,136 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testRepository } from '../testRepository.ts';
+import { ProjectMemoryHistoryService } from './history.ts';
+import { ProjectMemoryService } from './service.ts';
+
+const file = (root: string) => join(root, '.evu/memory/PROJECT.md');
+
+test('what people and older versions wrote is kept, in one order', async () => {
+  const { root, write } = testRepository();
+  write(
+    '.evu/memory/PROJECT.md',
+    [
+      '# Mine',
+      'lost',
+      '## Team',
+      'Ana',
+      '## Decisões',
+      '* Use SQLite  ',
+      '',
+      '### Archived',
+      '- Never Java',
+      '## Stack',
+    ]
+      .concat(['- Node', '## Decisions', '  - Nested', '## decisions', '- Other'])
+      .join('\r\n'),
+  );
+  const memory = new ProjectMemoryService(root);
+  await memory.note({ section: 'Stack', content: ' React \n\n- Vite' });
+  expect(readFileSync(file(root), 'utf8').replace(/at .*_/, 'at now_')).toBe(
+    `# Project memory
+
+_Updated at now_
+
+## Stack
+- Node
+- React
+- Vite
+
+## Decisions
+* Use SQLite
+  - Nested
+
+### Archived
+- Never Java
+
+## Team
+Ana
+
+## decisions
+- Other
+`,
+  );
+  const { updatedAt, sections } = await memory.readTree();
+  expect(Date.parse(updatedAt!)).toBeGreaterThan(0);
+  expect(sections[1]).toEqual({ name: 'Decisions', items: ['Use SQLite', '  - Nested'], archived: ['Never Java'] });
+});
+
+test('recent lines make way, archived ones stay until they are forgotten', async () => {
+  const { root } = testRepository();
+  const memory = new ProjectMemoryService(root);
+  const heard = vi.fn<(tree: unknown) => void>();
+  const stop = memory.onChange(heard);
+  const section = 'Pitfalls';
+
+  expect(await memory.summary()).toBe('');
+  expect(await memory.forget({ section, content: 'x' })).toEqual({ ok: true, removed: 0 });
+  expect(existsSync(file(root))).toBe(false);
+
+  await memory.note({ section, content: 'Old\nKeep me' });
+  await memory.archive({ section, content: 'Keep me\n- Keep me' });
+  expect((await memory.readTree()).sections).toEqual([{ name: section, items: ['Old'], archived: ['Keep me'] }]);
+  expect(await memory.note({ section, content: 'x'.repeat(19_998) })).toEqual({ ok: true, truncated: true });
+  expect((await memory.readTree()).sections[0]).toMatchObject({ items: ['x'.repeat(19_998)], archived: ['Keep me'] });
+  expect(await memory.summary(4)).toBe('## Pitfalls\n- xx…\n### Archived\n- Keep me');
+
+  await memory.note({ section, content: ' ', replace: true });
+  expect(await memory.forget({ section, content: ' - Keep me ' })).toEqual({ ok: true, removed: 1 });
+  expect((await memory.readTree()).sections).toEqual([]);
+  expect(heard).toHaveBeenCalledTimes(5);
+  stop();
+  await memory.note({ section, content: 'x' });
+  expect(heard).toHaveBeenCalledTimes(5);
+});
+
+test('notes at the same time are all kept', async () => {
+  const { root } = testRepository();
+  const facts = Array.from({ length: 20 }, (_, index) => `Fact ${index}`);
+  await Promise.all(facts.map((content) => new ProjectMemoryService(root).note({ section: 'Stack', content })));
+  expect((await new ProjectMemoryService(root).readTree()).sections[0]!.items).toEqual(facts);
+});
+
+test('a memory that cannot be read is not replaced by an empty one', async () => {
+  const { root } = testRepository();
+  mkdirSync(file(root), { recursive: true }); // fails to be read, even for root
+  const memory = new ProjectMemoryService(root);
+  expect(await memory.read()).toBe('');
+  await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow('EISDIR');
+});
+
+test('a link in a cloned project changes no file elsewhere', async () => {
+  const { parent, root } = testRepository();
+  const victim = join(parent, 'victim');
+  writeFileSync(victim, 'mine');
+  mkdirSync(join(root, '.evu/memory'), { recursive: true });
+  symlinkSync(victim, join(root, '.evu/memory/PROJECT.md.tmp'));
+  await new ProjectMemoryService(root).note({ section: 'Stack', content: 'x' });
+  expect(readFileSync(victim, 'utf8')).toBe('mine');
+
+  const other = testRepository();
+  symlinkSync(parent, join(other.root, '.evu'));
+  const note = new ProjectMemoryService(other.root).note({ section: 'Stack', content: 'x' });
+  await expect(note).rejects.toThrow('is a link to');
+  expect(existsSync(join(parent, 'memory'))).toBe(false);
+});
+
+test('earlier versions come from git, in a subfolder too', async () => {
+  const { root, commit, git } = testRepository();
+  const history = new ProjectMemoryHistoryService(join(root, 'app'));
+  expect(await history.history()).toEqual([]);
+  commit('app/.evu/memory/PROJECT.md', '## Stack\n- Node\n### Archived\n- SQLite\n');
+  commit('app/.evu/memory/PROJECT.md', '');
+  git('commit', '-q', '--amend', '-m', 'Empty | it');
+  const commits = await history.history();
+  expect(commits).toMatchObject([
+    { message: 'Empty | it', sectionsCount: 0, itemsCount: 0 },
+    { message: 'Write app/.evu/memory/PROJECT.md', sectionsCount: 1, itemsCount: 2 },
+  ]);
+  expect((await history.readAt(commits[1]!.hash)).sections).toEqual([
+    { name: 'Stack', items: ['Node'], archived: ['SQLite'] },
+  ]);
+  const nothing = { updatedAt: null, sections: [], raw: '' };
+  expect(await history.readAt('--output=x')).toEqual(nothing);
+  expect(await history.readAt(`${commits[1]!.hash}~1`)).toEqual(nothing);
+});

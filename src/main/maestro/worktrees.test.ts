@@ -1,0 +1,109 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testRepository } from './testRepository.ts';
+import { WorktreeService } from './worktrees.ts';
+
+test('a branch gets one folder beside the project, and keeps its commits when the folder is lost', async () => {
+  const { parent, root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const path = join(parent, 'shop-worktrees', 'mission-login');
+  const [first, second] = await Promise.all([worktrees.create('mission/login'), worktrees.create('mission/login')]);
+  expect(first).toEqual({ branch: 'mission/login', path, head: git('rev-parse', 'main').trim() });
+  expect(second).toEqual(first);
+
+  commit('login.html', 'x', path);
+  rmSync(path, { recursive: true }); // git still lists it
+  expect(await worktrees.folderOf('mission/login')).toBe(path);
+  expect((await worktrees.create('mission/login')).head).toBe(git('rev-parse', 'mission/login').trim());
+  expect(existsSync(join(path, 'login.html'))).toBe(true);
+
+  git('worktree', 'remove', path);
+  expect((await worktrees.create('mission/login')).head).toBe(git('rev-parse', 'mission/login').trim());
+  expect((await worktrees.create('main')).path).toBe(root);
+  await expect(worktrees.create('--force')).rejects.toThrow('branch "--force" starts with "-"');
+
+  git('worktree', 'add', '-q', '-b', 'mine', join(parent, 'drive'));
+  expect(await worktrees.folderOf('mine')).toBe(join(parent, 'drive'));
+  rmSync(join(parent, 'drive'), { recursive: true });
+  await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
+});
+
+test('a merge brings the work, and never steps on that of the user or leaves some out', async () => {
+  const { root, git, write, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  const merge = () => worktrees.merge('mission/a');
+
+  writeFileSync(join(path, 'a.html'), 'a');
+  expect(JSON.parse(await worktrees.status(path))).toMatchObject({ branch: 'mission/a', created: ['a.html'] });
+  expect(await merge()).toMatchObject({ ok: false, message: expect.stringContaining(`${path} has 1 file(s)`) });
+  commit('a.html', 'a', path);
+  mkdirSync(join(path, '.evu/evidence'), { recursive: true });
+  writeFileSync(join(path, '.evu/evidence/a.png'), 'a');
+
+  write('README.md', 'changed');
+  write('notes.txt', 'new');
+  const before = git('rev-parse', 'main');
+  expect(await merge()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('has 2 file(s) with uncommitted'),
+  });
+  expect(git('rev-parse', 'main')).toBe(before);
+  git('checkout', 'README.md');
+  rmSync(join(root, 'notes.txt'));
+
+  write('.evu/memory/PROJECT.md', 'ours');
+  expect(await worktrees.diff('HEAD...mission/a')).toContain('a.html');
+  expect(await merge()).toEqual({ ok: true, message: 'mission/a → main', into: 'main' });
+  expect(existsSync(join(root, 'a.html'))).toBe(true);
+  expect(await worktrees.diff('nothing')).toMatch(/^failed to generate diff: /);
+});
+
+test('a merge that conflicts leaves everything as it was', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('README.md', 'mission', (await worktrees.create('mission/a')).path);
+  commit('README.md', 'user');
+  git('checkout', '-qb', 'user');
+  expect(await worktrees.merge('mission/a', 'main')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('CONFLICT'),
+  });
+  expect(git('status', '--porcelain', '--branch').trim()).toBe('## user');
+  expect(await worktrees.merge('mission/a', 'nowhere')).toMatchObject({ ok: false });
+  expect(await worktrees.defaultBranch()).toBe('user');
+
+  // A lone commit has no branch to merge into, and is what a failed merge returns to.
+  git('checkout', '-q', '--detach');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: false, message: expect.stringContaining('"into"') });
+  expect(await worktrees.merge('mission/a', 'main')).toMatchObject({ ok: false });
+  expect(await worktrees.defaultBranch()).toBe('HEAD');
+});
+
+test('merges of one project take turns', async () => {
+  const { root, git, commit } = testRepository();
+  const branches = ['a', 'b', 'c'];
+  for (const branch of branches)
+    commit(`${branch}.html`, branch, (await new WorktreeService(root).create(branch)).path);
+  const results = await Promise.all(branches.map((branch) => new WorktreeService(root).merge(branch)));
+  expect(results.map(({ ok }) => ok)).toEqual([true, true, true]);
+  expect(git('ls-files').split('\n')).toEqual(expect.arrayContaining(['a.html', 'b.html', 'c.html']));
+});
+
+test('a project in a subfolder of its repository merges, though its worktrees lie there too', async () => {
+  const { root, commit, write } = testRepository();
+  commit('apps/we[b]/index.html', '1');
+  write('apps/we[b]/.evu/memory/PROJECT.md', 'ours');
+  const worktrees = new WorktreeService(join(root, 'apps/we[b]'));
+  await worktrees.create('mission/a');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+});
+
+test('a folder without a repository', async () => {
+  const { parent } = testRepository();
+  const worktrees = new WorktreeService(parent);
+  expect(await worktrees.isRepo()).toBe(false);
+  expect(await worktrees.list()).toEqual([]);
+  expect(await worktrees.defaultBranch()).toBe('main');
+});

@@ -1,0 +1,170 @@
+/** Missions work on branches of their own, each checked out in a folder beside the project. */
+import { existsSync } from 'node:fs';
+import { basename, dirname, join, normalize, resolve } from 'node:path';
+import { inTurn } from '../inTurn.ts';
+import { git, gitStatus } from './git.ts';
+
+export type Worktree = { branch: string; path: string; head: string };
+export type MergeResult = { ok: boolean; message: string; into: string };
+
+/** Lives for one call; the repository is its only state. */
+export class WorktreeService {
+  readonly #root: string;
+
+  constructor(workspace: string) {
+    this.#root = workspace;
+  }
+
+  async isRepo(): Promise<boolean> {
+    return this.#git('rev-parse', '--is-inside-work-tree').then(
+      (answer) => answer.trim() === 'true',
+      () => false,
+    );
+  }
+
+  /** Where the branch's worktree belongs. */
+  pathFor(branch: string): string {
+    return join(dirname(this.#root), this.#worktreesName, branch.replace(/[^A-Za-z0-9._-]/g, '-'));
+  }
+
+  /** Where the branch is checked out, be it elsewhere; otherwise where its worktree belongs. */
+  async folderOf(branch: string): Promise<string> {
+    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? this.pathFor(branch);
+  }
+
+  async create(branch: string, from = 'HEAD'): Promise<Worktree> {
+    assertSafeGitRef(branch, 'branch');
+    assertSafeGitRef(from, 'from');
+    return inTurn(this.#root, async () => {
+      const path = this.pathFor(branch);
+      const known = (await this.list()).find((worktree) => worktree.branch === branch);
+      if (known && existsSync(known.path)) return known;
+      if (known) {
+        // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
+        // there at the moment.
+        const isOurs = known.path.endsWith(join(this.#worktreesName, basename(path)));
+        if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
+        await this.#git('worktree', 'add', '--force', path, branch);
+      } else if (await this.#hasBranch(branch)) {
+        await this.#git('worktree', 'add', path, branch);
+      } else {
+        await this.#git('worktree', 'add', '-b', branch, path, from);
+      }
+      return { branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() };
+    });
+  }
+
+  /** The folders that have a branch checked out, the workspace among them. */
+  async list(): Promise<Worktree[]> {
+    const output = await this.#git('worktree', 'list', '--porcelain').catch(() => '');
+    return output.split(/^(?=worktree )/m).flatMap((record) => {
+      const value = (name: string) => new RegExp(`^${name} (.*)$`, 'm').exec(record)?.[1]?.trim();
+      const [path, head = '', branch] = [value('worktree'), value('HEAD'), value('branch')];
+      return path && branch ? [{ branch: branch.replace('refs/heads/', ''), path: normalize(path), head }] : [];
+    });
+  }
+
+  /** The branch that the user has checked out; "HEAD" when there is only a commit. */
+  async defaultBranch(): Promise<string> {
+    return (await this.#git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => '')).trim() || 'main';
+  }
+
+  async diff(ref: string): Promise<string> {
+    try {
+      assertSafeGitRef(ref, 'ref');
+      return await this.#git('diff', '--stat', ref, '--');
+    } catch (error) {
+      return `failed to generate diff: ${(error as Error).message}`;
+    }
+  }
+
+  /** The state of a folder, as JSON for a model. */
+  async status(cwd = '.'): Promise<string> {
+    return JSON.stringify(await gitStatus(resolve(this.#root, cwd)), null, 2);
+  }
+
+  /** Merges a branch into another one, by default into that of the workspace. */
+  async merge(from: string, into?: string): Promise<MergeResult> {
+    return inTurn(this.#root, async () => {
+      const target = into ?? (await this.defaultBranch());
+      const result = (ok: boolean, message: string) => ({ ok, message, into: target });
+      if (into === undefined && target === 'HEAD') {
+        return result(
+          false,
+          'The repository has a single commit checked out, no branch, so the merge would be lost. ' +
+            'Name the branch to merge into with "into".',
+        );
+      }
+      try {
+        assertSafeGitRef(from, 'from');
+        assertSafeGitRef(target, 'into');
+      } catch (error) {
+        return result(false, (error as Error).message);
+      }
+
+      const changes = await this.#userChanges(this.#root);
+      if (changes > 0) {
+        return result(
+          false,
+          `The working tree has ${changes} file(s) with uncommitted changes. I will not merge over the user's work: ` +
+            'tell them via user_notify to commit or stash, then try again.',
+        );
+      }
+      const worktree = (await this.list()).find(({ branch }) => branch === from);
+      const unfinished = worktree && existsSync(worktree.path) ? await this.#userChanges(worktree.path) : 0;
+      if (unfinished > 0) {
+        return result(
+          false,
+          `${worktree!.path} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
+            'Have the executor commit its work there (everything except .evu/), then try again.',
+        );
+      }
+
+      const branch = (await this.#git('rev-parse', '--abbrev-ref', 'HEAD')).trim();
+      const before = branch === 'HEAD' ? (await this.#git('rev-parse', 'HEAD')).trim() : branch;
+      try {
+        await this.#git('checkout', target, '--');
+        try {
+          await this.#git('merge', '--no-ff', '--no-edit', from);
+        } catch (error) {
+          await this.#git('merge', '--abort').catch(() => {}); // there may be none
+          throw error;
+        }
+        return result(true, `${from} → ${target}`);
+      } catch (error) {
+        await this.#git('checkout', before, '--').catch(() => {});
+        return result(false, (error as Error).message);
+      }
+    });
+  }
+
+  get #worktreesName(): string {
+    return `${basename(this.#root)}-worktrees`;
+  }
+
+  #git(...args: string[]): Promise<string> {
+    return git(this.#root, ...args);
+  }
+
+  async #hasBranch(branch: string): Promise<boolean> {
+    return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${branch}`).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** How many changed files are not our own. The worktrees lie in the repository when the project is a subfolder. */
+  async #userChanges(folder: string): Promise<number> {
+    const worktrees = this.#worktreesName.replace(/[\\*?[\]]/g, '\\$&');
+    const ours = ['.evu', worktrees].map((name) => `:(top,exclude,glob)**/${name}/**`);
+    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ...ours);
+    return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
+  }
+}
+
+const assertSafeGitRef = (value: string, label: string): void => {
+  if (!value.startsWith('-')) return;
+  throw new Error(
+    `${label} "${value}" starts with "-": refusing to pass it to git, where it would be parsed as an option instead of a ref`,
+  );
+};
