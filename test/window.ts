@@ -1,0 +1,253 @@
+/**
+ * Starts the app as its user does, and drives its real window by clicks and keys.
+ *
+ *   const app = await startApp();
+ *   await app.click('Open folder');
+ *   await app.type('echo hello\r');
+ *   await app.sees('hello');
+ *   await app.picture('dist/pictures/shell.png');
+ *   await app.stop();
+ */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { findBrowser } from '../src/runtime/findBrowser.ts';
+
+export interface AppOptions {
+  /** Holds `data` (the user-data folder), `home` and `bin` (first on the PATH). Given again, it is a second start. */
+  folder?: string;
+  env?: NodeJS.ProcessEnv;
+  args?: string[];
+  size?: { width: number; height: number };
+}
+
+const root = path.join(import.meta.dirname, '..');
+
+/** A page that is not there within this time will not come: the app starts in under a second. */
+const PATIENCE_MS = 20_000;
+
+export const until = async <T>(what: string, look: () => T | Promise<T>, patience = PATIENCE_MS): Promise<T> => {
+  const end = Date.now() + patience;
+  for (;;) {
+    const found = await look();
+    if (found) return found;
+    if (Date.now() > end) throw new Error(`Waited in vain for ${what}`);
+    await wait(50);
+  }
+};
+
+/** The folders of a first start, with a browser that lets the test in. */
+export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-'))): string => {
+  for (const name of ['data', 'home', 'bin']) mkdirSync(path.join(folder, name), { recursive: true });
+  const browser = path.join(folder, 'browser.sh');
+  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 "$@"\n`, { mode: 0o755 });
+  return folder;
+};
+
+export const startApp = async (options: AppOptions = {}): Promise<App> => {
+  const folder = prepareFolder(options.folder);
+  const data = path.join(folder, 'data');
+  const portFile = path.join(data, 'browser', 'DevToolsActivePort');
+  mkdirSync(path.dirname(portFile), { recursive: true });
+  writeFileSync(portFile, ''); // the last run's
+  const { width, height } = options.size ?? { width: 1440, height: 900 };
+  const args = ['src/main/shell/start.ts', `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])];
+  const program = spawn(process.execPath, args, {
+    cwd: root,
+    env: {
+      ...process.env,
+      HOME: path.join(folder, 'home'),
+      XDG_CONFIG_HOME: path.join(folder, 'home/.config'),
+      XDG_DATA_HOME: path.join(folder, 'home/.local/share'),
+      PATH: `${path.join(folder, 'bin')}:${process.env.PATH}`,
+      SHELL: '/bin/bash',
+      LANG: 'en_US.UTF-8',
+      EVU_BROWSER: path.join(folder, 'browser.sh'),
+      ...options.env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const app = new App(folder, program);
+  try {
+    const port = await until('the browser', () => {
+      if (app.ended) throw new Error(`The app has ended:\n${app.log}`);
+      return readFileSync(portFile, 'utf8').split('\n')[0];
+    });
+    await app.connect(Number(port));
+    await app.resize(width, height);
+  } catch (error) {
+    await app.stop('SIGKILL');
+    throw new Error(`${(error as Error).message}. The app's log:\n${app.log}`, { cause: error });
+  }
+  return app;
+};
+
+const keys: Record<string, { code: number; text?: string }> = {
+  Backspace: { code: 8 },
+  Tab: { code: 9 },
+  Enter: { code: 13, text: '\r' },
+  Escape: { code: 27 },
+  ArrowLeft: { code: 37 },
+  ArrowUp: { code: 38 },
+  ArrowRight: { code: 39 },
+  ArrowDown: { code: 40 },
+};
+
+const modifiers = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+
+/** Runs in the page: the middle of the visible element that a person would call by this name. */
+const locate = (name: string) => `((name) => {
+  const visible = (element) => {
+    const { width, height } = element.getBoundingClientRect();
+    return width > 0 && height > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  };
+  const names = (element) => [
+    element.getAttribute('aria-label'), element.title, element.placeholder, element.innerText, element.labels?.[0]?.innerText,
+  ].map((text) => text?.trim().replace(/\\s+/g, ' '));
+  const controls = [...document.querySelectorAll('button, a, input, textarea, select, label, summary, [role], [tabindex]')].filter(visible);
+  const last = (list) => list.at(-1); // what was opened last lies on top
+  let found = last(controls.filter((element) => names(element).includes(name)))
+    ?? last(controls.filter((element) => names(element).some((text) => text?.includes(name))));
+  if (!found) try { found = last([...document.querySelectorAll(name)].filter(visible)); } catch {}
+  if (!found || found.disabled) return null;
+  found.scrollIntoView({ block: 'nearest' });
+  const { x, y, width, height } = found.getBoundingClientRect();
+  return { x: x + width / 2, y: y + height / 2 };
+})(${JSON.stringify(name)})`;
+
+export class App {
+  readonly folder: string;
+  readonly pid: number;
+  /** Everything that the main process has printed. */
+  log = '';
+  ended = false;
+  /** The exit code, or the signal's name. */
+  readonly end: Promise<number | string>;
+  readonly #process: ReturnType<typeof spawn>;
+  #socket: WebSocket | undefined;
+  readonly #replies = new Map<number, PromiseWithResolvers<any>>();
+  #lastId = 0;
+
+  constructor(folder: string, program: ReturnType<typeof spawn>) {
+    this.folder = folder;
+    this.pid = program.pid!;
+    this.#process = program;
+    for (const stream of [program.stdout!, program.stderr!]) stream.on('data', (text) => (this.log += text));
+    this.end = once(program, 'exit').then(([code, signal]) => {
+      this.ended = true;
+      return code ?? signal;
+    });
+  }
+
+  async connect(port: number): Promise<void> {
+    const page = await until('the window', async () => {
+      if (this.ended) throw new Error('The app has ended');
+      const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as any[];
+      return targets.find(({ type, url }) => type === 'page' && url.startsWith('isolated-app:'));
+    });
+    this.#socket = new WebSocket(page.webSocketDebuggerUrl);
+    this.#socket.onmessage = ({ data }) => {
+      const { id, result, error } = JSON.parse(data);
+      const reply = this.#replies.get(id);
+      this.#replies.delete(id);
+      if (error) reply?.reject(new Error(error.message));
+      else reply?.resolve(result);
+    };
+    this.#socket.onclose = () => {
+      for (const { reject } of this.#replies.values()) reject(new Error('The window has gone'));
+    };
+    await new Promise((resolve, reject) => Object.assign(this.#socket!, { onopen: resolve, onerror: reject }));
+    await this.waitFor('document.querySelector("#root")?.childElementCount > 0');
+  }
+
+  send(method: string, params: object = {}): Promise<any> {
+    const reply = Promise.withResolvers<any>();
+    this.#replies.set(++this.#lastId, reply);
+    this.#socket!.send(JSON.stringify({ id: this.#lastId, method, params }));
+    return reply.promise;
+  }
+
+  /** The value of an expression in the page; promises are awaited. For looking, not for acting. */
+  async evaluate(expression: string): Promise<any> {
+    const options = { expression, awaitPromise: true, returnByValue: true };
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', options);
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  waitFor(expression: string, patience?: number): Promise<any> {
+    return until(expression, () => this.evaluate(expression), patience);
+  }
+
+  /** All that can be read on the screen, terminals included. */
+  text(): Promise<string> {
+    return this.evaluate('document.body.innerText.replaceAll("\\u00a0", " ")');
+  }
+
+  async sees(text: string, patience?: number): Promise<void> {
+    try {
+      await until(`"${text}" on the screen`, async () => (await this.text()).includes(text), patience);
+    } catch (error) {
+      throw new Error(`${(error as Error).message}, which shows:\n${await this.text()}`, { cause: error });
+    }
+  }
+
+  /** Clicks what has this label, text, tooltip or placeholder; failing that, this CSS selector. */
+  async click(name: string, { double = false, patience }: { double?: boolean; patience?: number } = {}): Promise<void> {
+    const at = await until(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
+    await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
+    for (const clickCount of double ? [1, 2] : [1]) {
+      for (const type of ['mousePressed', 'mouseReleased']) {
+        await this.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount });
+      }
+    }
+  }
+
+  /** Types as on a keyboard; a carriage return or line feed is the Enter key. */
+  async type(text: string): Promise<void> {
+    for (const character of text) {
+      if (/[\r\n]/.test(character)) await this.press('Enter');
+      else if (character > '~') await this.send('Input.insertText', { text: character });
+      else {
+        const key = { key: character, text: character, windowsVirtualKeyCode: character.toUpperCase().charCodeAt(0) };
+        await this.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key });
+        await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
+      }
+    }
+  }
+
+  /** One key, as "Escape" or "Control+Shift+J". */
+  async press(combination: string): Promise<void> {
+    const held = combination.split('+');
+    const key = held.pop()!;
+    const { code, text } = keys[key] ?? { code: key.toUpperCase().charCodeAt(0) };
+    const bits = held.reduce((sum, name) => sum + modifiers[name as keyof typeof modifiers], 0);
+    const event = {
+      key,
+      code: keys[key] ? key : `Key${key.toUpperCase()}`,
+      windowsVirtualKeyCode: code,
+      modifiers: bits,
+    };
+    await this.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
+    await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    await this.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false });
+  }
+
+  async picture(file: string): Promise<void> {
+    const { data } = await this.send('Page.captureScreenshot');
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, Buffer.from(data, 'base64'));
+  }
+
+  /** Ends the app by a signal; how it ended is the answer. */
+  async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | string> {
+    this.#process.kill(signal);
+    return this.end;
+  }
+}
