@@ -4,6 +4,9 @@ import { z } from 'zod';
 export const BoardColumnRole = z.enum(['backlog', 'dev', 'sec_wait', 'sec_test', 'qa_wait', 'qa_test', 'bug', 'done']);
 export type BoardColumnRole = z.infer<typeof BoardColumnRole>;
 
+/** The columns in which another agent checks the card; its assignee there is the reviewer. */
+export const GATE_COLUMN_ROLES: readonly (BoardColumnRole | null)[] = ['qa_wait', 'qa_test', 'sec_wait', 'sec_test'];
+
 /** Titles in English and Portuguese, without accents. The first match wins, so "Pronto para QA" is not yet "Pronto". */
 const TITLES: readonly [BoardColumnRole, RegExp][] = [
   [
