@@ -3,7 +3,7 @@ import { InstalledPlugin } from './plugin.ts';
 import { mapPluginSecrets, mapWorkspaceSecrets } from './secrets.ts';
 import { Workspace } from './workspace.ts';
 
-const seal = (secret: string) => `sealed(${secret})`;
+const seal = (secret: string) => secret && `sealed(${secret})`;
 
 test('every token of a workspace is reached, and nothing else changes', () => {
   const workspaceWith = (figma: string, supabase: string, vercel: string) =>

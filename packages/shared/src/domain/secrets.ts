@@ -2,27 +2,25 @@
 import type { InstalledPlugin } from './plugin.ts';
 import type { Workspace } from './workspace.ts';
 
-type Change = (secret: string) => string;
+/** Gets empty texts too: they stand for "none". `place` names the field among all records. */
+type Change = (secret: string, place: string) => string;
 
-/** A copy in which every access token went through `change`. An empty one stays: it stands for "none". */
-export const mapWorkspaceSecrets = (workspace: Workspace, change: Change): Workspace => {
-  const changed = (secret: string) => secret && change(secret);
-  return {
-    ...workspace,
-    figmaSources: workspace.figmaSources.map((source) => ({
-      ...source,
-      personalAccessToken: changed(source.personalAccessToken),
-    })),
-    supabaseConnections: workspace.supabaseConnections.map((connection) => ({
-      ...connection,
-      personalAccessToken: changed(connection.personalAccessToken),
-    })),
-    vercelConnections: workspace.vercelConnections.map((connection) => ({
-      ...connection,
-      accessToken: changed(connection.accessToken),
-    })),
-  };
-};
+/** A copy in which every access token went through `change`. */
+export const mapWorkspaceSecrets = (workspace: Workspace, change: Change): Workspace => ({
+  ...workspace,
+  figmaSources: workspace.figmaSources.map((source) => ({
+    ...source,
+    personalAccessToken: change(source.personalAccessToken, `figma/${source.id}`),
+  })),
+  supabaseConnections: workspace.supabaseConnections.map((connection) => ({
+    ...connection,
+    personalAccessToken: change(connection.personalAccessToken, `supabase/${connection.id}`),
+  })),
+  vercelConnections: workspace.vercelConnections.map((connection) => ({
+    ...connection,
+    accessToken: change(connection.accessToken, `vercel/${connection.id}`),
+  })),
+});
 
 /**
  * A copy in which every secret setting went through `change`. A value that the manifest no longer declares may be a
@@ -34,7 +32,10 @@ export const mapPluginSecrets = (plugin: InstalledPlugin, change: Change): Insta
   return {
     ...plugin,
     settings: Object.fromEntries(
-      Object.entries(plugin.settings).map(([key, value]) => [key, open.has(key) || !value ? value : change(value)]),
+      Object.entries(plugin.settings).map(([key, value]) => [
+        key,
+        open.has(key) ? value : change(value, `plugin/${plugin.pluginId}/${key}`),
+      ]),
     ),
   };
 };
