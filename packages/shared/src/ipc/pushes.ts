@@ -6,13 +6,17 @@ import type { ContextEngineChanged } from '../domain/contextEngine/knowledge.ts'
 import type { DependencyInstallProgress } from '../domain/dependencies.ts';
 import type { EvolutionChanged } from '../domain/evolution/views.ts';
 import type { UpdateStatus } from '../domain/appUpdate.ts';
+import type { FigmaAuthRequest } from '../domain/integrations.ts';
 import type { Mission } from '../domain/mission.ts';
 import type { PaneEvent } from '../domain/paneEvent.ts';
 import type { PluginIntegrationStatus, PluginViewState } from '../domain/plugin.ts';
 import type { ProviderSubscriptionUsage } from '../domain/subscriptionUsage.ts';
 import type { Task } from '../domain/task.ts';
 import type { WebSessionEvent } from '../domain/web/event.ts';
+import type { HalvekAgentState, HalvekCommandRequest, HalvekRealtimeEvent } from './halvek.ts';
+import type { IntegrationAuthRequest } from './integrationAuth.ts';
 import type { VoiceAnnouncement } from './records.ts';
+import type { RemoteChanged } from './remote.ts';
 import type { AppSnapshot } from './snapshot.ts';
 
 /** How much memory is left, and who uses it. */
@@ -42,6 +46,9 @@ export interface WindowPushes {
   'pane:event': PaneEvent;
   'bots:event': BotEvent;
   'web:event': WebSessionEvent;
+  'halvek:command': HalvekCommandRequest;
+  'halvek:agentState': HalvekAgentState;
+  'halvek:realtimeEvent': HalvekRealtimeEvent;
   'voice:announce': VoiceAnnouncement;
   'contextEngine:changed': ContextEngineChanged;
   'evolution:changed': EvolutionChanged;
@@ -50,6 +57,7 @@ export interface WindowPushes {
   'setup:progress': DependencyInstallProgress;
   'update:changed': UpdateStatus;
   'subscriptionUsage:changed': ProviderSubscriptionUsage[];
+  'remote:changed': RemoteChanged;
   'memory:pressure': MemoryPressureSnapshot;
   'browser:annotate:state': BrowserAnnotateState;
   'window:state': { maximized: boolean };
@@ -59,8 +67,8 @@ export interface WindowPushes {
 export interface InternalPushes {
   'user:notify': UserNotice;
   'board:evidence': { cardId: string; missionId: string; attachment: BoardAttachment; size: number };
-  'figma:auth': object;
-  'integration:auth': object;
+  'figma:auth': FigmaAuthRequest;
+  'integration:auth': IntegrationAuthRequest;
 }
 
 export type Pushes = WindowPushes & InternalPushes;

@@ -1,0 +1,20 @@
+import { z } from 'zod';
+import { AdapterId } from '../../domain/adapter.ts';
+import { CliInfo } from '../../domain/cliInfo.ts';
+import { ClaudeBilling, EvuUsageSummary, ProviderSubscriptionUsage } from '../../domain/subscriptionUsage.ts';
+import { channel } from '../channel.ts';
+import { AppSnapshot, Catalog } from '../snapshot.ts';
+
+export const appChannels = {
+  'app:snapshot': channel(z.void(), AppSnapshot),
+  'app:catalog': channel(z.void(), Catalog),
+  'app:detectClis': channel(z.void(), z.array(CliInfo)),
+  'app:cliLogin': channel(
+    z.object({ adapter: AdapterId.extract(['claude', 'codex', 'gemini', 'grok', 'cursor']), workspaceId: z.string() }),
+    z.object({ paneId: z.string() }), // the shell pane in which the person signs in
+  ),
+  'app:claudeBilling': channel(z.void(), ClaudeBilling),
+  'app:subscriptionUsage': channel(z.void(), z.array(ProviderSubscriptionUsage)),
+  'app:subscriptionUsageRefresh': channel(z.void(), z.array(ProviderSubscriptionUsage)),
+  'app:evuUsageSummary': channel(z.void(), EvuUsageSummary.nullable()),
+};

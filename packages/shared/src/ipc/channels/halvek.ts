@@ -1,0 +1,24 @@
+import { z } from 'zod';
+import { channel } from '../channel.ts';
+import {
+  HalvekAskInput,
+  HalvekAskResult,
+  HalvekCommandResult,
+  HalvekInterpretInput,
+  HalvekInterpretResult,
+  HalvekRealtimeAudioInput,
+  HalvekRealtimeStartInput,
+  HalvekRealtimeStartResult,
+} from '../halvek.ts';
+
+const Done = z.object({ ok: z.literal(true) });
+
+export const halvekChannels = {
+  'halvek:interpret': channel(HalvekInterpretInput, HalvekInterpretResult),
+  'halvek:ask': channel(HalvekAskInput, HalvekAskResult),
+  'halvek:commandResult': channel(HalvekCommandResult, Done),
+  'halvek:agentStop': channel(z.void(), Done),
+  'halvek:realtimeStart': channel(HalvekRealtimeStartInput, HalvekRealtimeStartResult),
+  'halvek:realtimeAudio': channel(HalvekRealtimeAudioInput, Done),
+  'halvek:realtimeStop': channel(z.void(), Done),
+};

@@ -1,0 +1,25 @@
+import { z } from 'zod';
+import { Effort, EffortApplyCase } from '../../domain/adapter.ts';
+import { Pane } from '../../domain/pane.ts';
+import { count } from '../../schema.ts';
+import { channel } from '../channel.ts';
+import { PaneCreateInput, PaneIdInput, PaneSecretInput, PaneSendInput, PaneWriteInput } from '../records.ts';
+
+const Accepted = z.object({ accepted: z.boolean() });
+const Ok = z.object({ ok: z.boolean() });
+
+export const paneChannels = {
+  'pane:create': channel(PaneCreateInput, Pane),
+  'pane:close': channel(PaneIdInput, z.object({ closed: z.boolean() })),
+  'pane:send': channel(PaneSendInput, Accepted),
+  'pane:sendSecret': channel(PaneSecretInput, Accepted),
+  'pane:write': channel(PaneWriteInput, Ok),
+  'pane:interrupt': channel(PaneIdInput, Ok),
+  'pane:setEffort': channel(
+    z.object({ paneId: z.string(), effort: Effort }),
+    z.object({ ok: z.boolean(), case: EffortApplyCase }),
+  ),
+  // `end` counts all that the pane has printed, so that the UI can drop live output that `data` holds already.
+  'pane:scrollback': channel(PaneIdInput, z.object({ data: z.string(), end: count().default(0) })),
+  'pane:resize': channel(z.object({ paneId: z.string(), cols: z.int().positive(), rows: z.int().positive() }), Ok),
+};

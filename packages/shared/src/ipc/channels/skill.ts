@@ -1,0 +1,19 @@
+import { z } from 'zod';
+import { InstalledSkill } from '../../domain/installedSkill.ts';
+import { text } from '../../schema.ts';
+import { channel } from '../channel.ts';
+
+/** The bound only keeps absurd texts out; the skill store guards its folders itself. */
+const skillId = text(200);
+const Installed = z.object({ installed: z.array(InstalledSkill), skipped: z.array(z.string()) }); // with the reasons
+
+export const skillChannels = {
+  'skill:list': channel(z.void(), z.array(InstalledSkill)),
+  'skill:view': channel(
+    z.object({ skillId, file: text(400).optional() }),
+    z.object({ content: z.string().nullable() }),
+  ),
+  'skill:installLink': channel(z.object({ link: text(2000) }), Installed),
+  'skill:installUpload': channel(z.void(), Installed.extend({ canceled: z.boolean() })),
+  'skill:remove': channel(z.object({ skillId }), z.object({ removed: z.boolean() })),
+};

@@ -1,0 +1,8 @@
+import { z } from 'zod';
+import { channel } from '../channel.ts';
+import { VoiceSynthesizeInput, VoiceTranscribeInput } from '../records.ts';
+
+export const voiceChannels = {
+  'voice:transcribe': channel(VoiceTranscribeInput, z.object({ text: z.string() })),
+  'voice:synthesize': channel(VoiceSynthesizeInput, z.object({ data: z.string(), mimeType: z.string() })), // base64
+};
