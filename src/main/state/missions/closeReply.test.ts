@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { isCloseConfirmation } from './closeReply.ts';
+
+test.each([
+  ['Encerrar', true],
+  ['ENCERRAR!!', true],
+  ['encerrar.', true],
+  ['Sim, pode encerrar a missão!', true],
+  ['sim', true],
+  ['Yes — close it', false], // the long dash separates nothing
+  ['yes, close it. Thanks!', true],
+  ['Please go ahead and close this mission 👍🏽', true],
+  ['sim obrigado', true],
+  ['pode encerrar?', false],
+  ['👍', false],
+  ['', false],
+  ['ok', false],
+  ['sim, mas antes corrija o rodapé', false],
+  ['não encerrar', false],
+  ['close the door', false],
+])('%j confirms: %s', (text, confirms) => {
+  expect(isCloseConfirmation(text)).toBe(confirms);
+});
+
+test('a long reply is judged at once', () => {
+  const before = performance.now();
+  for (const part of ['pode ', 'sim ,.- ', '! ', 'encerrar it '])
+    expect(isCloseConfirmation(`sim ${part.repeat(20_000)}x`)).toBe(false);
+  expect(performance.now() - before).toBeLessThan(500);
+});

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { aCard, aColumn, aPane, aTask } from '../testing.ts';
+import { externalKillText, resumeText } from './resumeText.ts';
+
+const mission = { id: 'm1', worktree: 'mission/shop' };
+const tasks = [
+  aTask({ id: 't3', title: 'Third', order: 2, status: 'blocked' }),
+  aTask({ id: 't1', title: 'First', order: 0 }),
+  aTask({ id: 't2', title: 'Second', order: 1, status: 'done' }),
+];
+
+test('a resumed maestro gets the plan, done tasks first', () => {
+  expect(resumeText(mission, tasks).split('\n')).toEqual([
+    'MISSION RESUME — the previous process was interrupted.',
+    'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):',
+    '  ✓ done: t2 — Second',
+    '  ○ pending: t1 — First',
+    '  ○ blocked: t3 — Third',
+    'Mission worktree: mission/shop (already exists; do not recreate it).',
+    'The old panes died with the process — create new executors for the pending tasks.',
+    'Do not redo done tasks: check the real state with git_status/git_diff and continue.',
+  ]);
+});
+
+test('the reason of the stop changes the text', () => {
+  expect(resumeText(mission, tasks, { budget: true })).toContain('were only interrupted (not closed)');
+  const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer' });
+  expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
+});
+
+test('without a plan only a raised budget or a message is worth a word', () => {
+  expect(resumeText(mission, [])).toBe('');
+  expect(resumeText(mission, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);
+  expect(resumeText(mission, [], { userMessage: 'Hi' })).toMatch(/\nUser message: Hi$/);
+});
+
+test('after a kill from outside the living executors are handed over with their work', () => {
+  const text = externalKillText(
+    { id: 'm1', worktree: null },
+    {
+      panes: [
+        aPane({ id: 'p1', missionId: 'm1', status: 'thinking' }),
+        aPane({ id: 'p2', missionId: 'm1', status: 'error' }),
+        aPane({ id: 'p3', missionId: 'other' }),
+        aPane({ id: 'p4', missionId: 'm1', engine: 'maestro' }),
+      ],
+      tasks: [
+        aTask({ id: 't1', title: 'Build', status: 'running', assignedPaneId: 'p1' }),
+        aTask({ id: 't2', title: 'Test', order: 1, assignedPaneId: 'p2' }),
+      ],
+      boardColumns: [aColumn({ id: 'dev', title: 'Dev' }), aColumn({ id: 'done', title: 'Done' })],
+      boardCards: [
+        aCard({ id: 'c1', title: 'Page', columnId: 'dev', assigneePaneId: 'p1' }),
+        aCard({ id: 'c2', title: 'Old', columnId: 'done', assigneePaneId: 'p1' }),
+      ],
+    },
+    137,
+  );
+  expect(text.split('\n')).toEqual([
+    expect.stringContaining('(signal, exit code 137)'),
+    expect.stringContaining('These executor panes are ALIVE'),
+    '  ● pane p1 — pane-811 (claude, thinking) — task t1 "Build" [running] — card c1 "Page"',
+    expect.stringContaining('Existing plan'),
+    '  ○ running: t1 — Build',
+    '  ○ pending: t2 — Test',
+    'Only the pending tasks that have no live pane above need a new executor.',
+    expect.stringContaining('Do not redo done tasks'),
+  ]);
+});

@@ -1,0 +1,100 @@
+/** What a new maestro is told about the work of the one before. */
+import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared/domain/board';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { Task } from '@halvek/shared/domain/task';
+
+const KEEP_PLAN =
+  'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
+const GO_ON = 'Do not redo done tasks: check the real state with git_status/git_diff and continue.';
+
+const doneLine = ({ id, title }: Task) => `  ✓ done: ${id} — ${title}`;
+const openLine = ({ id, status, title }: Task) => `  ○ ${status}: ${id} — ${title}`;
+const worktreeLine = ({ worktree }: Pick<Mission, 'worktree'>) =>
+  worktree ? `Mission worktree: ${worktree} (already exists; do not recreate it).` : '';
+
+const inOrder = (tasks: readonly Task[]) => tasks.toSorted((a, b) => a.order - b.order);
+const lines = (...parts: string[]) => parts.filter(Boolean).join('\n');
+
+interface Stop {
+  /** The mission had stopped because its budget was spent. */
+  budget?: boolean;
+  /** The message by which the user has reopened the mission. */
+  userMessage?: string | undefined;
+}
+
+const header = ({ budget, userMessage }: Stop) => {
+  if (userMessage !== undefined) {
+    return [
+      'MISSION REOPENED — the mission had been closed and the user just sent a new message. Continue from the current board, plan and notes; do NOT re-plan from scratch. Do not close the mission again without asking the user (ask_user closeMission:true).',
+      `User message: ${userMessage}`,
+    ].join('\n');
+  }
+  return budget
+    ? 'MISSION RESUME — the mission was paused because it hit its cost budget; the user just raised the cap. Continue exactly from where you stopped, do not re-plan from scratch.'
+    : 'MISSION RESUME — the previous process was interrupted.';
+};
+
+/** `tasks` are the mission's own. */
+export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly Task[], stop: Stop = {}): string => {
+  if (tasks.length === 0) return stop.budget || stop.userMessage !== undefined ? header(stop) : '';
+  const ordered = inOrder(tasks);
+  return lines(
+    header(stop),
+    KEEP_PLAN,
+    ...ordered.filter(({ status }) => status === 'done').map(doneLine),
+    ...ordered.filter(({ status }) => status !== 'done').map(openLine),
+    worktreeLine(mission),
+    stop.budget
+      ? 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.'
+      : 'The old panes died with the process — create new executors for the pending tasks.',
+    GO_ON,
+  );
+};
+
+/** Whether the pane is an executor that can still work. */
+export const executorPaneAlive = (pane: Pick<Pane, 'engine' | 'closedAt' | 'status'> | undefined): boolean =>
+  pane !== undefined &&
+  pane.engine !== 'maestro' &&
+  pane.closedAt === null &&
+  pane.status !== 'done' &&
+  pane.status !== 'error';
+
+interface Work {
+  panes: readonly Pane[];
+  tasks: readonly Task[];
+  boardColumns: readonly BoardColumn[];
+  boardCards: readonly BoardCard[];
+}
+
+/** After the death of the maestro alone: the new one takes the living executors over. `work` may hold other missions'. */
+export const externalKillText = (mission: Pick<Mission, 'id' | 'worktree'>, work: Work, code: number): string => {
+  const ofMission = ({ missionId }: { missionId: string | null }) => missionId === mission.id;
+  const alive = work.panes.filter((pane) => ofMission(pane) && executorPaneAlive(pane));
+  const tasks = inOrder(work.tasks.filter(ofMission));
+  const cards = openBoardCards(mission.id, work.boardColumns, work.boardCards);
+
+  const paneLine = ({ id, label, adapter, status }: Pane) =>
+    [
+      `  ● pane ${id} — ${label} (${adapter}, ${status})`,
+      ...tasks
+        .filter((task) => task.assignedPaneId === id && task.status !== 'done')
+        .map((task) => `task ${task.id} "${task.title}" [${task.status}]`),
+      ...cards.filter((card) => card.assigneePaneId === id).map((card) => `card ${card.id} "${card.title}"`),
+    ].join(' — ');
+
+  return lines(
+    `MISSION RESUME — only the previous MAESTRO process was killed from outside (signal, exit code ${code}); the app restarted you automatically. The executor panes were NOT affected.`,
+    alive.length > 0
+      ? 'These executor panes are ALIVE and still working. Do NOT create new executors for their tasks or cards — re-attach to them: call pane_list and board_read, then keep waiting with pane_wait_any on these pane ids:'
+      : 'No executor pane of this mission is alive.',
+    ...alive.map(paneLine),
+    tasks.length > 0 ? KEEP_PLAN : '',
+    ...tasks.map((task) => (task.status === 'done' ? doneLine(task) : openLine(task))),
+    worktreeLine(mission),
+    tasks.some(({ status, assignedPaneId }) => status === 'pending' && !alive.some(({ id }) => id === assignedPaneId))
+      ? 'Only the pending tasks that have no live pane above need a new executor.'
+      : '',
+    GO_ON,
+  );
+};
