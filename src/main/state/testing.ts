@@ -14,6 +14,7 @@ import { defaultSnapshot } from './settings/defaults.ts';
 
 /** Holds what the last save wrote. */
 export class MemoryRepository implements StateRepository {
+  readonly serviceCredentials = { baseUrl: '', key: '', deviceId: 'device' };
   stored: AppSnapshot = defaultSnapshot();
   readonly saves: ('all' | Dirty)[] = [];
 

@@ -3,10 +3,12 @@ import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import type { BotHarness } from '@halvek/shared/domain/bot/harness';
 import type { BotJourney, BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { ServiceCredentials } from '../settings/credentials.ts';
 import type { Dirty } from './domains.ts';
 
 export interface StateRepository
   extends Partial<BotMessageRepository>, Partial<BotHarnessRepository>, Partial<BotJourneyRepository> {
+  readonly serviceCredentials: ServiceCredentials;
   load(): Promise<AppSnapshot>;
   /** Written when it returns; throws after a rollback. */
   save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;

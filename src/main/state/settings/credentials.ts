@@ -21,3 +21,10 @@ export const completeCredentials = (stored: unknown, givenKey = ''): ServiceCred
     deviceId: field('deviceId') || randomUUID(),
   };
 };
+
+/** The access key that this start was given. It leaves the environment, which every agent program inherits. */
+export const takeAccessKey = (env: NodeJS.ProcessEnv = process.env): string => {
+  const key = env.EVU_ACCESS_KEY ?? '';
+  delete env.EVU_ACCESS_KEY;
+  return key;
+};

@@ -1,0 +1,99 @@
+import path from 'node:path';
+import type { DatabaseSync } from 'node:sqlite';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { Secrets } from '../../../runtime/secrets.ts';
+import type { Dirty } from '../core/domains.ts';
+import type {
+  BotHarnessRepository,
+  BotJourneyRepository,
+  BotMessageRepository,
+  StateRepository,
+} from '../core/repository.ts';
+import { completeCredentials } from '../settings/credentials.ts';
+import { defaultSnapshot } from '../settings/defaults.ts';
+import { keepDamaged } from './damaged.ts';
+import { createHarnessRows } from './harness.ts';
+import { createJourneyRows } from './journeys.ts';
+import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
+import { loadSnapshot, metaText } from './load.ts';
+import { createMessageRows } from './messages.ts';
+import { parseStored } from './rows.ts';
+import { SnapshotWriter } from './save.ts';
+import { openStateFile, transaction } from './schema.ts';
+import { sealClearSecrets, SealedTexts } from './secrets.ts';
+
+export interface SqliteRepositoryOptions {
+  /** The application-data folder. The caller holds its lock: a second process would delete what the first one saves. */
+  folder: string;
+  /** null: the keyring is not available this time. */
+  secrets: Pick<Secrets, 'seal' | 'open'> | null;
+  /** For the maker's services, when this start was given one. */
+  accessKey?: string;
+  now?: () => number;
+}
+
+export type SqliteRepository = StateRepository &
+  BotMessageRepository &
+  BotHarnessRepository &
+  BotJourneyRepository & {
+    /** For stores that share the file; each writes its own tables, with `transaction`. */
+    readonly db: DatabaseSync;
+  };
+
+/** Opens the file that keeps the application state. Fails when it cannot be opened: the app must not start without it. */
+export const createSqliteRepository = ({
+  folder,
+  secrets,
+  accessKey,
+  now = Date.now,
+}: SqliteRepositoryOptions): SqliteRepository => {
+  const db = openStateFile(folder);
+  const texts = new SealedTexts(secrets);
+  const writer = new SnapshotWriter(db, texts);
+  const serviceCredentials = readCredentials(db, texts, accessKey);
+
+  const save = (snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all'): void =>
+    transaction(db, () => writer.write(snapshot, serviceCredentials, dirty));
+
+  /** The whole state of an older version, once: from then on the file counts as filled. */
+  const importJson = (text: string): AppSnapshot => {
+    const file = path.join(folder, JSON_FILE);
+    const stored = parseStored(text);
+    const { snapshot, damaged } = readState(stored, texts);
+    transaction(db, () => {
+      keepDamaged(db, texts, damaged, now());
+      writer.write(snapshot, serviceCredentials, 'all');
+    });
+    console.warn('[state] migrado de state.json para evu.db');
+    try {
+      const sealed = sealClearSecrets(stored, texts);
+      if (sealed) writeWhole(file, sealed);
+    } catch (error) {
+      console.error(`[state] ${file} still holds secrets that anyone who reads it can see:`, error);
+    }
+    return snapshot;
+  };
+
+  return {
+    db,
+    serviceCredentials,
+    async load() {
+      if (!db.prepare('SELECT 1 FROM meta').get()) {
+        const text = readIfPresent(path.join(folder, JSON_FILE));
+        return text === undefined ? defaultSnapshot() : importJson(text);
+      }
+      const { snapshot, folded } = loadSnapshot(db, texts, now());
+      if (folded) save(snapshot, new Map([['bots', 'all']]));
+      return snapshot;
+    },
+    save,
+    ...createMessageRows(db),
+    ...createHarnessRows(db),
+    ...createJourneyRows(db),
+  };
+};
+
+const readCredentials = (db: DatabaseSync, texts: SealedTexts, accessKey?: string) => {
+  const stored = completeCredentials(parseStored(metaText(db, 'serviceCredentials') ?? 'null'), accessKey);
+  return { ...stored, key: texts.open(stored.key, 'serviceCredentials') };
+};
