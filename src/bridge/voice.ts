@@ -1,0 +1,9 @@
+import type { Arg } from '@halvek/shared/ipc/channels/index';
+import type { Wire } from './wire.ts';
+
+export const voice = ({ call }: Wire) => ({
+  /** `data` is base64. */
+  transcribe: (data: string, mimeType: string, purpose?: Arg<'voice:transcribe'>['purpose'] | '') =>
+    call('voice:transcribe', { data, mimeType, purpose: purpose || undefined }),
+  synthesize: (text: string, missionId?: string) => call('voice:synthesize', { text, missionId }),
+});
