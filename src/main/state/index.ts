@@ -1,6 +1,7 @@
 import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { type Locale, resolveLocale } from '@halvek/shared/texts/locale';
 import type { PaneService } from '../panes/contract.ts';
 import { createAttachments, type Attachments } from './attachments/index.ts';
 import { createBoard, type Board } from './board/index.ts';
@@ -17,6 +18,7 @@ import { createNotices, type Notices } from './notices/index.ts';
 import { createPanes, type Panes } from './panes/index.ts';
 import { createPluginHost, type PluginHost } from './pluginHost/index.ts';
 import { createRestart, type Restart } from './restart/index.ts';
+import type { ServiceCredentials } from './settings/credentials.ts';
 import { createSettingsState, type SettingsState } from './settings/index.ts';
 import { createSkillReviews, type SkillReviews } from './skillReview/index.ts';
 import { createSquads, type Squads } from './squads/index.ts';
@@ -122,6 +124,15 @@ export class AppState extends Engines {
 
   getSettings(): Settings {
     return this.#store.snapshot.settings;
+  }
+
+  /** What opens the maker's own services; its `key` is empty while none is set. For the main process only. */
+  serviceCredentials(): ServiceCredentials {
+    return this.#ctx.repo.serviceCredentials;
+  }
+
+  uiLocale(): Locale {
+    return resolveLocale(this.getSettings().locale, this.systemLocale);
   }
 
   broadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {

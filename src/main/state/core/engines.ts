@@ -28,6 +28,8 @@ export class Engines {
   qaRecovery: QaRecoveryPort | null = null;
   usageServiceReader: UsageReader | null = null;
   maestroSay: MaestroSay | null = null;
+  /** The language of the computer, such as "pt-PT". */
+  systemLocale = 'en';
   /** Held for others: the state itself never calls them. */
   desktop: unknown = null;
   ovix: unknown = null;

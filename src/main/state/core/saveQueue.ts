@@ -1,4 +1,4 @@
-import type { Dirty, RowDomain, StateDomain } from './domains.ts';
+import { ALL_STATE_DOMAINS, type Dirty, type RowDomain, type StateDomain } from './domains.ts';
 
 /** After the last change; a burst is written once. */
 export const SAVE_DELAY_MS = 400;
@@ -24,8 +24,9 @@ export class SaveQueue {
     this.#options = options;
   }
 
+  /** Without a name: all of them. */
   mark(...domains: StateDomain[]): void {
-    for (const domain of domains) this.#dirty.set(domain, 'all');
+    for (const domain of domains.length > 0 ? domains : ALL_STATE_DOMAINS) this.#dirty.set(domain, 'all');
     this.#arm();
   }
 
