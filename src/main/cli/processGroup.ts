@@ -37,13 +37,13 @@ export const trackGroup = (pid: number): void => {
 export const forgetGroup = (pid: number): void => void groups.delete(pid);
 export const isTracked = (pid: number): boolean => groups.has(pid);
 
-/** Asks the group to end, and ends it by force when it has not after `KILL_GRACE_MS`. */
-export const endGroup = (pid: number): void => {
+/**
+ * Asks the group to end, and ends it by force when it has not after `KILL_GRACE_MS`. An interactive shell ignores SIGTERM,
+ * or dies of it and leaves the programs in its background; to SIGHUP, sent by closing terminals, it ends them first.
+ */
+export const endGroup = (pid: number, signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM'): void => {
   if (!isTracked(pid)) return;
-  // An interactive shell ignores the first signal. The second is what a closing terminal sends; the shell passes it on
-  // to the programs in its background, which have groups of their own.
-  signalGroup(pid, 'SIGTERM');
-  if (!isWindows) signalGroup(pid, 'SIGHUP');
+  signalGroup(pid, signal);
   setTimeout(() => {
     if (!isTracked(pid)) return;
     signalGroup(pid, 'SIGKILL');

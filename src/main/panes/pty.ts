@@ -1,0 +1,117 @@
+import { spawn } from '@lydell/node-pty';
+import { endGroup, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
+import type { ProgramCommand } from '../cli/program.ts';
+
+export interface TerminalOptions extends ProgramCommand {
+  cwd: string;
+  env: Record<string, string>;
+  onData: (text: string) => void;
+  /** Comes after the last output. The code is 128 plus the signal's number when a signal ended the program. */
+  onExit: (code: number) => void;
+}
+
+/** The size until the terminal on screen tells its own; the UI makes its terminals with the same. */
+const COLS = 120;
+const ROWS = 30;
+
+/** A program in a pseudo-terminal, as the leader of its own process group. */
+export class Terminal {
+  readonly pid: number;
+  readonly #pty: ReturnType<typeof spawn>;
+  #running = true;
+
+  constructor({ file, args, verbatim, cwd, env, onData, onExit }: TerminalOptions) {
+    this.#pty = spawn(file, verbatim ? args.join(' ') : args, {
+      name: 'xterm-256color',
+      cols: COLS,
+      rows: ROWS,
+      cwd,
+      env,
+    });
+    this.pid = this.#pty.pid;
+    trackGroup(this.pid);
+    const output = joinOutput(onData);
+    this.#pty.onData(output.add);
+    this.#pty.onExit(({ exitCode, signal }) => {
+      this.#running = false;
+      // What the program started may go on in its group, until the pane is closed.
+      if (!signalGroup(this.pid, 0)) forgetGroup(this.pid);
+      output.flush();
+      onExit(signal ? 128 + signal : exitCode);
+    });
+  }
+
+  get running(): boolean {
+    return this.#running;
+  }
+
+  write(data: string): void {
+    if (this.#running) this.#pty.write(data);
+  }
+
+  resize(cols: number, rows: number): void {
+    if (!this.#running) return;
+    try {
+      this.#pty.resize(cols, rows);
+    } catch {
+      // It is ending right now; the event follows.
+    }
+  }
+
+  /** Makes the program wait when it prints; its output is read again after `resume`. */
+  pause(): void {
+    this.#pty.pause();
+  }
+  resume(): void {
+    this.#pty.resume();
+  }
+
+  /** Ends the program and everything in its group, by force if need be; `isShell`: also what runs in its background. */
+  end(isShell: boolean): void {
+    endGroup(this.pid, isShell ? 'SIGHUP' : 'SIGTERM');
+  }
+}
+
+const JOIN_MS = 8;
+const JOIN_UNITS = 64 * 1024;
+
+/**
+ * Programs print in tiny pieces: 51 MB come as 42,787, and every one costs an event in the window. The first piece after
+ * a pause goes out at once, so that a key's echo is not delayed; those that follow it closely are joined.
+ */
+export const joinOutput = (emit: (text: string) => void) => {
+  let waiting: string[] = [];
+  let units = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  const emitWaiting = () => {
+    const text = waiting.join('');
+    waiting = [];
+    units = 0;
+    emit(text);
+  };
+  const tick = () => {
+    timer = undefined;
+    if (!units) return; // a pause: the next piece goes out at once
+    timer = setTimeout(tick, JOIN_MS);
+    emitWaiting();
+  };
+
+  return {
+    add: (text: string) => {
+      if (!timer) {
+        timer = setTimeout(tick, JOIN_MS);
+        return emit(text);
+      }
+      waiting.push(text);
+      units += text.length;
+      if (units >= JOIN_UNITS) emitWaiting();
+    },
+    /** The program has ended: nothing may come later. */
+    flush: () => {
+      clearTimeout(timer);
+      timer = undefined;
+      if (units) emitWaiting();
+    },
+  };
+};

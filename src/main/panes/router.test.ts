@@ -1,0 +1,100 @@
+import { tmpdir } from 'node:os';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { afterEach, expect, test, vi } from 'vitest';
+import { isRunning } from '../../../test/isRunning.ts';
+import { paneRecord } from '../../../test/paneRecord.ts';
+import { MaestroPaneService } from './echo.ts';
+import { MockPaneService } from './mock/mock.ts';
+import { PaneRouter } from './router.ts';
+import { PtyPaneService } from './terminal.ts';
+
+let events: PaneEvent[] = [];
+const sink = (event: PaneEvent) => void events.push(event);
+const terminal = new PtyPaneService(sink);
+const mock = new MockPaneService(sink);
+const maestro = new MaestroPaneService(sink);
+const newRouter = () => new PaneRouter({ terminal, mock, maestro, browser: mock });
+
+afterEach(async () => {
+  await newRouter().closeAll();
+  events = [];
+});
+
+const output = () => events.map((event) => (event.type === 'data' ? event.chunk : '')).join('');
+
+test('a shell pane: type, resize, read, close with all that it started', async () => {
+  const router = newRouter();
+  await router.create({}, paneRecord({ cwd: tmpdir() }));
+  await router.whenReady('pane');
+  router.resize('pane', 91, 17);
+  router.write('pane', 'stty size; sleep 60 & echo "job $!"\r');
+  await expect.poll(output).toMatch(/17 91[^]*job \d+/);
+  expect(router.scrollback('pane')).toBe(output());
+
+  const [shell] = router.panePids();
+  const job = Number(/job (\d+)/.exec(output())![1]);
+  await router.close('pane');
+  expect(router.scrollback('pane')).toBe('');
+  expect(router.panePids()).toEqual([]);
+  await expect.poll(() => [shell!.pid, job].filter(isRunning), { timeout: 5000 }).toEqual([]);
+});
+
+test('saved terminal panes sleep until they are needed, and the gate is asked once', async () => {
+  const router = newRouter();
+  const gate = vi.fn<() => Promise<boolean>>(async () => false);
+  router.setWakeGate(gate);
+  const pane = paneRecord();
+  await router.restore({}, pane);
+  expect(pane.status).toBe('idle');
+  expect([router.scrollback('pane'), router.pendingPrompt('pane'), await router.interrupt('pane')]).toEqual([
+    '',
+    null,
+    false,
+  ]);
+  expect(gate).not.toHaveBeenCalled();
+
+  expect(await router.send('pane', 'echo no')).toBe(false);
+  expect(router.panePids()).toEqual([]);
+
+  gate.mockImplementation(async () => true);
+  expect(await Promise.all([router.send('pane', 'echo first'), router.send('pane', 'echo second')])).toEqual([
+    true,
+    true,
+  ]);
+  expect(gate).toHaveBeenCalledTimes(2);
+  expect(router.panePids()).toHaveLength(1);
+  await expect.poll(output).toMatch(/\rfirst[^]*\rsecond/);
+});
+
+test('a pane that is closed while it starts leaves no process', async () => {
+  const router = newRouter();
+  const creation = router.create({}, paneRecord());
+  await router.close('pane');
+  await creation;
+  expect(terminal.panePids()).toEqual([]);
+
+  const gate = Promise.withResolvers<boolean>();
+  router.setWakeGate(() => gate.promise);
+  await router.restore({}, paneRecord());
+  const wake = router.wake('pane');
+  const closed = router.close('pane');
+  gate.resolve(true);
+  expect(await wake).toBe(false);
+  await closed;
+  expect(terminal.panePids()).toEqual([]);
+});
+
+test('a pane without a program says so and stays', async () => {
+  const router = newRouter();
+  await expect(router.create({}, paneRecord({ cwd: '/no/such/folder' }))).rejects.toThrow(
+    'cwd "/no/such/folder" does not exist.',
+  );
+  vi.stubEnv('PATH', '/nowhere');
+  await router.create({}, paneRecord({ id: 'lost', adapter: 'gemini' }));
+  vi.unstubAllEnvs();
+  expect(events.filter(({ paneId }) => paneId === 'lost')).toEqual([
+    { type: 'error', paneId: 'lost', message: expect.stringContaining('não consegui subir "gemini":') },
+    { type: 'status', paneId: 'lost', status: 'error' },
+  ]);
+  expect(await router.send('lost', 'hello')).toBe(false);
+});

@@ -1,0 +1,302 @@
+import { access, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { AgentCommandOptions } from '@halvek/adapters/adapter';
+import { adapterFor } from '@halvek/adapters/adapters';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { commandFor, resolveOnPath } from '../cli/program.ts';
+import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';
+import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+import { Terminal } from './pty.ts';
+import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
+import { TerminalSession, TIMINGS, type PaneWatcher, type ScreenReader } from './terminalSession.ts';
+
+/** How a pane's program gets its MCP servers. */
+export interface PaneMcpConfig extends Pick<
+  AgentCommandOptions,
+  'mcpConfigPath' | 'mcpServers' | 'settingsPath' | 'mcpEnv' | 'mcpAllowServers'
+> {
+  /** A home folder made for this run. */
+  privateDir?: string;
+  /** Writes a private home back and deletes what was made; can be called again. */
+  release?: () => Promise<void>;
+}
+
+export interface EvuAgentHarness {
+  installed: boolean;
+  binPath: string | null;
+  version: string | null;
+  versionOk: boolean | null;
+}
+
+export interface EvuGatewayCredentials {
+  agentKey: string;
+  deviceId: string;
+  gatewayUrl: string;
+}
+
+/** The files in which the CLIs write down their sessions. */
+export interface CliSessions {
+  claudeSessionFile(cwd: string, sessionId: string): string;
+  findCodexRollout(sessionId: string): Promise<string | null> | string | null;
+  watchClaude(paneId: string, cwd: string, model: string, sink: PaneSink, sessionId: string): PaneWatcher;
+  watchCodex(paneId: string, cwd: string, model: string, sink: PaneSink, options: CodexWatchOptions): PaneWatcher;
+  watchEvu(paneId: string, model: string, sink: PaneSink, file: string): PaneWatcher;
+}
+export interface CodexWatchOptions {
+  emitStatus: true;
+  sessionId: string | undefined;
+  onSessionId: (sessionId: string) => void;
+}
+
+export interface TerminalHooks {
+  screen?: ScreenReader;
+  sessions?: CliSessions;
+  /** Told the CLI's own session id, with which the pane goes on after a restart. */
+  onSession?: (paneId: string, sessionId: string) => void;
+  mcpConfig?: (pane: Pane) => Promise<PaneMcpConfig | string | undefined> | PaneMcpConfig | string | undefined;
+  extraEnv?: (pane: Pane) => Promise<Record<string, string>> | Record<string, string>;
+  evuHarness?: () => Promise<EvuAgentHarness>;
+  evuCredentials?: (pane: Pane) => Promise<EvuGatewayCredentials | null> | EvuGatewayCredentials | null;
+  scrollbackCap?: number;
+  timings?: Partial<typeof TIMINGS>;
+}
+
+/** Reads nothing: every pane is then taken as it reports itself. */
+const BLIND: ScreenReader = {
+  detectPrompt: () => null,
+  looksLikeShellPrompt: () => false,
+  agentBusyIn: () => false,
+  looksLikeAgentIdle: () => false,
+};
+
+/** Why a pane's program did not start: shown in the pane, which stays. */
+class LaunchFailure extends Error {}
+
+/** Runs agent CLIs and shells, each in a pseudo-terminal of its own. */
+export class PtyPaneService implements PaneService {
+  readonly #sink: PaneSink;
+  readonly #hooks: TerminalHooks;
+  readonly #sessions = new Map<string, { session: TerminalSession; hasPrivateHome: boolean }>();
+
+  constructor(sink: PaneSink, hooks: TerminalHooks = {}) {
+    this.#sink = sink;
+    this.#hooks = hooks;
+  }
+
+  async create(_input: unknown, pane: Pane): Promise<void> {
+    if (!(await isFolder(pane.cwd))) {
+      throw new Error(
+        `cwd "${pane.cwd}" does not exist. Use an absolute path or one relative to the workspace root, or omit cwd to use the workspace root.`,
+      );
+    }
+    // Without it the CLI asks first, and the pane needs an answer: annoying, but no reason not to start.
+    if (pane.adapter === 'claude') await preTrustFolder(pane.cwd).catch(() => {});
+    if (pane.adapter === 'codex') await preTrustCodexFolder(pane.cwd).catch(() => {});
+
+    const config = await this.#mcpConfig(pane);
+    const evuFiles: { authFilePath?: string; evuEventsPath?: string } = {};
+    const release = async () => {
+      if (evuFiles.authFilePath) await rm(evuFiles.authFilePath, { force: true }).catch(() => {});
+      await config.release?.().catch(() => {}); // it keeps what it could not write back, and says so itself
+    };
+    try {
+      await this.#launch(pane, config, evuFiles, release);
+    } catch (error) {
+      await release();
+      if (!(error instanceof LaunchFailure)) throw error;
+      this.#sink({ type: 'error', paneId: pane.id, message: error.message });
+      this.#sink({ type: 'status', paneId: pane.id, status: 'error' });
+    }
+  }
+
+  async #mcpConfig(pane: Pane): Promise<PaneMcpConfig> {
+    const config = await attempt(() => this.#hooks.mcpConfig?.(pane));
+    return typeof config === 'string' ? { mcpConfigPath: config } : (config ?? {});
+  }
+
+  async #launch(
+    pane: Pane,
+    config: PaneMcpConfig,
+    evuFiles: { authFilePath?: string; evuEventsPath?: string },
+    release: () => Promise<void>,
+  ): Promise<void> {
+    const resumes = await this.#canResume(pane);
+    const extraEnv = await attempt(() => this.#hooks.extraEnv?.(pane));
+    const binPath = pane.adapter === 'evu' ? await this.#prepareEvuAgent(pane, evuFiles) : undefined;
+
+    const adapter = adapterFor(pane.adapter);
+    const sessionId = pane.sessionId ?? undefined;
+    const command = adapter.buildCommand({
+      model: pane.model,
+      effort: pane.effort,
+      cwd: pane.cwd,
+      ...config,
+      bypassPermissions: pane.bypassPermissions,
+      resumeSessionId: resumes ? sessionId : undefined,
+      sessionId: resumes || pane.adapter === 'codex' ? undefined : sessionId,
+      binPath,
+      ...evuFiles,
+    });
+    const env = buildEnv(command.env, command.unsetEnv, extraEnv);
+
+    let session: TerminalSession; // the terminal's events come later than this function's end
+    let terminal: Terminal;
+    try {
+      terminal = new Terminal({
+        ...(await findProgram(command.bin, command.args, env.PATH, pane.cwd)),
+        cwd: pane.cwd,
+        env,
+        onData: (chunk) => session.onData(chunk),
+        onExit: (code) => session.onExit(code),
+      });
+    } catch (error) {
+      throw new LaunchFailure(`não consegui subir "${command.bin}": ${(error as Error).message}`, { cause: error });
+    }
+    session = new TerminalSession({
+      paneId: pane.id,
+      adapter,
+      terminal,
+      sink: this.#sink,
+      screen: this.#hooks.screen ?? BLIND,
+      scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
+      timings: { ...TIMINGS, ...this.#hooks.timings },
+      release,
+    });
+    this.#sessions.set(pane.id, { session, hasPrivateHome: config.privateDir !== undefined });
+
+    session.start(this.#watcherFor(pane, session.onWatched, resumes, evuFiles.evuEventsPath));
+  }
+
+  async #canResume({ adapter, sessionId, cwd }: Pane): Promise<boolean> {
+    const { sessions } = this.#hooks;
+    if (!sessionId || !sessions) return false;
+    if (adapter === 'codex') return Boolean(await attempt(() => sessions.findCodexRollout(sessionId)));
+    return exists(sessions.claudeSessionFile(cwd, sessionId));
+  }
+
+  /** Finds our own agent CLI and writes the two files that it is given; answers its path. */
+  async #prepareEvuAgent(pane: Pane, files: { authFilePath?: string; evuEventsPath?: string }): Promise<string> {
+    const harness = await attempt(() => this.#hooks.evuHarness?.());
+    if (!harness?.installed || !harness.binPath) {
+      throw new LaunchFailure('Evu Agent binary not found. Reinstall the app.');
+    }
+    if (!harness.versionOk) {
+      throw new LaunchFailure(
+        `CLI_UPDATE_REQUIRED: Evu Agent binary is out of date (found ${harness.version ?? 'unknown'}). Update the app to use this adapter.`,
+      );
+    }
+    const credentials = await attempt(() => this.#hooks.evuCredentials?.(pane));
+    if (!credentials) throw new LaunchFailure('No Evu Agent credential available. Add your agent key in Settings.');
+
+    const { agentKey, deviceId, gatewayUrl } = credentials;
+    const folder = await mkdtemp(join(tmpdir(), 'evu-pane-'));
+    const ownerOnly = { flag: 'wx', mode: 0o600 };
+    files.authFilePath = join(folder, 'auth.json');
+    files.evuEventsPath = join(folder, 'events.jsonl');
+    await writeFile(files.authFilePath, JSON.stringify({ agentKey, deviceId, gatewayUrl }), ownerOnly);
+    await writeFile(files.evuEventsPath, '', ownerOnly);
+    return harness.binPath;
+  }
+
+  #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, eventsPath?: string): PaneWatcher | undefined {
+    const { sessions, onSession } = this.#hooks;
+    const { id, adapter, cwd, model, sessionId } = pane;
+    if (adapter === 'claude' && sessionId) {
+      onSession?.(id, sessionId);
+      return sessions?.watchClaude(id, cwd, model, sink, sessionId);
+    }
+    if (adapter === 'codex') {
+      return sessions?.watchCodex(id, cwd, model, sink, {
+        emitStatus: true,
+        sessionId: resumes ? (sessionId ?? undefined) : undefined,
+        onSessionId: (found) => onSession?.(id, found),
+      });
+    }
+    return eventsPath ? sessions?.watchEvu(id, model, sink, eventsPath) : undefined;
+  }
+
+  #get(paneId: string): TerminalSession | undefined {
+    return this.#sessions.get(paneId)?.session;
+  }
+
+  async send(paneId: string, prompt: string): Promise<boolean> {
+    return (await this.#get(paneId)?.send(prompt)) ?? false;
+  }
+  write(paneId: string, data: string): void {
+    this.#get(paneId)?.write(data);
+  }
+  async sendSecret(paneId: string, secret: string): Promise<boolean> {
+    return this.#get(paneId)?.sendSecret(secret) ?? false;
+  }
+  async interrupt(paneId: string): Promise<boolean> {
+    return this.#get(paneId)?.interrupt() ?? false;
+  }
+  async answer(paneId: string, choice: number | null, text: string | null): Promise<boolean> {
+    return (await this.#get(paneId)?.answer(choice, text)) ?? false;
+  }
+  pendingPrompt(paneId: string): PendingPrompt | null {
+    return this.#get(paneId)?.pending ?? null;
+  }
+  async whenReady(paneId: string): Promise<void> {
+    await this.#get(paneId)?.ready;
+  }
+  scrollback(paneId: string): string {
+    return this.#get(paneId)?.scrollback ?? '';
+  }
+  resize(paneId: string, cols: number, rows: number): void {
+    this.#get(paneId)?.resize(cols, rows);
+  }
+
+  async close(paneId: string): Promise<void> {
+    const held = this.#sessions.get(paneId);
+    this.#sessions.delete(paneId);
+    await held?.session.close(held.hasPrivateHome);
+  }
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.#sessions.keys()].map((paneId) => this.close(paneId)));
+  }
+
+  panePids(): PanePid[] {
+    return [...this.#sessions].flatMap(([paneId, { session }]) => (session.pid ? [{ paneId, pid: session.pid }] : []));
+  }
+
+  /** While the window can't keep up, programs wait when they print, as in any terminal. */
+  pauseOutput(): void {
+    for (const { session } of this.#sessions.values()) session.pause();
+  }
+  resumeOutput(): void {
+    for (const { session } of this.#sessions.values()) session.resume();
+  }
+}
+
+/** What a hook answers; nothing when it fails, since no pane should stay shut for it. */
+const attempt = async <T>(ask: () => Promise<T> | T): Promise<T | undefined> => {
+  try {
+    return await ask();
+  } catch (error) {
+    console.warn('[panes] a launch hook failed:', error);
+    return undefined;
+  }
+};
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** The terminal itself would not complain: a missing program ends at once, with a line on the screen. */
+const findProgram = async (bin: string, args: string[], path: string | undefined, cwd: string) => {
+  const command = await commandFor(bin, args);
+  if (process.platform === 'win32') return command;
+  const file = await resolveOnPath(bin, path, cwd);
+  if (!file) throw new Error('the program was not found on the PATH');
+  return { ...command, file };
+};
