@@ -1,0 +1,123 @@
+import { inferColumnRole } from '@halvek/shared/domain/columnRole';
+import { Squad } from '@halvek/shared/domain/squad';
+import { expect, test } from 'vitest';
+import { buildBrief } from '../brief/brief.ts';
+import { SKILL_REVIEW_BRIEF } from '../brief/skillReview.ts';
+import { AGENTS } from '../catalogue/agents.ts';
+import { squadById } from '../catalogue/squads.ts';
+import { buildSystemPrompt, type PromptExtras } from './systemPrompt.ts';
+
+const everything: PromptExtras = {
+  figma: [
+    { serverName: 'figma', name: 'Shop', mode: 'token', fileUrls: ['https://f/1', 'https://f/2'], notes: 'Dark' },
+    { serverName: 'figma-2', name: 'App', mode: 'remote', fileUrls: [], notes: '' },
+  ],
+  supabase: [{ serverName: 'supabase', name: 'Data', readOnly: true, projectRef: null, notes: '' }],
+  vercel: [
+    {
+      serverName: 'vercel',
+      name: 'Web',
+      authMode: 'oauth',
+      authorized: false,
+      projectId: 'p1',
+      teamId: 't1',
+      notes: '',
+    },
+  ],
+  contextEngine: true,
+  decisionEngine: true,
+  mission: { modelPool: ['opus', 'sonnet'], agentModels: { pilot: 'opus' } },
+  defaultAdapter: 'codex',
+  backend: 'codex',
+};
+const saas = squadById('saas-10k')!;
+const full = buildSystemPrompt(saas, 'pt-BR', everything);
+const plain = buildSystemPrompt(null, 'en');
+
+const headings = (prompt: string) =>
+  [...prompt.matchAll(/^[A-Z][A-Z' ,()/:"—-]{8,}[A-Z)"](?= |$)/gm)].map(([heading]) => heading);
+
+test('sections that have nothing to say are left out', () => {
+  const only = headings(full).filter((heading) => !headings(plain).includes(heading));
+  expect(only.map((heading) => heading.split(' ').slice(0, 3).join(' '))).toEqual([
+    'SECURITY GATE (MANDATORY',
+    "THE USER'S DEFAULT",
+    'FIGMA DESIGN SOURCES',
+    'PROCEDURE FOR DESIGN',
+    'NATIVE INTEGRATIONS (MCP)',
+    'DEPLOY TARGETS',
+    'CONTEXT ENGINE —',
+    'MODEL POOL (ENFORCED)',
+    'KEEPING YOUR TURN',
+  ]);
+  expect(plain).not.toMatch(/\n\n\n|undefined|null/);
+  expect(full).not.toMatch(/\n\n\n|undefined|null/);
+});
+
+test.each([
+  ['a role on the model of this mission', full, '- pilot (opus, effort high): Implements'],
+  ['no squad', plain, 'YOUR SQUAD\n- call harness_detect to see the available agents'],
+  ['Portuguese', full, 'BRAZILIAN PORTUGUESE, and everything else in English'],
+  ['English', plain, 'write everything in English'],
+  ['a Figma source', full, '- **figma** ("Shop", mode: token)\n  Tools available: get_figma_data'],
+  ['its files', full, '  Files: https://f/1, https://f/2\n  Notes: Dark\n\n- **figma-2** ("App", mode: remote)\n'],
+  ['a connection without login', full, '- **vercel** (Vercel "Web", oauth, NOT YET AUTHORIZED — tool calls will fail'],
+  ['its project and team', full, '  Project: p1\n  Team: t1\n'],
+  ['the pool', full, "MODEL POOL (ENFORCED)\nThis squad's model pool:\n- opus\n- sonnet\n"],
+  ['routing by the engine', full, 'LEAVE BOTH adapter AND model OUT'],
+  ['routing by the maestro', plain, 'choose the adapter AND the model explicitly'],
+  ['briefing by the app', full, 'pass briefing with the card'],
+  ['briefing by the maestro', plain, 'give the executor its STARTING CONTEXT'],
+  ['a read-only shell', full, 'your shell is a read-only sandbox, so any write is blocked on purpose.\n'],
+  ['no write tools', plain, 'Your write tools (Write, Edit, Bash) are DISABLED on purpose.\n'],
+])('the prompt tells of %s', (_, prompt, text) => {
+  expect(prompt).toContain(text);
+});
+
+test('the prompt fits into one argument of a program, together with a brief', () => {
+  expect(Buffer.byteLength(full)).toBeLessThan(90_000); // Linux takes 131,071 bytes
+});
+
+test('the app recognises the security columns by the titles that the prompt gives', () => {
+  const titles = /exactly these titles[^:]*: ([^.]*)\./s
+    .exec(full)![1]!
+    .replace(/\s+/g, ' ')
+    .match(/(?<=")[^",]+(?=")/g)!;
+  expect(titles.filter((title) => title !== ' and ').map(inferColumnRole)).toEqual([
+    'sec_wait',
+    'sec_test',
+    'sec_wait',
+    'sec_test',
+  ]);
+});
+
+/** Ours that the texts may name, and the other words with an underscore. */
+const TOOLS = `
+  pane_create pane_send pane_status pane_wait pane_wait_any mission_inbox pane_answer pane_close pane_list pane_read
+  browser_open browser_read browser_click browser_type browser_scroll browser_screenshot
+  desktop_status desktop_screenshot desktop_click desktop_type desktop_press
+  mission_plan_set mission_rename mission_task_update mission_finish mission_cost
+  board_columns_set board_card_create board_card_delete board_card_update board_card_move board_card_attach board_read
+  context_search context_file_notes context_fact_assert context_block_append context_plan_check maestro_yield
+  git_worktree_create git_diff git_merge harness_detect generate_image agent_report user_notify ask_user
+  project_memory_read project_memory_note project_memory_archive project_memory_forget
+  skill_list skill_view skill_attach skill_search skill_install
+  skill_review_set skill_review_recommend skill_review_install
+  evolution_request_analysis evolution_status evolution_decide`;
+const OTHERS = `
+  sec_wait sec_test qa_wait qa_test waiting_for_input await_approval
+  get_figma_data download_figma_images get_code get_variable_defs get_screenshot get_metadata`;
+
+test('every tool that a text names exists', () => {
+  const brief = buildBrief({ missionId: '', brief: '', maxUsd: 1, e2e: true, scheduled: true, resuming: true });
+  const texts = [full, plain, brief, SKILL_REVIEW_BRIEF, ...AGENTS.map(({ systemPrompt }) => systemPrompt)].join('\n');
+  const named = new Set(texts.match(/\b[a-z]+(?:_[a-z]+)+\b/g));
+  const known = new Set(`${TOOLS} ${OTHERS}`.trim().split(/\s+/));
+  expect([...named.difference(known)]).toEqual([]);
+  expect([...known.difference(named)]).toEqual([]);
+});
+
+test('an unknown role of a squad is skipped', () => {
+  const team = Squad.parse({ ...saas, agentIds: ['scribe', 'gone', 'pilot'] });
+  expect(buildSystemPrompt(team, 'en')).toMatch(/YOUR SQUAD\n- scribe .+\n- pilot .+$/);
+});
