@@ -1,0 +1,29 @@
+/** Fills the store from the main process, and keeps it in step. */
+import { acquireBotsLiveSync } from './bots/index.ts';
+import { subscribeAllPaneEvents } from './cockpit/index.ts';
+import { createPaneEventCoalescer } from './coalescePaneEvents.ts';
+import { useApp } from './store/app.ts';
+import { subscribeWebSessions } from './webSessions/index.ts';
+
+/** The state counts at once. The catalogue and the billing follow: a slow agent program must not hold up the start. */
+export const load = async (): Promise<void> => {
+  const { hydrate, setCatalog, setBilling } = useApp.getState();
+  const later = [evu.app.catalog().then(setCatalog), evu.app.claudeBilling().then(setBilling)];
+  for (const part of later) part.catch((error: unknown) => console.error(error)); // their readers live without them
+  hydrate(await evu.app.snapshot());
+};
+
+export const subscribe = (): (() => void) => {
+  const { applyPaneEvents, upsertMission, upsertTask, patch } = useApp.getState();
+  const subscriptions = [
+    subscribeAllPaneEvents(createPaneEventCoalescer(applyPaneEvents)),
+    subscribeWebSessions(),
+    acquireBotsLiveSync(),
+    evu.events.onMissionUpdate(upsertMission),
+    evu.events.onTaskUpdate(upsertTask),
+    evu.events.onStatePatch(patch),
+  ];
+  return () => {
+    for (const end of subscriptions) end();
+  };
+};

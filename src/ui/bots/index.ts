@@ -1,0 +1,2 @@
+export { DesktopControlIndicator } from './DesktopControlIndicator.tsx';
+export { acquireBotsLiveSync } from './liveSync.ts';

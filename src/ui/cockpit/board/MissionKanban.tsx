@@ -1,0 +1,4 @@
+/** The cards of the mission. */
+export function MissionKanban() {
+  return null;
+}

@@ -1,0 +1,4 @@
+/** The line that tells how much memory is left. */
+export function MemoryPressureReadout() {
+  return null;
+}

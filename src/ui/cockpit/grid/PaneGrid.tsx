@@ -1,0 +1,4 @@
+/** The panes of the mission, or the free ones. */
+export function PaneGrid() {
+  return null;
+}

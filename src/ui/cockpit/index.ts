@@ -1,0 +1,4 @@
+export { CockpitArea } from './CockpitArea.tsx';
+export { SkillReviewOffer } from './skillReview/SkillReviewOffer.tsx';
+export { subscribeAllPaneEvents } from './terminal/paneEvents.ts';
+export { TerminalLifecycle } from './terminal/TerminalLifecycle.tsx';

@@ -1,0 +1,4 @@
+/** Offers a skill review for a project that had none. */
+export function SkillReviewOffer() {
+  return null;
+}

@@ -1,0 +1,37 @@
+/**
+ * The UI in any browser, over a fake bridge: `npx vite`, then open /dev.html. Not part of the app.
+ *
+ *   ?screen=squads      begins on that screen
+ *   ?locale=pt-BR       in that language
+ *   ?mission=receipts   with that mission in focus; ?mission= with none
+ *   ?kit                every shared control in every state
+ */
+import './style.css';
+import { createRoot } from 'react-dom/client';
+import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
+import { sampleSnapshot } from './fakeBridge/sample.ts';
+import type { AppScreen } from './store/app.ts';
+
+const query = new URLSearchParams(location.search);
+const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
+const bridge = createSampleBridge({ settings: { ...sampleSnapshot.settings, locale } });
+bridge.install(); // before the modules that look for it
+Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)
+
+const root = createRoot(document.getElementById('root')!);
+if (query.has('kit')) {
+  const [{ KitPage }, { setLocale }] = await Promise.all([import('./kit/KitPage.tsx'), import('./texts.ts')]);
+  setLocale(locale);
+  root.render(<KitPage />);
+} else {
+  const [{ App }, { useApp }] = await Promise.all([import('./App.tsx'), import('./store/app.ts')]);
+  root.render(<App />);
+  const stop = useApp.subscribe(({ ready, setActiveMission, setScreen }) => {
+    if (!ready) return;
+    stop();
+    const mission = query.get('mission');
+    if (mission !== null) setActiveMission(mission || null);
+    const screen = query.get('screen');
+    if (screen) setScreen(screen as AppScreen);
+  });
+}

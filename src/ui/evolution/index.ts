@@ -1,0 +1,1 @@
+export { useEvolutionApprovals } from './useEvolutionApprovals.ts';

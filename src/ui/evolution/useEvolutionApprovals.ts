@@ -1,0 +1,2 @@
+/** How many agent versions await approval. */
+export const useEvolutionApprovals = (): number => 0;

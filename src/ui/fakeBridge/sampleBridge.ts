@@ -1,0 +1,108 @@
+/** The fake bridge over the sample. What the user changes on a screen shows, as if a main process had done it. */
+import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
+import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
+
+export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: Replies = {}) => {
+  const state = { ...structuredClone(sampleSnapshot), ...changes };
+
+  const patch = (partial: Partial<AppSnapshot>) => {
+    Object.assign(state, partial);
+    bridge.push('state:patch', structuredClone(partial));
+  };
+  const withStatus =
+    (status: MissionStatus) =>
+    ({ missionId }: { missionId: string }): Mission => {
+      const mission = state.missions.find(({ id }) => id === missionId) ?? refuse('NOT_FOUND', 'No such mission.');
+      const next = { ...mission, status };
+      state.missions = state.missions.map((other) => (other.id === missionId ? next : other));
+      bridge.push('mission:update', next);
+      return next;
+    };
+
+  const bridge = createFakeBridge({
+    replies: {
+      'app:snapshot': () => structuredClone(state),
+      'app:catalog': sampleCatalog,
+      'app:claudeBilling': { mode: 'subscription', plan: 'max' },
+      'app:subscriptionUsage': sampleUsage,
+      'app:subscriptionUsageRefresh': sampleUsage,
+      'app:evuUsageSummary': null,
+      'app:detectClis': ['claude', 'codex', 'gemini', 'grok', 'cursor', 'evu'].map((adapter, index) => ({
+        adapter: adapter as Pane['adapter'],
+        installed: index < 4,
+        version: index < 4 ? '2.1.0' : null,
+        loggedIn: index < 4 ? index < 3 : null,
+        needsSetup: index === 3,
+        setupHint: null,
+        path: null,
+        accountLabel: null,
+      })),
+      'update:getStatus': { state: 'up-to-date', currentVersion: '1.4.0', checkedAt: new Date().toISOString() },
+
+      'settings:get': () => state.settings,
+      'settings:set': (change) => {
+        const onboardingTour = { ...state.settings.onboardingTour, ...change.onboardingTour } as never;
+        patch({ settings: { ...state.settings, ...change, onboardingTour } as AppSnapshot['settings'] });
+        return state.settings;
+      },
+      'workspace:activate': ({ workspaceId }) => {
+        patch({ activeWorkspaceId: workspaceId });
+        return { activeWorkspaceId: workspaceId };
+      },
+
+      'pane:create': ({ workspaceId, missionId, adapter, model }) => {
+        const number = state.panes.length + 1;
+        const pane: Pane = {
+          id: `pane-new-${number}`,
+          workspaceId,
+          missionId,
+          label: `${adapter}-${number}`,
+          index: number,
+          adapter,
+          engine: 'real',
+          agentId: null,
+          agentLabel: null,
+          model: model ?? 'sonnet',
+          effort: 'medium',
+          cwd: '/home/ana/code/tidepool-web',
+          worktree: null,
+          status: 'idle',
+          metrics: emptyMetrics(),
+          bypassPermissions: true,
+          sessionId: null,
+          webAccountId: null,
+          createdAt: Date.now(),
+          closedAt: null,
+        };
+        patch({ panes: [...state.panes, pane] });
+        return pane;
+      },
+      'pane:close': ({ paneId }) => {
+        patch({ panes: state.panes.filter(({ id }) => id !== paneId) });
+        return { closed: true };
+      },
+      'pane:write': ({ paneId, data }) => {
+        bridge.print(paneId, data.replaceAll('\r', '\r\n')); // a program that echoes
+        return { ok: true };
+      },
+      'pane:send': ({ paneId, prompt }) => {
+        bridge.print(paneId, `\r\n❯ ${prompt}\r\n`);
+        return { accepted: true };
+      },
+      'pane:resize': { ok: true },
+      'pane:interrupt': { ok: true },
+      'browser:bounds': { ok: true },
+
+      'mission:pause': withStatus('paused'),
+      'mission:resume': withStatus('running'),
+      'mission:abort': withStatus('aborted'),
+      'mission:close': withStatus('done'),
+      ...replies,
+    },
+  });
+  for (const [paneId, output] of Object.entries(sampleOutput)) bridge.print(paneId, output);
+  return bridge;
+};

@@ -1,0 +1,4 @@
+/** The section of the settings about paired phones. */
+export function RemoteSettingsSection() {
+  return null;
+}

@@ -1,0 +1,4 @@
+/** The dialog that pairs a phone. */
+export function SyncMobileModal() {
+  return null;
+}

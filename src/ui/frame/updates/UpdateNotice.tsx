@@ -1,0 +1,4 @@
+/** The line that tells of a new version. */
+export function UpdateNotice() {
+  return null;
+}

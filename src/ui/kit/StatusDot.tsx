@@ -1,0 +1,13 @@
+import type { MissionStatus } from '@halvek/shared/domain/mission';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+
+export interface StatusDotProps {
+  status: PaneStatus | MissionStatus;
+  size?: number;
+  className?: string;
+}
+
+/** How it is going, as a colour; a moving ring means that work goes on. The word stands beside it. */
+export function StatusDot({ status, size = 6, className = '' }: StatusDotProps) {
+  return <i className={`dot ${className}`} data-status={status} style={{ width: size, height: size }} aria-hidden />;
+}

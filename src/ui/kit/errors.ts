@@ -1,0 +1,11 @@
+export interface BridgeError {
+  code: string;
+  message: string;
+}
+
+/** A refused request fails with "[CODE] message". Any other text counts as a message of the code "UNKNOWN". */
+export const parseBrowserError = (error: unknown): BridgeError => {
+  const text = error instanceof Error ? error.message : String(error);
+  const [, code, message] = /^\[([\w/-]+)\]\s*([^]*)$/.exec(text) ?? [];
+  return code === undefined ? { code: 'UNKNOWN', message: text } : { code, message: message ?? '' };
+};

@@ -1,0 +1,24 @@
+/** What all screens share. */
+export { Avatar } from './Avatar.tsx';
+export { Badge } from './Badge.tsx';
+export { Button, type ButtonProps } from './Button.tsx';
+export { Dialog } from './Dialog.tsx';
+export { type BridgeError, parseBrowserError } from './errors.ts';
+export { ExternalLink } from './ExternalLink.tsx';
+export { describedBy, Field, FIELD_BASE, FIELD_CLASS, FIELD_COMPACT, FIELD_LOOK } from './Field.tsx';
+export { IconButton } from './IconButton.tsx';
+export { Lightbox } from './Lightbox.tsx';
+export { Markdown } from './markdown/Markdown.tsx';
+export { NativeHole, type ReportBounds, useNativeViewBounds, type ViewBounds } from './NativeHole.tsx';
+export { openLink } from './openLink.ts';
+export { Overlay } from './Overlay.tsx';
+export { isMac } from './platform.ts';
+export { Row, Section } from './Section.tsx';
+export { Skeleton } from './Skeleton.tsx';
+export { StatusDot } from './StatusDot.tsx';
+export { Switch } from './Switch.tsx';
+export { type DismissReason, useDismiss } from './useDismiss.ts';
+export { useFocusTrap } from './useFocusTrap.ts';
+export { useSendOnce } from './useSendOnce.ts';
+export { useTicker } from './useTicker.ts';
+export { useTwoClicks } from './useTwoClicks.ts';

@@ -1,0 +1,33 @@
+import { useState } from 'react';
+import { Lightbox } from '../Lightbox.tsx';
+
+/** A picture in an agent's text. Only https ones are fetched, and without anything that tells who asks. */
+export function MarkdownImage({ src, alt }: { src: string; alt: string }) {
+  const [failed, setFailed] = useState(false);
+  const [enlarged, setEnlarged] = useState(false);
+  const label = alt.trim() || 'imagem';
+  if (!/^https:\/\//i.test(src)) return <em className="text-muted">{label}</em>;
+  if (failed) {
+    return (
+      <em className="text-muted" title={src}>
+        {label} (imagem indisponível)
+      </em>
+    );
+  }
+  const picture = { src, alt: label, referrerPolicy: 'no-referrer', crossOrigin: 'anonymous' } as const;
+  return (
+    <>
+      <button type="button" className="max-w-full cursor-zoom-in" onClick={() => setEnlarged(true)}>
+        <img
+          {...picture}
+          title={label}
+          loading="lazy"
+          decoding="async"
+          className="max-h-48 max-w-full rounded-6"
+          onError={() => setFailed(true)}
+        />
+      </button>
+      {enlarged && <Lightbox {...picture} onClose={() => setEnlarged(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,42 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { openLayer } from './layers.ts';
+
+export const FOCUSABLE = 'button, [href], input, select, textarea, [tabindex]:not([tabindex="-1"])';
+
+const focusable = (container: HTMLElement): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (element) => !element.hasAttribute('disabled') && element.tabIndex !== -1 && element.checkVisibility?.() !== false,
+  );
+
+/** Keeps the focus inside a dialog: Tab goes round in there, and Escape calls `onEscape`. */
+export const useFocusTrap = (container: RefObject<HTMLElement | null>, active: boolean, onEscape: () => void): void => {
+  const escape = useRef(onEscape);
+  useEffect(() => {
+    escape.current = onEscape;
+  });
+  useEffect(() => {
+    const element = container.current;
+    if (!active || !element) return;
+    if (!element.contains(document.activeElement)) focusable(element)[0]?.focus();
+
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') {
+        event.preventDefault();
+        event.stopPropagation(); // it closes this one thing, not also what lies below
+        escape.current();
+      }
+      if (event.key !== 'Tab') return;
+      const elements = focusable(element);
+      const [from, to] = event.shiftKey ? [elements[0], elements.at(-1)] : [elements.at(-1), elements[0]];
+      if (document.activeElement !== from) return;
+      event.preventDefault();
+      to?.focus();
+    };
+    const closeLayer = openLayer(escape);
+    element.addEventListener('keydown', onKeyDown);
+    return () => {
+      closeLayer();
+      element.removeEventListener('keydown', onKeyDown);
+    };
+  }, [container, active]);
+};

@@ -1,0 +1,2 @@
+export { MissionBoard } from './panel/MissionBoard.tsx';
+export { MissionSidebar } from './sidebar/MissionSidebar.tsx';

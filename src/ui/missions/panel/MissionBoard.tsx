@@ -1,0 +1,4 @@
+/** The mission in focus: brief, plan, cost and actions. */
+export function MissionBoard() {
+  return null;
+}

@@ -1,0 +1,4 @@
+/** The missions of the workspace. */
+export function MissionSidebar() {
+  return null;
+}

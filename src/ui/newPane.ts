@@ -1,0 +1,16 @@
+import type { NewPanePick } from './frame/index.ts';
+import { useApp } from './store/app.ts';
+
+/** Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. */
+export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
+  const { activeWorkspaceId, activeMissionId, settings, addPane } = useApp.getState();
+  if (!activeWorkspaceId || !settings) return;
+  const pane = await evu.pane.create({
+    workspaceId: activeWorkspaceId,
+    adapter: pick?.adapter ?? settings.defaultAdapter,
+    ...(pick?.model && { model: pick.model }),
+    agentId: null,
+    missionId: activeMissionId,
+  });
+  addPane(pane);
+};

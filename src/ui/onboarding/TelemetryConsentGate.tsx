@@ -1,0 +1,4 @@
+/** Asks once whether errors may be reported. */
+export function TelemetryConsentGate() {
+  return null;
+}

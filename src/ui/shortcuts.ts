@@ -1,0 +1,21 @@
+import { openNewPane } from './newPane.ts';
+import { useApp } from './store/app.ts';
+
+const shortcuts: Readonly<Record<string, () => unknown>> = {
+  t: () => openNewPane().catch((error: unknown) => console.error(error)),
+  b: () => useApp.getState().toggleSidebar(),
+  ',': () => useApp.getState().setScreen('settings'),
+};
+
+/** Ctrl or Command with a key. Caught before a terminal sees it, or the program in there would get it as well. */
+export const listenForShortcuts = (): (() => void) => {
+  const onKeyDown = (event: KeyboardEvent) => {
+    const act = (event.ctrlKey || event.metaKey) && Object.hasOwn(shortcuts, event.key) && shortcuts[event.key];
+    if (!act) return;
+    event.preventDefault();
+    event.stopPropagation();
+    act();
+  };
+  addEventListener('keydown', onKeyDown, { capture: true });
+  return () => removeEventListener('keydown', onKeyDown, { capture: true });
+};

@@ -1,0 +1,55 @@
+/** What several screens read of the store. Lists are compared element by element: a change elsewhere redraws nothing. */
+import { type ModelOption, modelOptions } from '@halvek/shared/domain/modelCatalog';
+import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { Squad } from '@halvek/shared/domain/squad';
+import type { Workspace } from '@halvek/shared/domain/workspace';
+import type { Catalog } from '@halvek/shared/ipc/snapshot';
+import { useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useApp } from './app.ts';
+
+/** The squads on offer: templates first, then the user's own. */
+export const mergeSquads = (catalog: Catalog | null, customSquads: readonly Squad[]): Squad[] => [
+  ...(catalog?.squads.filter(({ source }) => source === 'template') ?? []),
+  ...customSquads,
+];
+
+export const useActiveWorkspace = (): Workspace | null =>
+  useApp((state) => state.workspaces.find(({ id }) => id === state.activeWorkspaceId) ?? null);
+
+export const useActiveMission = (): Mission | null =>
+  useApp((state) => state.missions.find(({ id }) => id === state.activeMissionId) ?? null);
+
+/** The panes of the cockpit's grid: those of the mission, or the free ones; the assistant's is in every grid. */
+export const useGridPanes = (workspaceId: string | null, missionId: string | null): Pane[] =>
+  useApp(
+    useShallow((state) =>
+      state.panes.filter(
+        (pane) => pane.workspaceId === workspaceId && (pane.engine === 'halvek' || pane.missionId === missionId),
+      ),
+    ),
+  );
+
+export const useWorkspaceMissions = (workspaceId: string | null): Mission[] =>
+  useApp(useShallow((state) => state.missions.filter((mission) => mission.workspaceId === workspaceId)));
+
+export const useWorkspacePanes = (workspaceId: string | null): Pane[] =>
+  useApp(useShallow((state) => state.panes.filter((pane) => pane.workspaceId === workspaceId)));
+
+/** The statuses in which a mission works, and its workspace can't be closed. */
+export const BUSY_MISSION: readonly MissionStatus[] = ['planning', 'running', 'merging'];
+
+export const useBusyWorkspaceIds = (): ReadonlySet<string> => {
+  const ids = useApp(
+    useShallow((state) =>
+      state.missions.filter(({ status }) => BUSY_MISSION.includes(status)).map(({ workspaceId }) => workspaceId),
+    ),
+  );
+  return useMemo(() => new Set(ids), [ids]);
+};
+
+export const useModelOptions = (): readonly ModelOption[] => {
+  useApp((state) => state.discoveredModels); // the shared tables follow it
+  return modelOptions();
+};

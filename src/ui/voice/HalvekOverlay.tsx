@@ -1,0 +1,4 @@
+/** The assistant that floats above every screen. */
+export function HalvekOverlay() {
+  return null;
+}

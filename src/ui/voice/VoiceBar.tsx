@@ -1,0 +1,4 @@
+/** Dictation to the focused pane or the maestro. */
+export function VoiceBar() {
+  return null;
+}

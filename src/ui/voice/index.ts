@@ -1,0 +1,2 @@
+export { HalvekOverlay } from './HalvekOverlay.tsx';
+export { VoiceBar } from './VoiceBar.tsx';

@@ -1,0 +1,1 @@
+export { subscribeWebSessions } from './subscribe.ts';
