@@ -3,6 +3,8 @@ import type {
   BrowserPanesPort,
   ContextEnginePort,
   ContextHooks,
+  EvidencePort,
+  EvolutionServicePort,
   HalvekPort,
   MaestroSay,
   MemoryGovernorPort,
@@ -18,6 +20,8 @@ import type {
  */
 export class Engines {
   contextEngine: ContextEnginePort | null = null;
+  evidence: EvidencePort | null = null;
+  evolutionService: EvolutionServicePort | null = null;
   browser: BrowserPanesPort | null = null;
   halvek: HalvekPort | null = null;
   halvekRealtime: { shutdown(): Promise<void> } | null = null;
@@ -81,6 +85,25 @@ export class Engines {
       tell(this.contextEngine.hooks);
     } catch (error) {
       console.error('[contextEngine] hook failed:', error);
+    }
+  }
+
+  /** The same for the collector of evidence on agents. */
+  evoHook(tell: (evidence: EvidencePort) => void): void {
+    if (!this.evidence) return;
+    try {
+      tell(this.evidence);
+    } catch (error) {
+      console.error('[evolution] evidence hook failed:', error);
+    }
+  }
+
+  evoHookService(tell: (service: EvolutionServicePort) => void): void {
+    if (!this.evolutionService) return;
+    try {
+      tell(this.evolutionService);
+    } catch (error) {
+      console.error('[evolution] service hook failed:', error);
     }
   }
 }

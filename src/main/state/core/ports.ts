@@ -3,8 +3,9 @@ import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
+import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
@@ -157,4 +158,29 @@ export interface QaRecoveryPort {
 /** Reads what a mission uses of the subscriptions' windows; not more often than it wants to. */
 export interface MissionUsageSamplerPort {
   sampleMission(mission: Mission): unknown;
+}
+
+/** What agent evolution observes. */
+export interface EvidencePort {
+  onPaneCreated(pane: Pane): void;
+  onPaneClosed(pane: Pane): void;
+  onPaneStatus(pane: Pane, previous: PaneStatus, next: PaneStatus): void;
+  onPaneMetrics(pane: Pane, previous: PaneMetrics, next: PaneMetrics): void;
+  onPaneMessage(paneId: string, source: 'user' | 'maestro'): void;
+  onCardAssigned(cardId: string, paneId: string | null): void;
+  onCardMoved(event: {
+    cardId: string;
+    fromRole: BoardColumnRole | null;
+    toRole: BoardColumnRole | null;
+    assigneeBefore: string | null;
+  }): void;
+  onSecurityVerdict(cardId: string, verdict: 'passed' | 'failed', gatePaneId: string | null): void;
+  onReport(event: { paneId: string; cardId: string | null; status: string }): void;
+  onMissionFinished(missionId: string, outcome: 'done' | 'aborted', abortedByBudget: boolean): void;
+  /** Writes what is still waiting. */
+  flush(): void;
+}
+
+export interface EvolutionServicePort {
+  recordSettingsChange(before: EvolutionSettings, after: EvolutionSettings): void;
 }
