@@ -1,9 +1,5 @@
 /** A state for tests: kept in memory, its panes pretended, its pushes recorded. */
-import { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
-import { Mission } from '@halvek/shared/domain/mission';
-import { emptyMetrics, Pane } from '@halvek/shared/domain/pane';
-import { Task } from '@halvek/shared/domain/task';
-import { Workspace } from '@halvek/shared/domain/workspace';
+import type { Pane } from '@halvek/shared/domain/pane';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { PaneService, PendingPrompt } from '../panes/contract.ts';
@@ -11,6 +7,8 @@ import type { Dirty } from './core/domains.ts';
 import type { StateRepository } from './core/repository.ts';
 import { AppState, type AppStateOptions } from './index.ts';
 import { defaultSnapshot } from './settings/defaults.ts';
+
+export * from './testRecords.ts';
 
 /** Holds what the last save wrote. */
 export class MemoryRepository implements StateRepository {
@@ -89,81 +87,3 @@ export const testState = (fields: Partial<AppSnapshot> = {}, options: Partial<Ap
     pushes.flatMap((push) => (push.channel === channel ? [push.payload as Pushes[C]] : []));
   return { state, snapshot, repo, panes, pushes, pushed };
 };
-
-export const aWorkspace = (fields: Partial<Workspace> = {}): Workspace =>
-  Workspace.parse({ id: 'w1', path: '/project', name: 'project', createdAt: 1, lastOpenedAt: 1, ...fields });
-
-export const aMission = (fields: Partial<Mission> = {}): Mission =>
-  Mission.parse({
-    id: 'm1',
-    workspaceId: 'w1',
-    name: 'Mission',
-    mode: 'free',
-    squadId: null,
-    maestro: 'claude-code',
-    brief: 'Do it',
-    worktree: null,
-    status: 'draft',
-    archived: false,
-    usd: 0,
-    inputTokens: 0,
-    outputTokens: 0,
-    maxUsd: null,
-    startedAt: 1,
-    finishedAt: null,
-    summary: null,
-    ...fields,
-  });
-
-export const aPane = (fields: Partial<Pane> = {}): Pane =>
-  Pane.parse({
-    id: 'p1',
-    workspaceId: 'w1',
-    missionId: null,
-    label: 'pane-811',
-    index: 1,
-    adapter: 'claude',
-    engine: 'real',
-    agentId: null,
-    agentLabel: null,
-    model: '',
-    effort: 'high',
-    cwd: '/project',
-    worktree: null,
-    status: 'idle',
-    metrics: emptyMetrics(),
-    bypassPermissions: false,
-    createdAt: 1,
-    closedAt: null,
-    ...fields,
-  });
-
-export const aTask = (fields: Partial<Task> = {}): Task =>
-  Task.parse({
-    id: 't1',
-    missionId: 'm1',
-    title: 'Task',
-    assignedPaneId: null,
-    status: 'pending',
-    result: null,
-    order: 0,
-    ...fields,
-  });
-
-export const aColumn = (fields: Partial<BoardColumn> = {}): BoardColumn =>
-  BoardColumn.parse({ id: 'col1', missionId: 'm1', title: 'To do', order: 0, ...fields });
-
-export const aCard = (fields: Partial<BoardCard> = {}): BoardCard =>
-  BoardCard.parse({
-    id: 'card1',
-    missionId: 'm1',
-    columnId: 'col1',
-    parentId: null,
-    type: 'task',
-    title: 'Card',
-    assigneePaneId: null,
-    order: 0,
-    createdAt: 1,
-    updatedAt: 1,
-    ...fields,
-  });

@@ -1,3 +1,4 @@
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type {
   BridgePort,
   BrowserPanesPort,
@@ -37,7 +38,7 @@ export class Engines {
   /** Held for others: the state itself never calls them. */
   desktop: unknown = null;
   ovix: unknown = null;
-  runningServices: { detect?(workspaceId: string): unknown } | null = null;
+  runningServices: { detect?(workspaceId: string): unknown; handlePaneEvent?(event: PaneEvent): void } | null = null;
   integrations: { reconcile?(pluginId: string): unknown } | null = null;
   pluginViews: { reconcile?(pluginId: string): unknown } | null = null;
 

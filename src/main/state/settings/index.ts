@@ -1,5 +1,8 @@
+import { findModelOption } from '@halvek/shared/domain/modelCatalog';
 import type { Settings, SettingsPatch } from '@halvek/shared/ipc/settings';
 import type { StateContext } from '../core/context.ts';
+import { SettingsError } from '../core/errors.ts';
+import { applySettingsPatch } from './patch.ts';
 
 /** The user's settings: defaults, repair of stored ones, patches. */
 export interface SettingsState {
@@ -7,8 +10,21 @@ export interface SettingsState {
   updateSettings(patch: SettingsPatch): Settings;
 }
 
-export const createSettingsState = (_ctx: StateContext): SettingsState => ({
-  updateSettings: () => {
-    throw new Error('not built');
+export const createSettingsState = ({ state, store }: StateContext): SettingsState => ({
+  updateSettings(patch) {
+    const { maestroModel } = patch;
+    if (typeof maestroModel === 'string' && !findModelOption(maestroModel)) {
+      throw new SettingsError('SETTINGS_INVALID', `modelo de maestro desconhecido: ${maestroModel}`);
+    }
+    const before = store.snapshot.settings;
+    const after = applySettingsPatch(before, patch);
+    store.snapshot.settings = after;
+    store.persist('meta');
+    if (patch.evolution) {
+      state.evoHookService((service) => service.recordSettingsChange(before.evolution, after.evolution));
+    }
+    // A key can make an agent program ready. Asks nothing when they were never looked for.
+    if (patch.openaiApiKey !== undefined || patch.geminiApiKey !== undefined) void state.models.clisFresh(false, -1);
+    return after;
   },
 });
