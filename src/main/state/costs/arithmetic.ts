@@ -1,5 +1,5 @@
 /** How spend adds up. Plain values in, plain values out. */
-import type { Mission } from '@halvek/shared/domain/mission';
+import { type Mission, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { computeUsd } from '@halvek/shared/domain/pricing';
 import { roundHalfUp } from '@halvek/shared/values';
@@ -11,8 +11,6 @@ export interface RequestUsage {
   cacheRead: number;
   cacheWrite: number;
 }
-
-const LIVE_STATUSES: readonly Mission['status'][] = ['planning', 'running', 'paused', 'merging'];
 
 export const roundUsd = (usd: number): number => roundHalfUp(usd, 4);
 
@@ -65,7 +63,7 @@ export const missionTotals = (mission: Mission, panes: readonly Pane[]) => {
 
 /** Reaching the ceiling exactly is enough. A mission that has not started or has ended can't be stopped. */
 export const isOverBudget = (mission: Pick<Mission, 'maxUsd' | 'usd' | 'status'>): boolean =>
-  mission.maxUsd !== null && mission.usd >= mission.maxUsd && LIVE_STATUSES.includes(mission.status);
+  mission.maxUsd !== null && mission.usd >= mission.maxUsd && MISSION_LIVE_STATUSES.includes(mission.status);
 
 /** Credits the pane's mission with its spend. Gives the mission, if there is one. */
 export const retireSpend = (missions: readonly Mission[], pane: Pane): Mission | undefined => {

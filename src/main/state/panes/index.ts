@@ -6,6 +6,12 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PaneCreateInput } from '@halvek/shared/ipc/records';
 import type { PendingPrompt } from '../../panes/contract.ts';
 import type { StateContext } from '../core/context.ts';
+import { paneClosing, paneRemoval } from './close.ts';
+import { assertPaneModel, paneCreation, resolvePaneCwd } from './create.ts';
+import { paneEffort } from './effort.ts';
+import { paneEvents } from './events.ts';
+import { paneIo } from './io.ts';
+import { PaneMemory } from './memory.ts';
 
 export type PaneRequest = z.input<typeof PaneCreateInput>;
 
@@ -49,31 +55,18 @@ export interface Panes {
   maybeCheckpointNudge(pane: Pane): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
+export const createPanes = (ctx: StateContext): Panes => {
+  const memory = new PaneMemory();
+  const removal = paneRemoval(ctx, memory);
+  const { setPaneEffort, applyPendingEffort } = paneEffort(ctx, memory);
+  return {
+    findPane: (paneId) => ctx.store.snapshot.panes.find(({ id }) => id === paneId),
+    resolvePaneCwd,
+    assertPaneModel,
+    ...paneCreation(ctx, removal.removePane),
+    ...paneClosing(ctx, removal),
+    setPaneEffort,
+    ...paneIo(ctx, memory),
+    ...paneEvents(ctx, memory, applyPendingEffort),
+  };
 };
-
-export const createPanes = (ctx: StateContext): Panes => ({
-  findPane: (paneId) => ctx.store.snapshot.panes.find(({ id }) => id === paneId),
-  resolvePaneCwd: notBuilt,
-  assertPaneModel: notBuilt,
-  resolvePaneWebAccount: notBuilt,
-  createPane: notBuilt,
-  closePane: notBuilt,
-  closePanesWhere: notBuilt,
-  setPaneEffort: notBuilt,
-  sendToPane: notBuilt,
-  writeToPane: notBuilt,
-  sendSecretToPane: notBuilt,
-  interruptPane: notBuilt,
-  scrollback: notBuilt,
-  scrollbackWithEnd: notBuilt,
-  resizePane: notBuilt,
-  pendingPrompt: notBuilt,
-  whenPaneReady: notBuilt,
-  answerPane: notBuilt,
-  paneSilentMs: notBuilt,
-  paneFilesTouched: () => [],
-  onPaneEvent: notBuilt,
-  maybeCheckpointNudge: notBuilt,
-});

@@ -1,9 +1,13 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
+import { repairAfterRestart } from './repair.ts';
+import { restorePanes } from './restore.ts';
+import { paneUsageResumes } from './sessionFiles.ts';
+import { createWakeGate } from './wake.ts';
 
 /** What a start repairs, and how panes of the last run come back. Creating it repairs the loaded snapshot. */
 export interface Restart {
-  /** The number in the newest pane label; the next pane gets the one after it. */
+  /** The number in the newest label of the panes that were loaded. */
   readonly lastPaneNumber: number;
   /** Brings the saved panes back, once the window is there. */
   restorePanes(): Promise<void>;
@@ -13,13 +17,20 @@ export interface Restart {
   stampPaneSession(paneId: string, sessionId: string): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
+export const createRestart = (ctx: StateContext): Restart => {
+  const { state, store } = ctx;
+  const { lastPaneNumber, changed } = repairAfterRestart(store.snapshot, paneUsageResumes, ctx.now());
+  if (changed.size) store.persist(...changed);
+  const admitPaneWake = createWakeGate(ctx);
+  return {
+    lastPaneNumber,
+    restorePanes: () => restorePanes(ctx, admitPaneWake),
+    admitPaneWake,
+    stampPaneSession(paneId, sessionId) {
+      const pane = state.panes.findPane(paneId);
+      if (!pane || pane.sessionId === sessionId) return;
+      pane.sessionId = sessionId;
+      store.persistRow('panes', paneId);
+    },
+  };
 };
-
-export const createRestart = (_ctx: StateContext): Restart => ({
-  lastPaneNumber: 810,
-  restorePanes: notBuilt,
-  admitPaneWake: notBuilt,
-  stampPaneSession: notBuilt,
-});

@@ -1,0 +1,57 @@
+import { emptyMetrics } from '@halvek/shared/domain/pane';
+import { expect, test } from 'vitest';
+import { aMission, aPane, testState } from '../testing.ts';
+
+test('a mission stops exactly at its ceiling, and late spend is still counted', async () => {
+  const { state, snapshot, panes } = testState({
+    missions: [aMission({ status: 'running', maxUsd: 1 })],
+    panes: [
+      aPane({ id: 'busy', missionId: 'm1' }),
+      aPane({ id: 'free', missionId: 'm1' }),
+      aPane({ id: 'elsewhere', status: 'thinking' }),
+    ],
+  });
+  // A start pauses what was running, and has no busy panes.
+  snapshot.missions[0]!.status = 'running';
+  snapshot.panes[0]!.status = 'thinking';
+  snapshot.panes[1]!.status = 'idle';
+  const spend = (paneId: string, usd: number) =>
+    state.panes.onPaneEvent({ type: 'metrics', paneId, metrics: { ...emptyMetrics(), usd } });
+
+  spend('busy', 0.4999);
+  spend('free', 0.5);
+  expect(snapshot.missions[0]).toMatchObject({ usd: 0.9999, status: 'running' });
+  spend('busy', 0.5);
+  expect(snapshot.missions[0]).toMatchObject({
+    usd: 1,
+    status: 'aborted',
+    summary: 'orçamento excedido',
+    abortedByBudget: true,
+  });
+  spend('busy', 0.7);
+  expect(snapshot.missions[0]).toMatchObject({ usd: 1.2, status: 'aborted' });
+  await Promise.resolve();
+  expect(panes.interrupted).toEqual(['busy']);
+  expect(snapshot.panes).toHaveLength(3);
+});
+
+test('the requests of a maestro add up, and are saved', async () => {
+  const { state, snapshot, repo, pushed } = testState({
+    missions: [aMission()],
+    panes: [aPane({ missionId: 'm1', model: 'claude-sonnet-5' })],
+  });
+  state.costs.applyMaestroUsage('p1', { input: 1000, output: 0, cacheRead: 500, cacheWrite: 0 });
+  state.costs.applyMaestroUsage('p1', { input: 1000, output: 100, cacheRead: 0, cacheWrite: 0 });
+  const { metrics } = snapshot.panes[0]!;
+  expect(metrics).toMatchObject({ inputTokens: 2000, turns: 2, requests: 2, contextTokens: 1000, contextPeak: 1500 });
+  expect(snapshot.missions[0]).toMatchObject({ inputTokens: 2000, usd: metrics.usd });
+  expect(pushed('pane:event').at(-1)).toEqual({ type: 'metrics', paneId: 'p1', metrics });
+  await state.shutdown();
+  expect(repo.saves[0]).toEqual(
+    new Map<string, unknown>([
+      ['panes', 'all'],
+      ['meta', 'all'],
+      ['missions', new Set(['m1'])],
+    ]),
+  );
+});

@@ -1,0 +1,86 @@
+import { columnRole, GATE_COLUMN_ROLES } from '@halvek/shared/domain/columnRole';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { StateContext } from '../core/context.ts';
+import type { Panes } from './index.ts';
+import type { PaneMemory } from './memory.ts';
+
+/** Takes a pane whose engine is done with it off the list; its spend stays with its mission. */
+export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) => {
+  const dropPane = (pane: Pane) => {
+    memory.forget(pane.id);
+    if (state.costs.retirePaneSpend(pane) && pane.missionId) store.persistRow('missions', pane.missionId);
+    const { panes } = store.snapshot;
+    panes.splice(panes.indexOf(pane), 1);
+    panes.forEach((left, position) => (left.index = position + 1));
+  };
+  const showPanes = () => {
+    store.patch('panes');
+    store.persist('panes');
+  };
+  const removePane = (pane: Pane) => {
+    dropPane(pane);
+    showPanes();
+  };
+  return { dropPane, showPanes, removePane };
+};
+
+export const paneClosing = (
+  ctx: StateContext,
+  { dropPane, showPanes, removePane }: ReturnType<typeof paneRemoval>,
+): Pick<Panes, 'closePane' | 'closePanesWhere'> => {
+  const { state, store } = ctx;
+
+  /** Frees the cards that the pane works on. A card at a gate keeps its reviewer until another one takes it. */
+  const releaseCards = ({ id, label, missionId }: Pane) => {
+    const { boardCards, boardColumns } = store.snapshot;
+    const held = boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
+    const gates = new Set(
+      boardColumns.filter((column) => GATE_COLUMN_ROLES.includes(columnRole(column))).map((c) => c.id),
+    );
+    const released = held.filter((card) => !gates.has(card.columnId));
+    const now = ctx.now();
+    for (const card of released) {
+      card.previousAssigneePaneId = id;
+      card.assigneePaneId = null;
+      card.updatedAt = now;
+      const message = `assignee released: pane ${label} closed while holding this card`;
+      card.activity.push({ at: now, actor: 'evu', message });
+    }
+    if (released.length) store.patch('boardColumns', 'boardCards');
+    for (const card of released) store.persistRow('boardCards', card.id);
+    return held.map((card) => card.id);
+  };
+
+  return {
+    async closePane(paneId) {
+      const pane = state.panes.findPane(paneId);
+      if (!pane) return false;
+      if (pane.engine === 'halvek') state.halvek?.onPaneClosed(paneId);
+      await ctx.panes.close(paneId);
+      if (!state.panes.findPane(paneId)) return true; // another close took it meanwhile
+
+      const cardIds = releaseCards(pane);
+      const { workspaceId, missionId } = pane;
+      state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: ctx.now() }));
+      state.ctxHook(() => state.contextEngine?.forgetPane(paneId));
+      state.evoHook((evidence) => evidence.onPaneClosed(pane));
+      removePane(pane);
+      state.qaRecovery?.tick();
+      return true;
+    },
+
+    async closePanesWhere(matches) {
+      let closed = false;
+      try {
+        for (let pane; (pane = store.snapshot.panes.find(matches));) {
+          await ctx.panes.close(pane.id);
+          if (!state.panes.findPane(pane.id)) continue;
+          dropPane(pane);
+          closed = true;
+        }
+      } finally {
+        if (closed) showPanes();
+      }
+    },
+  };
+};

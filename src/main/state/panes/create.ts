@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import { isAbsolute, resolve } from 'node:path';
+import { paneDefaultModelFor } from '@halvek/adapters/specs';
+import { EVU_PANE_MODEL, findModelOption } from '@halvek/shared/domain/modelCatalog';
+import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
+import { resolveAgentEffort } from '@halvek/shared/domain/squad';
+import { agentById } from '../../maestro/catalogue/agents.ts';
+import type { StateContext } from '../core/context.ts';
+import { PaneError } from '../core/errors.ts';
+import type { PaneRequest, Panes } from './index.ts';
+
+/** A relative folder lies in the workspace. The disk is not looked at: the engine refuses a folder that is not there. */
+export const resolvePaneCwd = ({ cwd }: { cwd?: string | undefined }, workspacePath?: string | null): string => {
+  const folder = cwd ?? workspacePath ?? '~';
+  return folder === '~' || isAbsolute(folder) || !workspacePath ? folder : resolve(workspacePath, folder);
+};
+
+export const assertPaneModel = ({ model, adapter }: PaneRequest): void => {
+  if (!model || adapter === 'shell' || adapter === 'browser') return;
+  const owner = findModelOption(model)?.adapter;
+  if (owner === adapter) return;
+  throw new PaneError(
+    'MODEL_ADAPTER_MISMATCH',
+    owner
+      ? `Model "${model}" runs on the "${owner}" CLI, not on "${adapter}".`
+      : `Unknown model "${model}" for the "${adapter}" CLI.`,
+  );
+};
+
+export const paneCreation = (
+  ctx: StateContext,
+  removePane: (pane: Pane) => void,
+): Pick<Panes, 'createPane' | 'resolvePaneWebAccount'> => {
+  const { state, store } = ctx;
+  let paneSeq: number | undefined;
+
+  const resolvePaneWebAccount = ({ webAccountId, adapter }: PaneRequest) => {
+    if (!webAccountId) return null;
+    if (adapter !== 'browser') {
+      throw new PaneError('WEB_ACCOUNT_NOT_BROWSER', 'Only a browser pane can run on a web account partition.');
+    }
+    return state.web.requireWebAccount(webAccountId).id;
+  };
+
+  const buildPane = (request: PaneRequest): Pane => {
+    const { snapshot } = store;
+    const { adapter, workspaceId, missionId = null } = request;
+    const webAccountId = resolvePaneWebAccount(request);
+    const agent = request.agentId ? agentById(request.agentId) : undefined;
+    const workspace = snapshot.workspaces.find(({ id }) => id === workspaceId);
+    const mission = snapshot.missions.find(({ id }) => id === missionId);
+    const squad = mission?.squadId ? state.squads.squadById(mission.squadId) : null;
+    // An agent moved to another program can't take its model along.
+    const agentModel = agent?.adapter === adapter ? agent.model : undefined;
+    paneSeq = (paneSeq ?? state.restart.lastPaneNumber) + 1;
+    return {
+      id: randomUUID(),
+      workspaceId,
+      missionId,
+      label: `pane-${paneSeq}`,
+      index: snapshot.panes.length + 1,
+      adapter,
+      engine: adapter === 'browser' ? 'browser' : (request.engine ?? snapshot.settings.defaultEngine),
+      agentId: agent?.id ?? null,
+      agentLabel: agent?.shortLabel ?? null,
+      model: request.model ?? agentModel ?? (adapter === 'evu' ? EVU_PANE_MODEL : paneDefaultModelFor(adapter)),
+      effort:
+        request.effort ??
+        mission?.effort ??
+        resolveAgentEffort(agent?.id, squad?.agentEfforts, agent?.effort) ??
+        snapshot.settings.defaultEffort,
+      cwd: resolvePaneCwd(request, workspace?.path),
+      worktree: null,
+      status: 'starting',
+      metrics: emptyMetrics(),
+      bypassPermissions: true,
+      sessionId: adapter === 'claude' ? randomUUID() : null, // the other programs choose their own
+      webAccountId,
+      createdAt: ctx.now(),
+      closedAt: null,
+    };
+  };
+
+  return {
+    resolvePaneWebAccount,
+    async createPane(request) {
+      const pane = buildPane(request);
+      store.snapshot.panes.push(pane); // before its engine reports anything of it
+      try {
+        await ctx.panes.create(request, pane);
+      } catch (error) {
+        await ctx.panes.close(pane.id).catch(() => {}); // the router still knows it
+        if (state.panes.findPane(pane.id)) removePane(pane);
+        throw error;
+      }
+      if (!state.panes.findPane(pane.id)) return pane; // closed while it started
+      store.patch('panes');
+      store.persist('panes');
+      state.evoHook((evidence) => evidence.onPaneCreated(pane));
+      return pane;
+    },
+  };
+};

@@ -1,0 +1,45 @@
+import { effortSupportFor } from '@halvek/adapters/specs';
+import type { Effort } from '@halvek/shared/domain/adapter';
+import type { StateContext } from '../core/context.ts';
+import type { Panes } from './index.ts';
+import type { PaneMemory } from './memory.ts';
+
+export const paneEffort = ({ state, store, panes }: StateContext, { pendingEffortApply }: PaneMemory) => {
+  /** Typed into the running program. While a question is open there it takes none: the effort then waits on. */
+  const typeEffort = async (paneId: string, effort: Effort): Promise<boolean> => {
+    const taken = await panes.send(paneId, `/effort ${effort}`).catch((error) => {
+      console.error(`[panes] effort of pane ${paneId}:`, error);
+      return false;
+    });
+    const pane = state.panes.findPane(paneId);
+    if (!taken && pane?.effort === effort) pendingEffortApply.set(paneId, effort);
+    return taken;
+  };
+
+  const setPaneEffort = async (paneId: string, effort: Effort): ReturnType<Panes['setPaneEffort']> => {
+    const pane = state.panes.findPane(paneId);
+    if (!pane) return { ok: false, case: 'unsupported' };
+    pane.effort = effort; // what its program gets the next time it starts
+    store.patch('panes');
+    store.persistRow('panes', paneId);
+    const support = effortSupportFor(pane.adapter);
+    if (support === 'none') return { ok: true, case: 'unsupported' };
+    if (support === 'onRestart') return { ok: true, case: 'nextPane' };
+    if (pane.status === 'thinking' || pane.status === 'tool_use') {
+      pendingEffortApply.set(paneId, effort); // typing now would cancel the turn
+      return { ok: true, case: 'deferred' };
+    }
+    pendingEffortApply.delete(paneId);
+    return { ok: true, case: (await typeEffort(paneId, effort)) ? 'live' : 'deferred' };
+  };
+
+  /** The pane is free: an effort that waited for it is typed now. */
+  const applyPendingEffort = (paneId: string): void => {
+    const effort = pendingEffortApply.get(paneId);
+    if (!effort) return;
+    pendingEffortApply.delete(paneId);
+    void typeEffort(paneId, effort);
+  };
+
+  return { setPaneEffort, applyPendingEffort };
+};

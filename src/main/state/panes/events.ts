@@ -1,0 +1,96 @@
+import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import type { StateContext } from '../core/context.ts';
+import { addSessionMetrics } from '../costs/arithmetic.ts';
+import { decide } from './checkpoint.ts';
+import type { Panes } from './index.ts';
+import type { PaneMemory } from './memory.ts';
+
+/** Tools whose detail is the path of a file. */
+const FILE_TOOLS = ['Read', 'Edit', 'Write', 'MultiEdit'];
+
+export const paneEvents = (
+  ctx: StateContext,
+  memory: PaneMemory,
+  applyPendingEffort: (paneId: string) => void,
+): Pick<Panes, 'onPaneEvent' | 'maybeCheckpointNudge'> => {
+  const { state, store } = ctx;
+
+  const onStatus = (pane: Pane, status: PaneStatus) => {
+    const previous = pane.status;
+    pane.status = status;
+    state.evoHook((evidence) => evidence.onPaneStatus(pane, previous, status));
+    if (status === 'idle') applyPendingEffort(pane.id);
+    store.persistRow('panes', pane.id);
+  };
+
+  /** `session` holds the totals of the CLI session that runs now. */
+  const onMetrics = (pane: Pane, session: PaneMetrics) => {
+    const previous = pane.metrics;
+    pane.metrics = pane.usageBase ? addSessionMetrics(pane.usageBase, session) : session;
+    state.costs.rollUpMissionCost(pane);
+    state.evoHook((evidence) => evidence.onPaneMetrics(pane, previous, pane.metrics));
+    store.persistRow('panes', pane.id);
+    if (pane.missionId) store.persistRow('missions', pane.missionId);
+  };
+
+  const onToolUse = ({ id, workspaceId, missionId, engine }: Pane, tool: string, detail: string) => {
+    // A path that was cut short to fit names no file.
+    if (FILE_TOOLS.includes(tool) && detail && !detail.endsWith('…')) {
+      const files = memory.paneFilesTouched.get(id) ?? new Set();
+      memory.paneFilesTouched.set(id, files.add(detail));
+    }
+    if (!missionId || engine === 'maestro') return;
+    state.ctxHook((hooks) => hooks.onPaneToolUse({ workspaceId, missionId, paneId: id, tool, detail, at: ctx.now() }));
+  };
+
+  const maybeCheckpointNudge = (pane: Pane) => {
+    const { contextEngine, paneContextLimit } = state.getSettings();
+    const decision = decide({
+      enabled: contextEngine.checkpointNudge === true,
+      isMaestro: pane.engine === 'maestro',
+      status: pane.status,
+      awaitsAnswer: () => state.panes.pendingPrompt(pane.id) !== null,
+      contextTokens: pane.metrics.contextTokens,
+      limit: paneContextLimit,
+      nearLimitPct: contextEngine.paneNearLimitPct,
+      alreadyNudged: memory.checkpointNudged.has(pane.id),
+    });
+    if (!decision.nudge) {
+      if (decision.outcome === 'below_threshold') memory.checkpointNudged.delete(pane.id);
+      return;
+    }
+    memory.checkpointNudged.add(pane.id);
+    state.panes
+      .sendToPane(pane.id, decision.prompt)
+      .catch((error) => console.error(`[panes] ${pane.label} was not told to save its work:`, error));
+  };
+
+  return {
+    maybeCheckpointNudge,
+    onPaneEvent(event) {
+      const { paneId } = event;
+      memory.paneActivityAt.set(paneId, ctx.now());
+      if (event.type === 'data') {
+        // The hot path: it changes no record and saves nothing.
+        const offset = memory.paneOffsets.get(paneId) ?? 0;
+        memory.paneOffsets.set(paneId, offset + event.chunk.length);
+        return store.push('pane:event', { ...event, offset });
+      }
+
+      const pane = state.panes.findPane(paneId);
+      let pushed: PaneEvent = event;
+      if (pane && event.type === 'status') onStatus(pane, event.status);
+      if (pane && event.type === 'metrics') {
+        onMetrics(pane, event.metrics);
+        pushed = { ...event, metrics: pane.metrics };
+      }
+      if (pane && event.type === 'tool_use') onToolUse(pane, event.tool, event.detail);
+      if (event.type === 'prompt' && event.kind === 'password') {
+        state.notify('Um pane precisa da sua senha sudo — digite no campo do pane.', 'warn', { paneId });
+      }
+      store.push('pane:event', pushed);
+      if (pane && (event.type === 'status' || event.type === 'metrics')) maybeCheckpointNudge(pane);
+    },
+  };
+};

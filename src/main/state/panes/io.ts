@@ -1,0 +1,38 @@
+import { formatAttachments } from '@halvek/shared/domain/attachment';
+import type { StateContext } from '../core/context.ts';
+import type { Panes } from './index.ts';
+import type { PaneMemory } from './memory.ts';
+
+type PaneIo = Pick<
+  Panes,
+  | 'sendToPane'
+  | 'writeToPane'
+  | 'sendSecretToPane'
+  | 'interruptPane'
+  | 'scrollback'
+  | 'scrollbackWithEnd'
+  | 'resizePane'
+  | 'pendingPrompt'
+  | 'whenPaneReady'
+  | 'answerPane'
+  | 'paneSilentMs'
+  | 'paneFilesTouched'
+>;
+
+export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo => ({
+  sendToPane: (paneId, prompt, attachments = []) => panes.send(paneId, prompt + formatAttachments(attachments)),
+  writeToPane: (paneId, data) => panes.write(paneId, data),
+  sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
+  interruptPane: (paneId) => panes.interrupt(paneId),
+  scrollback: (paneId) => panes.scrollback(paneId),
+  scrollbackWithEnd: (paneId) => ({ data: panes.scrollback(paneId), end: memory.paneOffsets.get(paneId) ?? 0 }),
+  resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
+  pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
+  whenPaneReady: async (paneId) => panes.whenReady?.(paneId),
+  answerPane: async (paneId, choice, text) => (await panes.answer?.(paneId, choice, text)) ?? false,
+  paneSilentMs(paneId) {
+    const at = memory.paneActivityAt.get(paneId);
+    return at === undefined ? null : now() - at;
+  },
+  paneFilesTouched: (paneId) => [...(memory.paneFilesTouched.get(paneId) ?? [])],
+});

@@ -1,0 +1,163 @@
+import { emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
+import { expect, test } from 'vitest';
+import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
+import { resolvePaneCwd } from './create.ts';
+
+const metrics = (fields: Partial<PaneMetrics>): PaneMetrics => ({ ...emptyMetrics(), ...fields });
+
+test.each([
+  [undefined, '/w', '/w'],
+  [undefined, undefined, '~'],
+  ['web/app', '/w', '/w/web/app'],
+  ['~', '/w', '~'],
+  ['/else', '/w', '/else'],
+  ['web', undefined, 'web'],
+])('folder %s in workspace %s is %s', (cwd, workspace, expected) => {
+  expect(resolvePaneCwd({ cwd }, workspace)).toBe(expected);
+});
+
+test('a new pane is in the list before its engine starts it', async () => {
+  const { state, snapshot, panes, pushed } = testState({ workspaces: [aWorkspace()] });
+  panes.create = async (_, pane) => {
+    state.panes.onPaneEvent({ type: 'status', paneId: pane.id, status: 'idle' });
+  };
+  const pane = await state.panes.createPane({ workspaceId: 'w1', adapter: 'claude', cwd: 'src' });
+  expect(pane).toMatchObject({ label: 'pane-811', index: 1, status: 'idle', cwd: '/project/src', engine: 'real' });
+  expect(pane.sessionId).toMatch(/^[0-9a-f-]{36}$/);
+  expect(pushed('state:patch')).toEqual([{ panes: [pane] }]);
+
+  const page = await state.panes.createPane({ workspaceId: 'w1', adapter: 'browser', engine: 'real' });
+  expect(page).toMatchObject({ label: 'pane-812', index: 2, engine: 'browser', sessionId: null });
+  expect(snapshot.panes).toEqual([pane, page]);
+});
+
+test('a pane that cannot start leaves no trace, and one closed while it starts stays closed', async () => {
+  const { state, snapshot, panes } = testState({ panes: [aPane()] });
+  panes.create = async () => {
+    throw new Error('cwd "/gone" does not exist.');
+  };
+  await expect(state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' })).rejects.toThrow('/gone');
+  expect(snapshot.panes.map(({ id }) => id)).toEqual(['p1']);
+  expect(panes.closed).toHaveLength(1);
+
+  panes.create = async (_, pane) => void (await state.panes.closePane(pane.id));
+  await state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' });
+  expect(snapshot.panes.map(({ id }) => id)).toEqual(['p1']);
+});
+
+test('a model or a web account must fit the pane', async () => {
+  const { state, snapshot } = testState();
+  const check = (model: string, adapter: 'claude' | 'shell') => () =>
+    state.panes.assertPaneModel({ workspaceId: 'w1', adapter, model });
+  expect(check('gpt-6-sol', 'claude')).toThrow('Model "gpt-6-sol" runs on the "codex" CLI, not on "claude".');
+  expect(check('what', 'claude')).toThrow('Unknown model "what" for the "claude" CLI.');
+  expect(check('gpt-6-sol', 'shell')).not.toThrow();
+
+  const account = (adapter: 'shell' | 'browser') =>
+    state.panes.createPane({ workspaceId: 'w1', adapter, webAccountId: 'nobody' });
+  await expect(account('shell')).rejects.toMatchObject({ code: 'WEB_ACCOUNT_NOT_BROWSER' });
+  await expect(account('browser')).rejects.toMatchObject({ code: 'web/not-found' });
+  expect(snapshot.panes).toEqual([]);
+});
+
+test('closing frees the cards in work, keeps those at a gate, and leaves the spend with the mission', async () => {
+  const { state, snapshot } = testState({
+    missions: [aMission({ usd: 0.4 })],
+    panes: [
+      aPane({ id: 'a' }),
+      aPane({ id: 'b', index: 2, label: 'pane-812', missionId: 'm1', metrics: metrics({ usd: 0.4 }) }),
+      aPane({ id: 'c', index: 3 }),
+    ],
+    boardColumns: [aColumn({ id: 'dev', role: 'dev' }), aColumn({ id: 'qa', role: 'qa_test' })],
+  });
+  snapshot.boardCards.push(
+    aCard({ id: 'work', columnId: 'dev', assigneePaneId: 'b' }),
+    aCard({ id: 'review', columnId: 'qa', assigneePaneId: 'b' }),
+  );
+  await expect(Promise.all([state.panes.closePane('b'), state.panes.closePane('b')])).resolves.toEqual([true, true]);
+  expect(await state.panes.closePane('b')).toBe(false);
+  expect(snapshot.panes.map(({ id, index }) => [id, index])).toEqual([
+    ['a', 1],
+    ['c', 2],
+  ]);
+  expect(snapshot.missions[0]).toMatchObject({ usd: 0.4, retiredUsd: 0.4 });
+  expect(snapshot.boardCards).toMatchObject([
+    {
+      assigneePaneId: null,
+      previousAssigneePaneId: 'b',
+      activity: [{ actor: 'evu', message: 'assignee released: pane pane-812 closed while holding this card' }],
+    },
+    { assigneePaneId: 'b', activity: [] },
+  ]);
+});
+
+test('closing the panes of a whole mission takes those that open meanwhile', async () => {
+  const { state, snapshot, panes, pushed } = testState({ panes: [aPane({ missionId: 'm1' }), aPane({ id: 'other' })] });
+  const close = panes.close.bind(panes);
+  panes.close = async (paneId) => {
+    await close(paneId);
+    if (panes.closed.length === 1) snapshot.panes.push(aPane({ id: 'late', missionId: 'm1' }));
+  };
+  await state.panes.closePanesWhere(({ missionId }) => missionId === 'm1');
+  expect(panes.closed).toEqual(['p1', 'late']);
+  expect(snapshot.panes).toMatchObject([{ id: 'other', index: 1 }]);
+  expect(pushed('state:patch')).toHaveLength(1);
+});
+
+test('scrollback and live output join without a gap, counted in UTF-16 units', () => {
+  const { state, panes, pushed } = testState({ panes: [aPane()] });
+  let output = '';
+  panes.scrollback = () => output.slice(-20);
+  for (let i = 0; i < 50; i++) {
+    const chunk = `${i} 😀\n`;
+    const replay = state.panes.scrollbackWithEnd('p1');
+    expect(replay.end).toBe(output.length);
+    output += chunk;
+    state.panes.onPaneEvent({ type: 'data', paneId: 'p1', chunk });
+    expect(pushed('pane:event').at(-1)).toMatchObject({ offset: replay.end });
+  }
+});
+
+test('an effort is typed when the pane is free, and again when it was refused', async () => {
+  const { state, panes } = testState({ panes: [aPane(), aPane({ id: 'codex', adapter: 'codex' })] });
+  state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'thinking' });
+  const idle = async () => {
+    state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
+    await Promise.resolve();
+  };
+  expect(await state.panes.setPaneEffort('p1', 'low')).toEqual({ ok: true, case: 'deferred' });
+  expect(panes.sent).toEqual([]);
+  await idle();
+  await idle();
+  expect(panes.sent).toEqual([{ paneId: 'p1', prompt: '/effort low' }]);
+
+  const send = panes.send.bind(panes);
+  panes.send = async () => false; // a question is open in it
+  expect(await state.panes.setPaneEffort('p1', 'high')).toEqual({ ok: true, case: 'deferred' });
+  panes.send = send;
+  await idle();
+  expect(panes.sent.at(-1)).toEqual({ paneId: 'p1', prompt: '/effort high' });
+
+  expect(await state.panes.setPaneEffort('codex', 'low')).toEqual({ ok: true, case: 'nextPane' });
+  expect(await state.panes.setPaneEffort('gone', 'low')).toEqual({ ok: false, case: 'unsupported' });
+});
+
+test('a pane near its limit is told once, and again after its context had shrunk', () => {
+  const { state, snapshot, panes } = testState({ panes: [aPane()] });
+  snapshot.settings.contextEngine.checkpointNudge = true;
+  state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
+  for (const contextTokens of [89_999, 90_000, 95_000, 80_000, 91_000]) {
+    state.panes.onPaneEvent({ type: 'metrics', paneId: 'p1', metrics: metrics({ contextTokens }) });
+  }
+  expect(panes.sent).toHaveLength(2);
+});
+
+test('a password prompt is told to the person, and a file that a tool names is remembered', () => {
+  const { state, pushed } = testState({ panes: [aPane()] });
+  state.panes.onPaneEvent({ type: 'prompt', paneId: 'p1', kind: 'password' });
+  expect(pushed('user:notify')).toMatchObject([{ level: 'warn', paneId: 'p1' }]);
+  for (const detail of ['/project/a.ts', '/project/a.ts', '/project/very/lo…', '']) {
+    state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool: 'Edit', detail });
+  }
+  expect(state.panes.paneFilesTouched('p1')).toEqual(['/project/a.ts']);
+});

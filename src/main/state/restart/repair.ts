@@ -1,0 +1,89 @@
+/** What the loaded snapshot says of the last run and is no longer true. */
+import { isDeepStrictEqual } from 'node:util';
+import { columnRole, GATE_COLUMN_ROLES } from '@halvek/shared/domain/columnRole';
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { StateDomain } from '../core/domains.ts';
+import { backfillVanishedMissionSpend, retireSpend } from '../costs/arithmetic.ts';
+
+/** Labels begin above it. */
+const FIRST_PANE_NUMBER = 810;
+const MISSION_INTERRUPTED = ['running', 'planning', 'merging'];
+
+interface Repaired {
+  /** The number in the newest pane label. */
+  lastPaneNumber: number;
+  changed: Set<StateDomain>;
+}
+
+/** `resumes` tells whether a pane's program will go on with its last session. */
+export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) => boolean, now: number): Repaired => {
+  const changed = new Set<StateDomain>();
+  const credited = backfillVanishedMissionSpend(snapshot.missions, snapshot.panes);
+  const ended = new Set(snapshot.missions.filter(({ status }) => MISSION_ENDED.includes(status)).map(({ id }) => id));
+  snapshot.panes = snapshot.panes.filter((pane) => {
+    if (survivesRestart(pane, ended)) return true;
+    const mission = retireSpend(snapshot.missions, pane);
+    if (mission) credited.add(mission.id);
+    return false;
+  });
+  if (credited.size) changed.add('panes').add('missions');
+
+  for (const pane of snapshot.panes) {
+    // Its program starts a new session, whose counters begin at zero.
+    if (!isDeepStrictEqual(pane.usageBase, pane.metrics) && !resumes(pane)) {
+      pane.usageBase = { ...pane.metrics };
+      changed.add('panes');
+    }
+    pane.status = 'starting';
+  }
+  normalizeAfterRestart(snapshot, now);
+  return { lastPaneNumber: lastPaneNumber(snapshot.panes), changed };
+};
+
+/** The echoes of the maestros and of the assistant are made anew with them. */
+const survivesRestart = ({ engine, adapter, missionId, closedAt }: Pane, endedMissions: ReadonlySet<string>) =>
+  engine !== 'maestro' &&
+  engine !== 'halvek' &&
+  closedAt === null &&
+  !(adapter === 'browser' && missionId !== null && endedMissions.has(missionId));
+
+/** Positions shrink when panes close, so the labels count too: none may be given twice. */
+const lastPaneNumber = (panes: readonly Pane[]) =>
+  Math.max(
+    FIRST_PANE_NUMBER,
+    ...panes.map(({ index }) => FIRST_PANE_NUMBER + index),
+    ...panes.map(({ label }) => Number(/^pane-(\d+)$/.exec(label)?.[1] ?? 0)),
+  );
+
+/** Pauses what has lost its maestro, and takes tasks and cards from panes that are gone. */
+export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): void => {
+  const interrupted = new Set<string>();
+  for (const mission of snapshot.missions) {
+    if (!MISSION_INTERRUPTED.includes(mission.status)) continue;
+    mission.status = 'paused';
+    interrupted.add(mission.id);
+  }
+  for (const task of snapshot.tasks) {
+    if (!interrupted.has(task.missionId)) continue;
+    if (task.status === 'running' || task.status === 'blocked')
+      Object.assign(task, { status: 'pending', result: null });
+    task.assignedPaneId = null;
+  }
+
+  const panes = new Set(snapshot.panes.map(({ id }) => id));
+  const gates = new Set(
+    snapshot.boardColumns.filter((column) => GATE_COLUMN_ROLES.includes(columnRole(column))).map(({ id }) => id),
+  );
+  for (const card of snapshot.boardCards) {
+    const paneId = card.assigneePaneId;
+    // A card at a gate keeps its reviewer: the recovery of gates finds it another.
+    if (paneId === null || panes.has(paneId) || gates.has(card.columnId)) continue;
+    card.previousAssigneePaneId = paneId;
+    card.assigneePaneId = null;
+    card.updatedAt = now;
+    const message = `assignee released: pane ${paneId} no longer exists after app restart`;
+    card.activity.push({ at: now, actor: 'evu', message });
+  }
+};

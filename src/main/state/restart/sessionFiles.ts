@@ -1,0 +1,41 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Pane } from '@halvek/shared/domain/pane';
+
+/** Where Claude Code keeps the transcript of a session that runs in this folder. */
+export const claudeSessionFile = (cwd: string, sessionId: string): string =>
+  join(homedir(), '.claude', 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`);
+
+export const codexSessionsRoot = (): string => join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'sessions');
+
+/** The file in which Codex records a session: it lies in folders for year, month and day. */
+export const findCodexRollout = (sessionId: string, root = codexSessionsRoot(), depth = 3): string | null => {
+  if (!sessionId) return null;
+  let entries;
+  try {
+    entries = readdirSync(root, { withFileTypes: true });
+  } catch {
+    return null; // Codex has never run here, or the folder is not ours to read
+  }
+  for (const entry of entries) {
+    const path = join(root, entry.name);
+    if (entry.isDirectory()) {
+      const found = depth > 0 && findCodexRollout(sessionId, path, depth - 1);
+      if (found) return found;
+    } else if (entry.name.startsWith('rollout-') && entry.name.endsWith(`-${sessionId}.jsonl`)) {
+      return path;
+    }
+  }
+  return null;
+};
+
+/**
+ * Whether the pane's program will go on with its last session. It then reads that session's usage again from the start,
+ * so nothing may be added to it.
+ */
+export const paneUsageResumes = ({ adapter, cwd, sessionId }: Pane): boolean => {
+  if (!sessionId) return false;
+  if (adapter === 'codex') return findCodexRollout(sessionId) !== null;
+  return adapter === 'claude' && existsSync(claudeSessionFile(cwd, sessionId));
+};

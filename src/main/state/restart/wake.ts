@@ -1,0 +1,28 @@
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { StateContext } from '../core/context.ts';
+
+/** Lets a dormant pane start its program when there is memory for it. A refusal is told once until it is let in. */
+export const createWakeGate = ({ state }: StateContext): ((pane: Pane) => Promise<boolean>) => {
+  const wakeRefusedNotified = new Set<string>();
+  return async (pane) => {
+    if (!state.memoryGovernor || state.getSettings().paneMemoryGateDisabled) return true;
+    const paneKind = pane.adapter === 'shell' ? 'shell' : 'agent';
+    let verdict;
+    try {
+      verdict = await state.memoryGovernor.admit({ adapter: pane.adapter, model: pane.model, paneKind });
+    } catch (error) {
+      console.error('[panes] the memory check failed; starting the pane without it:', error);
+      return true;
+    }
+    if (verdict.admit) {
+      wakeRefusedNotified.delete(pane.id);
+      return true;
+    }
+    if (!wakeRefusedNotified.has(pane.id)) {
+      wakeRefusedNotified.add(pane.id);
+      const text = `Sem memória livre para retomar ${pane.label}: ${verdict.reason} ${verdict.suggestion}`.trim();
+      state.notify(text, 'warn', { paneId: pane.id, ...(pane.missionId && { missionId: pane.missionId }) });
+    }
+    return false;
+  };
+};
