@@ -1,0 +1,75 @@
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { openSecrets } from '../../runtime/secrets.ts';
+import { HalvekPaneService, MaestroPaneService } from '../panes/echo.ts';
+import { MockPaneService } from '../panes/mock/mock.ts';
+import { PaneRouter } from '../panes/router.ts';
+import { PtyPaneService } from '../panes/terminal.ts';
+import { AppState } from '../state/index.ts';
+import { createSqliteRepository } from '../state/repository/index.ts';
+import { createBroadcast } from './broadcast.ts';
+import type { Desktop } from './desktop.ts';
+import type { Identity } from './identity.ts';
+import { registerIpc } from './ipc/registry.ts';
+import type { Refs } from './refs.ts';
+import { createWindow } from './window.ts';
+import { WindowPushes } from './windowPushes.ts';
+import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
+
+export interface BootOptions {
+  desktop: Desktop;
+  identity: Identity;
+  refs: Refs;
+  env: NodeJS.ProcessEnv;
+  quit: (exitCode?: number) => unknown;
+}
+
+/** Makes every service once, in an order in which each finds those that it needs, and opens the window. */
+export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions): Promise<void> => {
+  const folder = identity.userData;
+  const pushes = new WindowPushes((channel, payload) => {
+    if (refs.win && !refs.win.closed) refs.win.push(channel, payload);
+  });
+  const broadcast = createBroadcast(refs, pushes);
+
+  const secrets = await openSecrets(folder, identity.name).catch((error) => {
+    console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
+    return null;
+  });
+  const repository = createSqliteRepository({
+    folder,
+    secrets,
+    ...(env.EVU_ACCESS_KEY && { accessKey: env.EVU_ACCESS_KEY }),
+  });
+  const snapshot = await repository.load();
+
+  // Not through the references: a pane that the shutdown closes still tells what its last turn has cost.
+  let state: AppState | undefined;
+  const sink = (event: PaneEvent) => state?.panes.onPaneEvent(event);
+
+  const terminal = new PtyPaneService(sink, {
+    onSession: (paneId, sessionId) => state?.restart.stampPaneSession(paneId, sessionId),
+  });
+  const router = new PaneRouter({
+    terminal,
+    mock: new MockPaneService(sink),
+    maestro: new MaestroPaneService(sink),
+    browser: new AbsentBrowserPanes(),
+    halvek: new HalvekPaneService(sink),
+  });
+  state = new AppState({
+    snapshot,
+    panes: router,
+    repo: repository,
+    broadcast,
+    folders: {
+      boardAttachments: `${folder}/board-attachments`,
+      attachments: `${folder}/attachments`,
+      plugins: `${folder}/plugins`,
+    },
+  });
+  refs.state = state;
+
+  const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {});
+  await createWindow({ desktop, refs, broadcast, pushes, answer, quit });
+  await state.restart.restorePanes();
+};

@@ -1,0 +1,47 @@
+import { setImmediate } from 'node:timers/promises';
+import { Runtime, type RuntimeOptions } from '../../runtime/runtime.ts';
+import type { Window, WindowOptions } from '../../runtime/window.ts';
+
+/** After so many crashes within a minute, starting again will not help. */
+const CRASHES_PER_MINUTE = 3;
+
+/** The browser that shows the app. It starts while the services are made, and anew when it has crashed. */
+export class Desktop {
+  readonly #options: RuntimeOptions;
+  #runtime: Promise<Runtime>;
+  #crashes: number[] = [];
+
+  constructor(options: RuntimeOptions) {
+    this.#options = options;
+    this.#runtime = this.#start();
+  }
+
+  async openWindow(options: WindowOptions): Promise<Window> {
+    return (await this.#runtime).openWindow(options);
+  }
+
+  /** Whether a window that is gone went with the whole browser. Then the next one opens in a new browser. */
+  async hasCrashed(): Promise<boolean> {
+    const { ended } = await this.#runtime;
+    // The browser's end closes its windows a moment before it is known how it ended.
+    if ((await Promise.race([ended, setImmediate('running')])) !== 'crashed') return false;
+    this.#runtime = this.#start();
+    return true;
+  }
+
+  /** False when it happens again and again. */
+  mayRecover(now = Date.now()): boolean {
+    this.#crashes = [...this.#crashes.filter((at) => now - at < 60_000), now];
+    return this.#crashes.length <= CRASHES_PER_MINUTE;
+  }
+
+  async close(): Promise<void> {
+    await this.#runtime.then((runtime) => runtime.close()).catch(() => {}); // it never started
+  }
+
+  #start(): Promise<Runtime> {
+    const runtime = Runtime.start(this.#options);
+    runtime.catch(() => {}); // whoever opens a window hears of it
+    return runtime;
+  }
+}

@@ -1,0 +1,64 @@
+/** Where every request of the UI is checked, handed to its handler and answered. */
+import { CHANNELS, type ChannelName, type Handlers } from '@halvek/shared/ipc/channels/index';
+import type { IpcReply } from '@halvek/shared/ipc/reply';
+import type { Window } from '../../../runtime/window.ts';
+import { DomainError } from '../../domainError.ts';
+import type { AppState } from '../../state/index.ts';
+import { appHandlers } from './app.ts';
+import { botHandlers } from './bots.ts';
+import { knowledgeHandlers } from './knowledge.ts';
+import { missionHandlers } from './missions.ts';
+import type { RegisterIpcOptions } from './services.ts';
+
+/** What all handlers are given. */
+export interface IpcContext {
+  state: AppState;
+  /** null while there is no window: dialogs then answer as if cancelled. */
+  getWindow: () => Window | null;
+  options: RegisterIpcOptions;
+}
+
+export type AnswerRequest = (sender: Window, channel: string, input: unknown) => Promise<IpcReply>;
+
+export const registerIpc = (
+  state: AppState,
+  getWindow: IpcContext['getWindow'],
+  options: RegisterIpcOptions = {},
+): AnswerRequest => {
+  const context: IpcContext = { state, getWindow, options };
+  return answerWith({
+    ...appHandlers(context),
+    ...missionHandlers(context),
+    ...knowledgeHandlers(context),
+    ...botHandlers(context),
+  });
+};
+
+const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });
+
+export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerRequest => {
+  const table = new Map(Object.entries(handlers)) as Map<string, (input: unknown, sender: Window) => unknown>;
+  return async (sender, channel, raw) => {
+    const handler = table.get(channel);
+    if (!handler) return failure('NO_HANDLER', `${channel}: nothing answers this request`);
+    const { input, output } = CHANNELS[channel as ChannelName];
+
+    const given = input.safeParse(raw);
+    if (!given.success) {
+      return failure('BAD_INPUT', `${channel}: ${given.error.issues[0]?.message ?? 'entrada inválida'}`);
+    }
+    let result: unknown;
+    try {
+      result = await handler(given.data, sender);
+    } catch (error) {
+      if (error instanceof DomainError) return failure(error.code, error.message);
+      return failure('HANDLER_ERROR', error instanceof Error ? error.message : String(error));
+    }
+    const checked = output.safeParse(result);
+    if (checked.success) return { ok: true, data: checked.data };
+    // Without the values: they may be secrets.
+    const issues = checked.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`);
+    console.error(`[ipc] saída inválida em ${channel}:`, issues);
+    return failure('BAD_OUTPUT', `${channel}: saída não bate com o schema`);
+  };
+};

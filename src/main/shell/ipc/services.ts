@@ -1,0 +1,320 @@
+/**
+ * What the handlers ask of services that may be absent. Their inputs and results are those of the contract, so that a
+ * handler is one line.
+ */
+import type { DependencyInstallProgress } from '@halvek/shared/domain/dependencies';
+import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
+import type { ChannelName, Input, Result } from '@halvek/shared/ipc/channels/index';
+import type { DecisionTraceEntry } from '@halvek/shared/ipc/decisionTrace';
+import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
+import { DomainError } from '../../domainError.ts';
+
+type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
+/** The one field that a reply wraps a service's result in. */
+type Field<C extends ChannelName, K extends keyof Result<C>> = Result<C>[K] | Promise<Result<C>[K]>;
+
+export interface BotServicePort {
+  listBots(): Answer<'bots:list'>;
+  createBot(input: Input<'bots:create'>): Field<'bots:create', 'bot'>;
+  updateBot(botId: string, patch: Input<'bots:update'>['patch']): Field<'bots:update', 'bot'>;
+  deleteBot(botId: string): Answer<'bots:delete'>;
+  listConversations(botId?: string): Field<'bots:conversations', 'conversations'>;
+  createConversation(botId: string, title?: string): Field<'bots:conversationCreate', 'conversation'>;
+  deleteConversation(conversationId: string): Answer<'bots:conversationDelete'>;
+  clearConversation(conversationId: string): Answer<'bots:conversationClear'>;
+  listMessages(input: Input<'bots:messages'>): Answer<'bots:messages'>;
+  uploadAttachment(input: Input<'bots:attachmentUpload'>): Answer<'bots:attachmentUpload'>;
+  discardAttachment(input: Input<'bots:attachmentDiscard'>): Answer<'bots:attachmentDiscard'>;
+  send(input: Input<'bots:send'>): Answer<'bots:send'>;
+  cancel(runId: string): Answer<'bots:cancel'>;
+  activeRuns(): Field<'bots:activeRuns', 'runs'>;
+  decideApproval(
+    delegationId: string,
+    decision: Input<'bots:approve'>['decision'],
+  ): Field<'bots:approve', 'delegation'>;
+  retryDelegation(delegationId: string): Answer<'bots:delegationRetry'>;
+  skipDelegation(delegationId: string): Answer<'bots:delegationSkip'>;
+  cancelDelegation(delegationId: string): Answer<'bots:delegationCancel'>;
+  setGrant(fromBotId: string, toBotId: string, mode: Input<'bots:grantSet'>['mode']): Field<'bots:grantSet', 'grant'>;
+  revokeGrant(fromBotId: string, toBotId: string): Field<'bots:grantRevoke', 'revoked'>;
+  listSchedules(botId?: string): Field<'bots:schedules', 'schedules'>;
+  createSchedule(input: Input<'bots:scheduleCreate'>): Field<'bots:scheduleCreate', 'schedule'>;
+  updateSchedule(
+    scheduleId: string,
+    patch: Input<'bots:scheduleUpdate'>['patch'],
+  ): Field<'bots:scheduleUpdate', 'schedule'>;
+  deleteSchedule(scheduleId: string): Answer<'bots:scheduleDelete'>;
+  runScheduleNow(scheduleId: string): Answer<'bots:scheduleRunNow'>;
+  getHarness(scheduleId: string): Answer<'bots:harness'>;
+  createHarnessFact(input: Input<'bots:harnessFactCreate'>): Answer<'bots:harnessFactCreate'>;
+  updateHarnessFact(
+    scheduleId: string,
+    factId: string,
+    patch: Input<'bots:harnessFactUpdate'>['patch'],
+  ): Answer<'bots:harnessFactUpdate'>;
+  deleteHarnessFact(scheduleId: string, factId: string): Answer<'bots:harnessFactDelete'>;
+  clearHarness(scheduleId: string): Answer<'bots:harnessClear'>;
+  setHarnessEnabled(scheduleId: string, enabled: boolean): Answer<'bots:harnessSetEnabled'>;
+  getJourney(scheduleId: string): Answer<'bots:journey'>;
+  setJourneyEnabled(scheduleId: string, enabled: boolean): Answer<'bots:journeySetEnabled'>;
+  setJourneyPlaybook(
+    scheduleId: string,
+    playbook: Input<'bots:journeyPlaybookSet'>['playbook'],
+  ): Answer<'bots:journeyPlaybookSet'>;
+  listJourneyEntities(input: Input<'bots:journeyEntities'>): Answer<'bots:journeyEntities'>;
+  getJourneyEntity(scheduleId: string, entityId: string): Answer<'bots:journeyEntity'>;
+  updateJourneyEntity(
+    scheduleId: string,
+    entityId: string,
+    patch: Input<'bots:journeyEntityUpdate'>['patch'],
+  ): Answer<'bots:journeyEntityUpdate'>;
+  deleteJourneyEntity(scheduleId: string, entityId: string): Answer<'bots:journeyEntityDelete'>;
+  clearJourney(scheduleId: string, keepOptOuts?: boolean): Answer<'bots:journeyClear'>;
+}
+
+export interface TeachServicePort {
+  start(input: Input<'bots:teachStart'>): Answer<'bots:teachStart'>;
+  stop(recordingId: string): Answer<'bots:teachStop'>;
+  cancel(recordingId: string): Answer<'bots:teachCancel'>;
+  recording(recordingId?: string): Answer<'bots:teachRecording'>;
+  save(recordingId: string, draft: Input<'bots:teachSave'>['draft'], botIds?: string[]): Answer<'bots:teachSave'>;
+  discard(recordingId: string): Answer<'bots:teachDiscard'>;
+  list(): Answer<'bots:taughtSkills'>;
+  get(skillId: string): Answer<'bots:taughtSkill'>;
+  update(skillId: string, patch: Input<'bots:taughtSkillUpdate'>['patch']): Answer<'bots:taughtSkillUpdate'>;
+  setBots(skillId: string, botIds: string[]): Answer<'bots:taughtSkillSetBots'>;
+  delete(skillId: string): Answer<'bots:taughtSkillDelete'>;
+}
+
+export interface WebSessionServicePort {
+  listAccounts(): Answer<'web:accounts'>;
+  createAccount(input: Input<'web:accountCreate'>): Field<'web:accountCreate', 'account'>;
+  updateAccount(accountId: string, patch: Input<'web:accountUpdate'>['patch']): Field<'web:accountUpdate', 'account'>;
+  deleteAccount(accountId: string): Answer<'web:accountDelete'>;
+  openLogin(input: Input<'web:accountOpen'>): Answer<'web:accountOpen'>;
+  check(accountId: string): Answer<'web:accountCheck'>;
+  listLoginRequests(input: Input<'web:loginRequests'>): Field<'web:loginRequests', 'requests'>;
+  confirmLogin(requestId: string, actor: 'user' | 'bot'): Answer<'web:loginConfirm'>;
+  cancelLogin(requestId: string, actor: 'user' | 'bot'): Field<'web:loginCancel', 'request'>;
+  decideApproval(
+    botId: string,
+    accountId: string,
+    decision: Input<'web:approve'>['decision'],
+  ): Field<'web:approve', 'grant'>;
+  setGrant(botId: string, accountId: string, mode: Input<'web:grantSet'>['mode']): Field<'web:grantSet', 'grant'>;
+  revokeGrant(botId: string, accountId: string): Field<'web:grantRevoke', 'revoked'>;
+}
+
+/** Where a picture lies: derived from the stored conversation, never taken from the page. */
+export interface BotImageScope {
+  kind: 'bot';
+  botId: string;
+  conversationId: string;
+}
+
+export interface ImageServicePort {
+  readDataUrl(scope: BotImageScope, imageId: string): Answer<'bots:imageRead'>;
+  pathOf(scope: BotImageScope, imageId: string): string | null | Promise<string | null>;
+}
+
+export interface RemotePort {
+  status(): Answer<'remote:status'>;
+  startPairing(): Answer<'remote:pairing:start'>;
+  cancelPairing(): void | Promise<void>;
+  listDevices(): Answer<'remote:devices:list'>;
+  revokeDevice(mobileDeviceId: string): void | Promise<void>;
+  setAllowPaneControl(allow: boolean): void | Promise<void>;
+}
+
+export interface UsageServicePort {
+  getSnapshot(): Result<'app:subscriptionUsage'>;
+  refresh(): Promise<Result<'app:subscriptionUsageRefresh'>>;
+}
+
+export interface UpdateCheckPort {
+  getStatus(): Answer<'update:getStatus'>;
+  check(): Answer<'update:check'>;
+}
+
+export interface AppUpdaterPort {
+  download(): unknown;
+  install(): Answer<'update:install'>;
+}
+
+export interface DependencyInstallerPort {
+  detect(keys: ServiceKeys): Answer<'setup:detectDependencies'>;
+  installMany(
+    ids: Input<'setup:installDependencies'>['ids'],
+    onProgress: (progress: DependencyInstallProgress) => void,
+  ): Field<'setup:installDependencies', 'results'>;
+}
+
+export interface ServiceKeys {
+  openaiApiKey: string;
+  geminiApiKey: string;
+}
+
+export interface VoicePort {
+  transcribe(data: string, mimeType: string, purpose?: 'dictation' | 'wake'): Answer<'voice:transcribe'>;
+  synthesize(text: string): Answer<'voice:synthesize'>;
+}
+
+export interface HalvekInterpreterPort {
+  interpret(input: Input<'halvek:interpret'>): Answer<'halvek:interpret'>;
+}
+
+export interface HalvekAgentPort {
+  ask(input: Input<'halvek:ask'>): Answer<'halvek:ask'>;
+  commandResult(input: Input<'halvek:commandResult'>): void;
+  stop(): unknown;
+}
+
+export interface HalvekRealtimePort {
+  start(input: Input<'halvek:realtimeStart'>): Answer<'halvek:realtimeStart'>;
+  audio(data: string): void;
+  stop(): unknown;
+}
+
+export interface SkillStorePort {
+  list(): Answer<'skill:list'>;
+  view(skillId: string, file?: string): Field<'skill:view', 'content'>;
+  remove(skillId: string): Field<'skill:remove', 'removed'>;
+  installFromLink(link: string): Answer<'skill:installLink'>;
+  installFromPath(path: string): Answer<'skill:installLink'>;
+}
+
+type Plugin = Result<'plugins:import'>['plugin'];
+
+export interface PluginStorePort {
+  list(): Field<'plugins:list', 'plugins'>;
+  catalog(): Field<'plugins:catalog', 'entries'>;
+  importFrom(origin: Input<'plugins:import'>['origin']): Plugin | Promise<Plugin>;
+  setEnabled(pluginId: string, enabled: boolean): Plugin | Promise<Plugin>;
+  remove(pluginId: string): unknown;
+}
+
+export interface PluginIntegrationsPort {
+  statuses(): Field<'plugins:integrationStatus', 'statuses'>;
+  restart(pluginId: string, integrationId: string): Field<'plugins:integrationRestart', 'status'>;
+}
+
+export interface PluginViewsPort {
+  list(): Field<'plugins:views', 'views'>;
+  open(pluginId: string, viewId: string): Answer<'plugins:view:open'>;
+  setBounds(
+    pluginId: string,
+    viewId: string,
+    bounds: { x: number; y: number; width: number; height: number },
+    visible: boolean,
+  ): boolean | Promise<boolean>;
+  reload(pluginId: string, viewId: string): boolean | Promise<boolean>;
+  openInPane(pluginId: string, viewId: string, workspaceId: string): Answer<'plugins:view:openInPane'>;
+}
+
+/** Tries the connections of a workspace, and lists what they reach. */
+export interface ConnectionsPort {
+  testFigma(source: FigmaSource): Answer<'figma:test'>;
+  testSupabase(connection: SupabaseConnection): Answer<'supabase:test'>;
+  listSupabaseProjects(connection: SupabaseConnection): Answer<'supabase:listProjects'>;
+  testVercel(connection: VercelConnection): Answer<'vercel:test'>;
+  listVercelProjects(connection: VercelConnection): Answer<'vercel:listProjects'>;
+  listVercelEnvironments(connection: VercelConnection, projectId: string): Answer<'vercel:listEnvironments'>;
+}
+
+export interface IntegrationAuthRelay {
+  start(connectionId: string): Answer<'integration:oauthRequest'>;
+}
+
+/** The operations of one namespace, each with the contract's own input and result. */
+export type EvolutionServicePort = {
+  [
+    C in Extract<ChannelName, `evolution:${string}`> as C extends `evolution:${infer Operation}`
+      ? Operation extends `settings${string}`
+        ? never
+        : Operation
+      : never
+  ]: (input: Input<C>) => Answer<C>;
+};
+
+export interface ContextStorePort {
+  stats(query: { workspaceId: string | null; missionId?: string | undefined }): Answer<'contextEngine:stats'>;
+  compare(query: { workspaceId: string | null; limit: number }): Answer<'contextEngine:compare'>;
+  listFacts(
+    query: Omit<Input<'contextEngine:facts'>, 'workspaceId' | 'staleOnly'> & { workspaceId: string },
+  ): Answer<'contextEngine:facts'>;
+  updateFact(
+    factId: string,
+    patch: { pinned?: boolean; confidence?: number; invalidAt?: number | null },
+  ): Result<'contextEngine:factUpdate'> | null | Promise<Result<'contextEngine:factUpdate'> | null>;
+  listEpisodes(query: {
+    workspaceId: string;
+    missionId?: string | undefined;
+    limit: number;
+  }): Answer<'contextEngine:episodes'>;
+  listBriefings(query: Input<'contextEngine:briefings'>): Answer<'contextEngine:briefings'>;
+  getBlocks(workspaceId: string, missionId: string | null): Answer<'contextEngine:blocks'>;
+  listRecycles(query: Input<'contextEngine:recycles'>): Answer<'contextEngine:recycles'>;
+  listEvents(query: Input<'contextEngine:events'>): Answer<'contextEngine:events'>;
+  prune(query: {
+    workspaceId: string | null;
+    compact: boolean;
+    now: number;
+  }): MaybePromise<Result<'contextEngine:prune'>['removed'] & { dbBytes: number }>;
+  reset(): unknown;
+}
+
+type MaybePromise<T> = T | Promise<T>;
+
+export interface ContextEngineReader {
+  status(): Answer<'contextEngine:status'>;
+  search(query: Input<'contextEngine:search'> & { workspaceId: string }): Answer<'contextEngine:search'>;
+  retrievalQuality?(query: { workspaceId: string | null }): Answer<'contextEngine:quality'>;
+  store: ContextStorePort;
+}
+
+/** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
+export interface RegisterIpcOptions {
+  remote?: RemotePort;
+  pluginViews?: PluginViewsPort;
+  bots?: BotServicePort;
+  webSessions?: WebSessionServicePort;
+  usageService?: UsageServicePort;
+  updates?: UpdateCheckPort;
+  appUpdater?: AppUpdaterPort;
+  evolution?: EvolutionServicePort;
+  evuUsageSummary?: () => Promise<Result<'app:evuUsageSummary'>>;
+  integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
+
+  detectClis?: (keys: ServiceKeys) => Promise<Result<'app:detectClis'>>;
+  detectClaudeBilling?: () => Promise<Result<'app:claudeBilling'>>;
+  dependencies?: DependencyInstallerPort;
+  connections?: ConnectionsPort;
+  /** Of the product's pages for people. */
+  website?: string;
+  voice?: VoicePort;
+  halvekInterpreter?: HalvekInterpreterPort;
+  halvekAgent?: () => HalvekAgentPort | null;
+  halvekRealtime?: () => HalvekRealtimePort | null;
+  skills?: SkillStorePort;
+  plugins?: PluginStorePort;
+  pluginIntegrations?: () => PluginIntegrationsPort | null;
+  teach?: () => TeachServicePort | null;
+  images?: () => ImageServicePort | null;
+  contextEngine?: () => ContextEngineReader | null;
+  /** Joined with the outcomes of the cards, and free of secrets. */
+  decisionTrace?: (query: {
+    workspaceId: string;
+    missionId?: string | undefined;
+    limit: number;
+  }) => MaybePromise<DecisionTraceEntry[]>;
+  /** Turns crash reports on or off to match. */
+  applyTelemetryConsent?: (consent: Input<'settings:set'>['telemetryConsent'] & string) => unknown;
+}
+
+/** Stands for a service that is absent: each of its operations refuses with this error. */
+export const refusing = <T extends object>(code: string, message: string): T =>
+  new Proxy({} as T, {
+    get: () => () => {
+      throw new DomainError(code, message);
+    },
+  });

@@ -1,0 +1,104 @@
+import { writeFile } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import type { IpcReply } from '@halvek/shared/ipc/reply';
+import { openExternal } from '../../runtime/openExternal.ts';
+import type { Window } from '../../runtime/window.ts';
+import type { Desktop } from './desktop.ts';
+import type { AnswerRequest } from './ipc/registry.ts';
+import type { Refs } from './refs.ts';
+import type { WindowPushes } from './windowPushes.ts';
+
+/** For the UI's own documents in a packaged build. */
+export const CONTENT_SECURITY_POLICY =
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob: https:; " +
+  "font-src 'self' data:; media-src 'self' data: blob: mediastream:; object-src 'none'; base-uri 'none'; " +
+  "form-action 'none'; frame-ancestors 'none'";
+
+const SIZE = { width: 1560, height: 980 };
+/** Subscription readings that are older are read again when the person comes back to the window. */
+const USAGE_STALE_MS = 60_000;
+
+/** What the page's own title bar does. There is no answer to these. */
+const windowControls: Record<string, (window: Window) => Promise<void>> = {
+  'window:minimize': (window) => window.minimize(),
+  'window:toggleMaximize': (window) => window.toggleMaximize(),
+  'window:close': (window) => window.close(),
+};
+
+/** Only web pages may be handed to the system's browser. */
+export const isSafeTopLevelUrl = (url: string): boolean => ['https:', 'http:'].includes(URL.parse(url)?.protocol ?? '');
+
+export interface MainWindowOptions {
+  desktop: Desktop;
+  refs: Refs;
+  broadcast: Broadcast;
+  pushes: WindowPushes;
+  answer: AnswerRequest;
+  /** The person has closed the window, or it cannot be brought back. */
+  quit: (exitCode?: number) => unknown;
+}
+
+/** Opens the main window, and opens it anew when its page or the whole browser has crashed. */
+export const createWindow = async (options: MainWindowOptions): Promise<Window> => {
+  const { desktop, refs, pushes, answer } = options;
+  return desktop.openWindow({
+    bounds: SIZE,
+    opened: (window) => {
+      refs.win = window;
+      listen(window, options);
+    },
+    answer: async (window, channel, input): Promise<IpcReply | void> => {
+      const control = windowControls[channel];
+      if (control) return control(window);
+      const mark = pushes.mark();
+      const reply = await answer(window, channel, input);
+      pushes.sendSince(mark);
+      return reply;
+    },
+  });
+};
+
+const listen = (window: Window, options: MainWindowOptions) => {
+  const { desktop, refs, broadcast, quit } = options;
+  const endPairing = () => void Promise.try(() => refs.remoteLink?.cancelPairing()).catch(() => {}); // none is open
+  window.on('console', (text) => text && console.log(`[renderer] ${text}`));
+  window.on('loaded', endPairing);
+  window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
+  window.on('focus', () => void refs.usageService?.refreshIfStale(USAGE_STALE_MS));
+  window.on('link', (url) => {
+    if (!isSafeTopLevelUrl(url)) return;
+    openExternal(url).catch((error) => console.error(`[renderer] ${url} did not open:`, error));
+  });
+  window.on('crashed', () => {
+    endPairing();
+    console.error('[renderer] the page has crashed');
+    if (desktop.mayRecover()) void window.reload();
+    else quit(1);
+  });
+  window.on('closed', () => {
+    endPairing();
+    refs.pluginViews?.destroyAll();
+    void reopenOrQuit(options);
+  });
+};
+
+const reopenOrQuit = async (options: MainWindowOptions) => {
+  const { desktop, quit } = options;
+  if (!(await desktop.hasCrashed())) return quit();
+  console.error('[renderer] the browser has crashed');
+  if (!desktop.mayRecover()) return quit(1);
+  await createWindow(options).catch((error) => {
+    console.error('[renderer] the window did not come back:', error);
+    quit(1);
+  });
+};
+
+/** For automation: writes a picture of the window to the path in EVU_SCREENSHOT. True when it did. */
+export const maybeCapture = async (window: Window, env: NodeJS.ProcessEnv): Promise<boolean> => {
+  if (!env.EVU_SCREENSHOT) return false;
+  await wait(Number(env.EVU_SCREENSHOT_DELAY ?? 3000) || 0);
+  if (window.closed) return false;
+  await writeFile(env.EVU_SCREENSHOT, await window.capture());
+  return true;
+};

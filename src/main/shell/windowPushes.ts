@@ -1,0 +1,91 @@
+import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+
+type Key = keyof AppSnapshot;
+type Send = (channel: PushChannel, payload: unknown) => void;
+
+/** A list that takes the main process longer than this to send is sent less often. */
+const SLOW_MS = 10;
+/** How many times its own duration a slow list rests before it is sent again. */
+const REST = 4;
+
+interface Waiting {
+  value: unknown;
+  /** When it was last changed, in the order of all changes. */
+  change: number;
+}
+
+/**
+ * The window's leg of the broadcast. A change to the state names whole lists, and agents change the same list many times
+ * in a row: with 10,000 cards, each time costs 265 ms. So a list is sent once at the end of the turn, as it is then, and
+ * a slow one rests in between. All other pushes go at once.
+ */
+export class WindowPushes {
+  readonly #send: Send;
+  readonly #now: () => number;
+  readonly #waiting = new Map<Key, Waiting>();
+  readonly #restUntil = new Map<Key, number>();
+  #changes = 0;
+  #turnEnds = false;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(send: Send, now: () => number = () => performance.now()) {
+    this.#send = send;
+    this.#now = now;
+  }
+
+  push<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
+    if (channel !== 'state:patch') return this.#send(channel, payload);
+    const change = ++this.#changes;
+    for (const [key, value] of Object.entries(payload)) this.#waiting.set(key as Key, { value, change });
+    if (this.#turnEnds) return;
+    this.#turnEnds = true;
+    setImmediate(() => {
+      this.#turnEnds = false;
+      this.#sendRested();
+    });
+  }
+
+  /** Where a request begins. */
+  mark(): number {
+    return this.#changes;
+  }
+
+  /** Before the reply to a request: the page relies on having everything that the request has changed. */
+  sendSince(mark: number): void {
+    this.#sendThese([...this.#waiting].filter(([, { change }]) => change > mark));
+  }
+
+  #sendRested(): void {
+    const now = this.#now();
+    this.#sendThese([...this.#waiting].filter(([key]) => (this.#restUntil.get(key) ?? 0) <= now));
+    clearTimeout(this.#timer);
+    if (this.#waiting.size === 0) return;
+    const next = Math.min(...[...this.#waiting.keys()].map((key) => this.#restUntil.get(key) ?? 0));
+    this.#timer = setTimeout(() => this.#sendRested(), Math.max(next - this.#now(), 1));
+    this.#timer.unref();
+  }
+
+  #sendThese(entries: [Key, Waiting][]): void {
+    const small: Partial<Record<Key, unknown>> = {};
+    for (const [key, { value }] of entries) {
+      this.#waiting.delete(key);
+      if (this.#restUntil.has(key)) this.#sendTimed(key, value);
+      else small[key] = value;
+    }
+    const keys = Object.keys(small) as Key[];
+    if (keys.length === 0) return;
+    const start = this.#now();
+    this.#send('state:patch', small);
+    // Which of them was slow shows when each goes alone, from the next time on.
+    if (this.#now() - start > SLOW_MS) for (const key of keys) this.#restUntil.set(key, 0);
+  }
+
+  #sendTimed(key: Key, value: unknown): void {
+    const start = this.#now();
+    this.#send('state:patch', { [key]: value });
+    const end = this.#now();
+    if (end - start > SLOW_MS) this.#restUntil.set(key, end + REST * (end - start));
+    else this.#restUntil.delete(key);
+  }
+}
