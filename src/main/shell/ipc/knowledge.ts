@@ -104,11 +104,11 @@ export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => 
 
     'remote:status': () => remote.status(),
     'remote:pairing:start': (_input, sender) => {
-      const { startPairing } = remote; // without the link, that is the answer to everybody
+      // Without the link, that is the answer to everybody.
       if (options.remote && sender !== getWindow()) {
         throw new DomainError('PAIRING_NOT_ALLOWED', 'Only the main window can pair a phone.');
       }
-      return startPairing.call(remote);
+      return remote.startPairing();
     },
     'remote:pairing:cancel': () => remote.cancelPairing(),
     'remote:devices:list': () => remote.listDevices(),
