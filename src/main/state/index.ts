@@ -77,6 +77,7 @@ export class AppState extends Engines {
   readonly #store: Store;
   readonly #saves: SaveQueue;
   readonly #ctx: StateContext;
+  #end: Promise<void> | undefined;
 
   constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now }: AppStateOptions) {
     super();
@@ -135,6 +136,10 @@ export class AppState extends Engines {
     return resolveLocale(this.getSettings().locale, this.systemLocale);
   }
 
+  attachOrchestration(...parts: Parameters<Maestros['attachOrchestration']>): void {
+    this.maestros.attachOrchestration(...parts);
+  }
+
   broadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
     this.#store.push(channel, payload);
   }
@@ -156,6 +161,6 @@ export class AppState extends Engines {
 
   /** Ends what runs and writes everything. What was waiting to be saved is written first. */
   shutdown(): Promise<void> {
-    return shutdown(this.#ctx, this.#saves);
+    return (this.#end ??= shutdown(this.#ctx, this.#saves));
   }
 }

@@ -141,7 +141,7 @@ export interface MaestroPanesPort {
 }
 
 /** Notices a mission that has stopped moving. */
-export interface MissionWatchdogPort {
+export interface MissionWatchdogPort extends Clock {
   touch(missionId: string, source?: 'mcp' | 'user' | 'report'): void;
   askUser(missionId: string, question: string): void;
   forget(missionId: string): void;
@@ -150,13 +150,13 @@ export interface MissionWatchdogPort {
 }
 
 /** Finds cards at a gate whose reviewer is gone or stuck, and gives them to another. */
-export interface QaRecoveryPort {
+export interface QaRecoveryPort extends Clock {
   tick(): unknown;
   isQuarantined(pane: Pane): boolean;
 }
 
 /** Reads what a mission uses of the subscriptions' windows; not more often than it wants to. */
-export interface MissionUsageSamplerPort {
+export interface MissionUsageSamplerPort extends Clock {
   sampleMission(mission: Mission): unknown;
 }
 
@@ -183,4 +183,10 @@ export interface EvidencePort {
 
 export interface EvolutionServicePort {
   recordSettingsChange(before: EvolutionSettings, after: EvolutionSettings): void;
+}
+
+/** Looks at the missions from time to time, between its start and its stop. */
+export interface Clock {
+  start(): void;
+  stop(): void;
 }

@@ -1,6 +1,9 @@
 import type { StateContext } from './context.ts';
 import type { SaveQueue } from './saveQueue.ts';
 
+/** How long a quit waits for the maestros' programs. */
+export const MAESTRO_SHUTDOWN_WAIT_MS = 2000;
+
 /** One step's failure must not cost the others, least of all the last save. */
 const attempt = async (name: string, step: () => unknown) => {
   try {
@@ -10,10 +13,17 @@ const attempt = async (name: string, step: () => unknown) => {
   }
 };
 
+/** What changes on the way is saved as ever, so that a process ended before the last step loses next to nothing. */
 export const shutdown = async ({ state, store, repo, panes }: StateContext, saves: SaveQueue): Promise<void> => {
-  saves.flush(); // first: the process may be ended before the last step
+  saves.flush();
+  for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) {
+    await attempt('clocks', () => clock?.stop());
+  }
+  await attempt('mission timers', () => state.missions.clearAllTimers());
+  await attempt('maestros', () => state.maestros.stopAllMaestros(MAESTRO_SHUTDOWN_WAIT_MS));
   await attempt('voice', () => state.halvekRealtime?.shutdown());
   await attempt('assistant', () => state.halvek?.shutdown());
+  state.evoHook((evidence) => evidence.flush());
   await attempt('panes', () => panes.closeAll());
   saves.cancel();
   repo.save(store.snapshot, 'all');
