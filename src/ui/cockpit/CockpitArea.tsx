@@ -1,7 +1,7 @@
-import type { TextKey } from '../texts.ts';
-import { useText } from '../texts.ts';
+import { Tabs } from '../kit/index.ts';
 import { type CockpitTab, useApp } from '../store/app.ts';
 import { useActiveMission } from '../store/selectors.ts';
+import { type TextKey, useText } from '../texts.ts';
 import { MissionKanban } from './board/MissionKanban.tsx';
 import { MemoryPressureReadout } from './grid/MemoryPressureReadout.tsx';
 import { PaneGrid } from './grid/PaneGrid.tsx';
@@ -40,22 +40,10 @@ function CockpitTabs({ tabs }: { tabs: CockpitTab[] }) {
   const t = useText();
   const current = useApp((state) => state.cockpitTab);
   const setCockpitTab = useApp((state) => state.setCockpitTab);
+  const options = tabs.map((tab) => ({ value: tab, label: t(TAB_LABEL[tab]), 'data-testid': `cockpit-tab-${tab}` }));
   return (
-    <div className="cockpit-bar">
-      <div className="tabs" data-tour="cockpit-tabs">
-        {tabs.map((tab) => (
-          <button
-            key={tab}
-            type="button"
-            className="tab"
-            aria-current={tab === current || undefined}
-            data-testid={`cockpit-tab-${tab}`}
-            onClick={() => setCockpitTab(tab)}
-          >
-            {t(TAB_LABEL[tab])}
-          </button>
-        ))}
-      </div>
+    <div className="cockpit-bar" data-tour="cockpit-tabs">
+      <Tabs label={t('workspacebar.files')} options={options} value={current} onChange={setCockpitTab} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 
 export interface BadgeProps {
   children: ReactNode;
@@ -15,7 +15,7 @@ export function Badge({ accent, className = '', ...props }: BadgeProps) {
     <span
       {...props}
       className={`badge ${accent ? 'badge-tone' : ''} ${className}`}
-      style={accent ? ({ '--tone': accent } as CSSProperties) : undefined}
+      style={accent ? { '--tone': accent } : undefined}
     />
   );
 }

@@ -2,6 +2,7 @@
 export { Avatar } from './Avatar.tsx';
 export { Badge } from './Badge.tsx';
 export { Button, type ButtonProps } from './Button.tsx';
+export { Choice, type Option, Tabs } from './Choice.tsx';
 export { Dialog } from './Dialog.tsx';
 export { type BridgeError, parseBrowserError } from './errors.ts';
 export { ExternalLink } from './ExternalLink.tsx';
@@ -9,6 +10,7 @@ export { describedBy, Field, FIELD_BASE, FIELD_CLASS, FIELD_COMPACT, FIELD_LOOK 
 export { IconButton } from './IconButton.tsx';
 export { Lightbox } from './Lightbox.tsx';
 export { Markdown } from './markdown/Markdown.tsx';
+export { MenuButton, MenuItem } from './MenuButton.tsx';
 export { NativeHole, type ReportBounds, useNativeViewBounds, type ViewBounds } from './NativeHole.tsx';
 export { openLink } from './openLink.ts';
 export { Overlay } from './Overlay.tsx';
