@@ -1,5 +1,5 @@
 import { emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
 import { resolvePaneCwd } from './create.ts';
 
@@ -40,7 +40,9 @@ test('a pane that cannot start leaves no trace, and one closed while it starts s
   expect(snapshot.panes.map(({ id }) => id)).toEqual(['p1']);
   expect(panes.closed).toHaveLength(1);
 
-  panes.create = async (_, pane) => void (await state.panes.closePane(pane.id));
+  panes.create = async (_, pane) => {
+    await state.panes.closePane(pane.id);
+  };
   await state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' });
   expect(snapshot.panes.map(({ id }) => id)).toEqual(['p1']);
 });
@@ -116,6 +118,25 @@ test('scrollback and live output join without a gap, counted in UTF-16 units', (
     state.panes.onPaneEvent({ type: 'data', paneId: 'p1', chunk });
     expect(pushed('pane:event').at(-1)).toMatchObject({ offset: replay.end });
   }
+});
+
+test('output is never saved, and spend writes only the rows of its pane and mission', () => {
+  vi.useFakeTimers();
+  const { state, repo } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1' })] });
+  vi.runAllTimers();
+  repo.saves.length = 0;
+  state.panes.onPaneEvent({ type: 'data', paneId: 'p1', chunk: 'text' });
+  vi.runAllTimers();
+  expect(repo.saves).toEqual([]);
+  state.panes.onPaneEvent({ type: 'metrics', paneId: 'p1', metrics: metrics({ usd: 1 }) });
+  vi.runAllTimers();
+  const rows = new Map<string, unknown>([
+    ['panes', new Set(['p1'])],
+    ['missions', new Set(['m1'])],
+    ['meta', 'all'],
+  ]);
+  expect(repo.saves).toEqual([rows]);
+  vi.useRealTimers();
 });
 
 test('an effort is typed when the pane is free, and again when it was refused', async () => {

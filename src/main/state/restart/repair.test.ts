@@ -4,7 +4,10 @@ import { defaultSnapshot } from '../settings/defaults.ts';
 import { aCard, aColumn, aMission, aPane, aTask } from '../testing.ts';
 import { repairAfterRestart } from './repair.ts';
 
-const repair = (fields: Partial<ReturnType<typeof defaultSnapshot>>, resumes = (_: Pane) => false) => {
+const repair = (
+  fields: Partial<ReturnType<typeof defaultSnapshot>>,
+  resumes: (pane: Pane) => boolean = () => false,
+) => {
   const snapshot = { ...defaultSnapshot(), ...fields };
   return { snapshot, ...repairAfterRestart(snapshot, resumes, 99) };
 };
