@@ -144,6 +144,14 @@ export class AppState extends Engines {
     this.#store.push(channel, payload);
   }
 
+  notify(...notice: Parameters<Notices['notify']>): void {
+    this.notices.notify(...notice);
+  }
+
+  announceVoice(...announcement: Parameters<Notices['announceVoice']>): void {
+    this.notices.announceVoice(...announcement);
+  }
+
   persist(...domains: StateDomain[]): void {
     this.#store.persist(...domains);
   }

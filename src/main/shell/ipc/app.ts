@@ -94,7 +94,7 @@ export const appHandlers = ({ state, getWindow, options }: IpcContext) => {
       results: await dependencies.installMany(ids, (progress) => getWindow()?.push('setup:progress', progress)),
     }),
 
-    'workspace:open': ({ path }) => workspaces.openWorkspace(path) as Promise<Result<'workspace:open'>>,
+    'workspace:open': ({ path }) => workspaces.openWorkspace(path),
     'workspace:pick': async () => (getWindow() && (await chooseFolder('Escolher pasta do workspace'))) ?? null,
     'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),
     'workspace:activate': ({ workspaceId }) => workspaces.activateWorkspace(workspaceId),

@@ -1,6 +1,26 @@
 import type { StateContext } from '../core/context.ts';
+import type { ContextLiveContext } from './live.ts';
+
+export type RecycleResult = { ok: true; briefTokens: number } | { ok: false; code: string; message: string };
 
 /** What the context engine learns from the state, and a maestro's fresh start. */
-export interface ContextFeed {}
+export interface ContextFeed {
+  missionWorkspaceId(missionId: string): string | null;
+  /** The one view of a mission that the context engine is given. Fails with "NO_MISSION". */
+  contextLive(missionId: string): ContextLiveContext;
+  /**
+   * Replaces a maestro whose context is full by a new one that reads where the work stands. Its executors go on. Call it
+   * only with a context engine.
+   */
+  recycleMaestro(missionId: string, reason?: string | null): Promise<RecycleResult>;
+}
 
-export const createContextFeed = (_ctx: StateContext): ContextFeed => ({});
+const notBuilt = (): never => {
+  throw new Error('not built');
+};
+
+export const createContextFeed = ({ store }: StateContext): ContextFeed => ({
+  missionWorkspaceId: (missionId) => store.snapshot.missions.find(({ id }) => id === missionId)?.workspaceId ?? null,
+  contextLive: notBuilt,
+  recycleMaestro: notBuilt,
+});

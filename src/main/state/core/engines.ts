@@ -1,4 +1,3 @@
-import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type {
   BridgePort,
   BrowserPanesPort,
@@ -11,7 +10,10 @@ import type {
   MemoryGovernorPort,
   MissionUsageSamplerPort,
   MissionWatchdogPort,
+  PluginReconciler,
   QaRecoveryPort,
+  RunningServicesPort,
+  SkillFolders,
   UsageReader,
 } from './ports.ts';
 
@@ -38,9 +40,10 @@ export class Engines {
   /** Held for others: the state itself never calls them. */
   desktop: unknown = null;
   ovix: unknown = null;
-  runningServices: { detect?(workspaceId: string): unknown; handlePaneEvent?(event: PaneEvent): void } | null = null;
-  integrations: { reconcile?(pluginId: string): unknown } | null = null;
-  pluginViews: { reconcile?(pluginId: string): unknown } | null = null;
+  runningServices: RunningServicesPort | null = null;
+  integrations: PluginReconciler | null = null;
+  pluginViews: PluginReconciler | null = null;
+  skills: SkillFolders | null = null;
 
   attachContextEngine(engine: ContextEnginePort | null): void {
     this.contextEngine = engine;
@@ -69,13 +72,16 @@ export class Engines {
   attachOvix(port: unknown): void {
     this.ovix = port;
   }
-  attachRunningServices(services: NonNullable<Engines['runningServices']>): void {
+  attachRunningServices(services: RunningServicesPort): void {
     this.runningServices = services;
   }
-  attachPluginIntegrations(host: NonNullable<Engines['integrations']>): void {
+  attachSkills(store: SkillFolders): void {
+    this.skills = store;
+  }
+  attachPluginIntegrations(host: PluginReconciler): void {
     this.integrations = host;
   }
-  attachPluginViews(views: NonNullable<Engines['pluginViews']>): void {
+  attachPluginViews(views: PluginReconciler): void {
     this.pluginViews = views;
   }
 

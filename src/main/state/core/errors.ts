@@ -6,3 +6,4 @@ export class SettingsError extends SquadError {}
 export class PaneError extends SquadError {}
 export class BoardError extends DomainError {}
 export class SkillReviewError extends DomainError {}
+export class PluginError extends DomainError {}

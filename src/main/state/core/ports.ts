@@ -6,6 +6,7 @@ import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/dom
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
@@ -189,4 +190,20 @@ export interface EvolutionServicePort {
 export interface Clock {
   start(): void;
   stop(): void;
+}
+
+/** Finds the web servers that the panes' programs have started. */
+export interface RunningServicesPort {
+  list(): readonly { status: string; missionId: string | null; kind: string; url: string }[];
+  handlePaneEvent?(event: PaneEvent): void;
+}
+
+/** Brings a plug-in's programs or views in line with its record. */
+export interface PluginReconciler {
+  reconcilePlugin(pluginId: string): unknown;
+}
+
+export interface SkillFolders {
+  /** Fails for an id that leads out of the store. */
+  pathOf(skillId: string): string;
 }

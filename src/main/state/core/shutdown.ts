@@ -24,6 +24,7 @@ export const shutdown = async ({ state, store, repo, panes }: StateContext, save
   await attempt('voice', () => state.halvekRealtime?.shutdown());
   await attempt('assistant', () => state.halvek?.shutdown());
   state.evoHook((evidence) => evidence.flush());
+  state.evolutionFeed.cancelPushes();
   await attempt('panes', () => panes.closeAll());
   saves.cancel();
   repo.save(store.snapshot, 'all');

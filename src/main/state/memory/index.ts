@@ -1,6 +1,48 @@
+import type { MemoryScope } from '@halvek/shared/domain/memory';
+import { ProjectMemoryHistoryService } from '../../maestro/projectMemory/history.ts';
+import { ProjectMemoryService } from '../../maestro/projectMemory/service.ts';
 import type { StateContext } from '../core/context.ts';
 
-/** The maestro's keys and values, and the project memory. */
-export interface Memory {}
+/** The notes that agents keep under a key, and the memory of a project. */
+export interface Memory {
+  /** The key is unique over all missions and workspaces: a second write replaces the entry with its scope. */
+  setMemory(key: string, value: string, scope: MemoryScope, missionId: string | null): void;
+  /** Of this workspace or the active one; null when there is none. The context engine learns of what it writes. */
+  projectMemory(workspaceId?: string | null): ProjectMemoryService | null;
+  projectMemoryHistory(workspaceId?: string | null): ProjectMemoryHistoryService | null;
+}
 
-export const createMemory = (_ctx: StateContext): Memory => ({});
+export const createMemory = ({ state, store, now }: StateContext): Memory => {
+  const workspaceOf = (workspaceId?: string | null) =>
+    state.workspaces.findWorkspace(workspaceId ?? store.snapshot.activeWorkspaceId);
+
+  return {
+    setMemory(key, value, scope, missionId) {
+      const { memory, activeWorkspaceId } = store.snapshot;
+      const at = now();
+      const written = { key, value, scope, missionId, updatedAt: at };
+      const entry = memory.find((known) => known.key === key);
+      if (entry) Object.assign(entry, written);
+      else memory.push(written);
+      store.persist('memory');
+      const workspaceId = missionId === null ? activeWorkspaceId : state.contextFeed.missionWorkspaceId(missionId);
+      if (workspaceId) state.ctxHook((hooks) => hooks.onMemorySet({ workspaceId, missionId, key, value, at }));
+    },
+
+    projectMemory(id) {
+      const workspace = workspaceOf(id);
+      if (!workspace) return null;
+      const { id: workspaceId, path: workspacePath } = workspace;
+      const service = new ProjectMemoryService(workspacePath);
+      service.onChange((tree) =>
+        state.ctxHook((hooks) => hooks.onProjectMemoryChanged({ workspaceId, workspacePath, tree, at: now() })),
+      );
+      return service;
+    },
+
+    projectMemoryHistory(id) {
+      const workspace = workspaceOf(id);
+      return workspace ? new ProjectMemoryHistoryService(workspace.path) : null;
+    },
+  };
+};

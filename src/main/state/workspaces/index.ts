@@ -1,6 +1,92 @@
+import type { BrowserAnnotateSendResult, BrowserAnnotateTarget } from '@halvek/shared/domain/browserAnnotation';
+import type {
+  FigmaSource,
+  SupabaseConnection,
+  SupabaseProjectEnv,
+  VercelConnection,
+} from '@halvek/shared/domain/integrations';
+import type { Workspace } from '@halvek/shared/domain/workspace';
+import type { WorkspaceActivateResult, WorkspaceCloseResult, WorkspaceInspection } from '@halvek/shared/ipc/records';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import type { z } from 'zod';
 import type { StateContext } from '../core/context.ts';
 
 /** Project folders, their app address and their connections to other services. */
-export interface Workspaces {}
+export interface Workspaces extends WorkspaceList, WorkspaceApp, WorkspaceIntegrations {
+  /** What a folder is, before it is opened. */
+  inspectWorkspace(path: string): Promise<WorkspaceInspection>;
+  /** Delivers the comments that the person pinned to a page, and takes them off it. */
+  sendBrowserAnnotations(
+    paneId: string,
+    options: { note?: string; target: BrowserAnnotateTarget },
+  ): Promise<BrowserAnnotateSendResult>;
+  /** Copies a skill into the pane's folder and gives back where. null: no such pane. */
+  attachSkillToPane(paneId: string, skillId: string): Promise<string | null>;
+}
 
-export const createWorkspaces = (_ctx: StateContext): Workspaces => ({});
+export interface WorkspaceList {
+  findWorkspace(workspaceId: string | null | undefined): Workspace | undefined;
+  /** Fails with "workspace <id> not found". */
+  requireWorkspace(workspaceId: string): Workspace;
+  /** A folder that was open before comes back with its missions. */
+  openWorkspace(path: string): AppSnapshot;
+  activateWorkspace(workspaceId: string): WorkspaceActivateResult;
+  /** Refused while a mission works: then the lists come back unchanged, and a notice tells why. */
+  closeWorkspace(workspaceId: string): Promise<WorkspaceCloseResult>;
+  pushWorkspaces(): void;
+  pushActiveWorkspace(): void;
+  stampSkillReviewOffered(workspaceId: string): Workspace;
+}
+
+export interface WorkspaceApp {
+  /** null or blank text clears it. */
+  setWorkspaceAppUrl(workspaceId: string, appUrl: string | null): { appUrl: string | null };
+  /** A mission of another workspace is left out. */
+  openWorkspaceApp(workspaceId: string, missionId: string | null): Promise<{ paneId: string; url: string }>;
+  openUrlInBrowserPane(workspaceId: string, url: string): Promise<{ paneId: string; url: string }>;
+  firstWorkspacePreviewUrl(workspaceId: string): string | null;
+}
+
+export interface WorkspaceIntegrations {
+  setWorkspaceFigmaSources(workspaceId: string, sources: readonly FigmaSource[]): Workspace;
+  /** Those that the mission selected, in its order. */
+  missionFigmaSources(missionId: string): FigmaSource[];
+  /** All of its workspace. */
+  missionIntegrationConnections(missionId: string): { supabase: SupabaseConnection[]; vercel: VercelConnection[] };
+  connectSupabase(workspaceId: string, connection: z.input<typeof SupabaseConnection>): Workspace;
+  disconnectSupabase(workspaceId: string, connectionId: string): Workspace;
+  connectVercel(workspaceId: string, connection: z.input<typeof VercelConnection>): Workspace;
+  disconnectVercel(workspaceId: string, connectionId: string): Workspace;
+  /** Nothing writes project environments yet. */
+  supabaseProjectEnvsOf(workspaceId: string, connectionId: string): SupabaseProjectEnv[];
+}
+
+const notBuilt = (): never => {
+  throw new Error('not built');
+};
+
+export const createWorkspaces = (_ctx: StateContext): Workspaces => ({
+  findWorkspace: notBuilt,
+  requireWorkspace: notBuilt,
+  openWorkspace: notBuilt,
+  activateWorkspace: notBuilt,
+  closeWorkspace: notBuilt,
+  pushWorkspaces: notBuilt,
+  pushActiveWorkspace: notBuilt,
+  stampSkillReviewOffered: notBuilt,
+  setWorkspaceAppUrl: notBuilt,
+  openWorkspaceApp: notBuilt,
+  openUrlInBrowserPane: notBuilt,
+  firstWorkspacePreviewUrl: notBuilt,
+  setWorkspaceFigmaSources: notBuilt,
+  missionFigmaSources: notBuilt,
+  missionIntegrationConnections: notBuilt,
+  connectSupabase: notBuilt,
+  disconnectSupabase: notBuilt,
+  connectVercel: notBuilt,
+  disconnectVercel: notBuilt,
+  supabaseProjectEnvsOf: notBuilt,
+  inspectWorkspace: notBuilt,
+  sendBrowserAnnotations: notBuilt,
+  attachSkillToPane: notBuilt,
+});
