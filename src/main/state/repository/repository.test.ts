@@ -133,7 +133,7 @@ test('a save writes the dirty domains and rows only, and all of them or none', a
 
   snapshot.boardCards = [];
   snapshot.onboarded = undefined as never; // SQLite refuses it, after the cards have been deleted
-  expect(() => repo.save(snapshot)).toThrow();
+  expect(() => repo.save(snapshot)).toThrow(/bound/);
   expect((await open().load()).boardCards).toHaveLength(3);
 });
 

@@ -33,7 +33,10 @@ export class SnapshotWriter {
       return;
     }
     const gone = new Set(rows);
-    for (const record of records) if (gone.delete((record as { id: string }).id)) this.#upsert(table, record);
+    for (const record of records) {
+      if (gone.size === 0) break;
+      if (gone.delete((record as { id: string }).id)) this.#upsert(table, record);
+    }
     for (const id of gone) this.#db.prepare(`DELETE FROM ${table.name} WHERE id = ?`).run(id);
   }
 

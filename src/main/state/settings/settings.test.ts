@@ -1,5 +1,6 @@
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { testState } from '../testing.ts';
 import { defaultSettings } from './defaults.ts';
 import { mergeSettings } from './merge.ts';
 import { applySettingsPatch } from './patch.ts';
@@ -42,4 +43,26 @@ test('a patch replaces records whole, but merges the tour and the evolution sett
   ];
   for (const [patch, changed] of cases) expect(applySettingsPatch(current, patch)).toEqual({ ...current, ...changed });
   expect(current).toEqual(defaultSettings());
+});
+
+test('a change is saved and passed on to whom it concerns; an unknown maestro model changes nothing', () => {
+  const { state, pushes } = testState();
+  const before = state.getSettings();
+  const recordSettingsChange = vi.fn<() => void>();
+  state.evolutionService = { ...state.evolutionService, recordSettingsChange };
+  const redetect = vi.spyOn(state.models, 'clisFresh').mockResolvedValue([]);
+
+  for (const maestroModel of ['', 'no-such-model']) {
+    expect(() => state.settings.updateSettings({ maestroModel, gridLayout: '1x1' })).toThrow(
+      expect.objectContaining({ code: 'SETTINGS_INVALID', message: `modelo de maestro desconhecido: ${maestroModel}` }),
+    );
+  }
+  expect(state.getSettings()).toBe(before);
+
+  expect(state.settings.updateSettings({ maestroModel: 'claude-opus-5', evolution: {} })).toBe(state.getSettings());
+  expect(recordSettingsChange).toHaveBeenCalledExactlyOnceWith(before.evolution, before.evolution);
+  expect(redetect).not.toHaveBeenCalled();
+  state.settings.updateSettings({ openaiApiKey: '' });
+  expect(redetect).toHaveBeenCalledOnce();
+  expect(pushes).toEqual([]);
 });
