@@ -10,7 +10,7 @@
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -47,12 +47,12 @@ export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-
   return folder;
 };
 
+const portFile = (folder: string) => path.join(folder, 'data/browser/DevToolsActivePort');
+
 export const startApp = async (options: AppOptions = {}): Promise<App> => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
-  const portFile = path.join(data, 'browser', 'DevToolsActivePort');
-  mkdirSync(path.dirname(portFile), { recursive: true });
-  writeFileSync(portFile, ''); // the last run's
+  rmSync(portFile(folder), { force: true }); // the last run's
   const { width, height } = options.size ?? { width: 1440, height: 900 };
   const args = ['src/main/shell/start.ts', `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])];
   const program = spawn(process.execPath, args, {
@@ -70,13 +70,10 @@ export const startApp = async (options: AppOptions = {}): Promise<App> => {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  process.on('exit', () => program.kill('SIGKILL')); // a test that failed leaves nothing behind
   const app = new App(folder, program);
   try {
-    const port = await until('the browser', () => {
-      if (app.ended) throw new Error(`The app has ended:\n${app.log}`);
-      return readFileSync(portFile, 'utf8').split('\n')[0];
-    });
-    await app.connect(Number(port));
+    await app.connect();
     await app.resize(width, height);
   } catch (error) {
     await app.stop('SIGKILL');
@@ -142,7 +139,12 @@ export class App {
     });
   }
 
-  async connect(port: number): Promise<void> {
+  /** Finds the window. After a crash of the browser, it is another one. */
+  async connect(): Promise<void> {
+    const port = await until('the browser', () => {
+      if (this.ended) throw new Error('The app has ended');
+      return existsSync(portFile(this.folder)) && readFileSync(portFile(this.folder), 'utf8').split('\n')[0];
+    });
     const page = await until('the window', async () => {
       if (this.ended) throw new Error('The app has ended');
       const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as any[];
@@ -233,6 +235,13 @@ export class App {
     };
     await this.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  }
+
+  /** Kills the browser as a crash would, and finds the window that comes in its place. */
+  async crashBrowser(): Promise<void> {
+    rmSync(portFile(this.folder));
+    await this.send('Browser.crash').catch(() => {}); // it cannot answer
+    await this.connect();
   }
 
   async resize(width: number, height: number): Promise<void> {
