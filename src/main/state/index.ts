@@ -1,3 +1,4 @@
+import type { MissionUsageWindow } from '@halvek/shared/domain/mission';
 import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
@@ -17,6 +18,7 @@ import { createModels, type Models } from './models/index.ts';
 import { createNotices, type Notices } from './notices/index.ts';
 import { createPanes, type Panes } from './panes/index.ts';
 import { createPluginHost, type PluginHost } from './pluginHost/index.ts';
+import { createMemoryRowStores } from './repository/rowStores.ts';
 import { createRestart, type Restart } from './restart/index.ts';
 import type { ServiceCredentials } from './settings/credentials.ts';
 import { createSettingsState, type SettingsState } from './settings/index.ts';
@@ -30,7 +32,13 @@ import type { StateDomain } from './core/domains.ts';
 import { Engines } from './core/engines.ts';
 import { PaneError } from './core/errors.ts';
 import type { BrowserPanesPort } from './core/ports.ts';
-import type { StateRepository } from './core/repository.ts';
+import type {
+  BotHarnessRepository,
+  BotJourneyRepository,
+  BotMessageRepository,
+  RowStores,
+  StateRepository,
+} from './core/repository.ts';
 import { SaveQueue } from './core/saveQueue.ts';
 import { shutdown } from './core/shutdown.ts';
 import { Store } from './core/store.ts';
@@ -74,6 +82,10 @@ export class AppState extends Engines {
   readonly contextFeed: ContextFeed;
   readonly evolutionFeed: EvolutionFeed;
 
+  readonly botMessages: BotMessageRepository;
+  readonly botHarnesses: BotHarnessRepository;
+  readonly botJourneys: BotJourneyRepository;
+
   readonly #store: Store;
   readonly #saves: SaveQueue;
   readonly #ctx: StateContext;
@@ -86,6 +98,10 @@ export class AppState extends Engines {
       onError: (error) => console.error('[state] save failed; trying again:', error),
       now,
     });
+    const rows = 'appendBotMessage' in repo ? (repo as StateRepository & RowStores) : createMemoryRowStores();
+    this.botMessages = rows;
+    this.botHarnesses = rows;
+    this.botJourneys = rows;
     this.#store = new Store(snapshot, broadcast, this.#saves);
     const ctx: StateContext = {
       state: this,
@@ -160,6 +176,15 @@ export class AppState extends Engines {
     this.#store.snapshot.onboarded = true;
     this.persist('meta');
     return true;
+  }
+
+  /** What a running mission has used of the subscriptions, as its sampler found. */
+  applyMissionUsageSample(missionId: string, missionUsage: MissionUsageWindow[]): void {
+    const mission = this.#store.snapshot.missions.find(({ id }) => id === missionId);
+    if (!mission) return;
+    mission.missionUsage = missionUsage;
+    this.#store.push('mission:update', mission);
+    this.#store.persistRow('missions', missionId);
   }
 
   requireBrowser(): BrowserPanesPort {

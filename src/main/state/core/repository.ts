@@ -6,13 +6,15 @@ import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { ServiceCredentials } from '../settings/credentials.ts';
 import type { Dirty } from './domains.ts';
 
-export interface StateRepository
-  extends Partial<BotMessageRepository>, Partial<BotHarnessRepository>, Partial<BotJourneyRepository> {
+/** One that also keeps what bots say and learn has the operations of `RowStores`, too. */
+export interface StateRepository {
   readonly serviceCredentials: ServiceCredentials;
   load(): Promise<AppSnapshot>;
   /** Written when it returns; throws after a rollback. */
   save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;
 }
+
+export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository;
 
 export interface BotMessageRepository {
   appendBotMessage(message: BotMessage): void;

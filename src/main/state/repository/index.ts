@@ -3,21 +3,14 @@ import type { DatabaseSync } from 'node:sqlite';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { Secrets } from '../../../runtime/secrets.ts';
 import type { Dirty } from '../core/domains.ts';
-import type {
-  BotHarnessRepository,
-  BotJourneyRepository,
-  BotMessageRepository,
-  StateRepository,
-} from '../core/repository.ts';
+import type { RowStores, StateRepository } from '../core/repository.ts';
 import { completeCredentials } from '../settings/credentials.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { keepDamaged } from './damaged.ts';
-import { createHarnessRows } from './harness.ts';
-import { createJourneyRows } from './journeys.ts';
 import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
 import { loadSnapshot, metaText } from './load.ts';
-import { createMessageRows } from './messages.ts';
 import { parseStored } from './rows.ts';
+import { createRowStores } from './rowStores.ts';
 import { SnapshotWriter } from './save.ts';
 import { openStateFile, transaction } from './schema.ts';
 import { sealClearSecrets, SealedTexts } from './secrets.ts';
@@ -33,9 +26,7 @@ export interface SqliteRepositoryOptions {
 }
 
 export type SqliteRepository = StateRepository &
-  BotMessageRepository &
-  BotHarnessRepository &
-  BotJourneyRepository & {
+  RowStores & {
     /** For stores that share the file; each writes its own tables, with `transaction`. */
     readonly db: DatabaseSync;
   };
@@ -87,9 +78,7 @@ export const createSqliteRepository = ({
       return snapshot;
     },
     save,
-    ...createMessageRows(db),
-    ...createHarnessRows(db),
-    ...createJourneyRows(db),
+    ...createRowStores(db),
   };
 };
 

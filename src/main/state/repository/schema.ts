@@ -103,6 +103,11 @@ export const openStateFile = (folder: string): DatabaseSync => {
   closeSync(openSync(file, 'a', 0o600));
   chmodSync(file, 0o600); // made by a version that did not care
   const db = new DatabaseSync(file);
+  createTables(db);
+  return db;
+};
+
+export const createTables = (db: DatabaseSync): void => {
   db.exec(TABLES);
   for (const [table, columns] of Object.entries(ADDED_COLUMNS)) {
     const present = new Set(
@@ -115,7 +120,6 @@ export const openStateFile = (folder: string): DatabaseSync => {
       if (!present.has(column)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
     }
   }
-  return db;
 };
 
 /** All of it or nothing. Every store on this connection uses it: a transaction left open by one breaks the others. */
