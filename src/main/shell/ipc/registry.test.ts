@@ -1,0 +1,76 @@
+import type { Handlers } from '@halvek/shared/ipc/channels/index';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Window } from '../../../runtime/window.ts';
+import { testState } from '../../state/testing.ts';
+import { PaneError } from '../../state/core/errors.ts';
+import { answerWith, registerIpc } from './registry.ts';
+
+const window = { closed: false } as Window;
+const log = vi.spyOn(console, 'error');
+beforeEach(() => void log.mockReset().mockImplementation(() => {}));
+
+const answer = (handlers: object, channel: string, input?: unknown) =>
+  answerWith(handlers as Handlers<any, Window>)(window, channel, input);
+
+test('a wrong request never reaches its handler', async () => {
+  const handler = vi.fn();
+  const handlers = { 'app:snapshot': handler, 'bots:send': handler };
+  expect(await answer(handlers, 'app:snapshot', null)).toMatchObject({ ok: false, code: 'BAD_INPUT' });
+  expect(await answer(handlers, 'bots:send', { conversationId: 'c', text: ' ' })).toEqual({
+    ok: false,
+    code: 'BAD_INPUT',
+    message: 'bots:send: an empty message has nothing to answer',
+  });
+  expect(await answer(handlers, 'bots:sned', {})).toMatchObject({ ok: false, code: 'NO_HANDLER' });
+  expect(handler).not.toHaveBeenCalled();
+  expect(log).not.toHaveBeenCalled();
+});
+
+test('a result arrives without undeclared fields; a wrong one is reported without its values', async () => {
+  const closed = { 'pane:close': () => ({ closed: true, secret: 'x' }) };
+  expect(await answer(closed, 'pane:close', { paneId: 'p' })).toEqual({ ok: true, data: { closed: true } });
+  const wrong = { 'pane:close': () => ({ closed: 'hunter2' }) };
+  expect(await answer(wrong, 'pane:close', { paneId: 'p' })).toMatchObject({ code: 'BAD_OUTPUT' });
+  expect(JSON.stringify(log.mock.calls)).not.toContain('hunter2');
+});
+
+test.each([
+  [new PaneError('NO_PANE', 'gone'), { code: 'NO_PANE', message: 'gone' }],
+  [new Error('disk full'), { code: 'HANDLER_ERROR', message: 'disk full' }],
+  ['tired', { code: 'HANDLER_ERROR', message: 'tired' }],
+])('a handler that fails with %s', async (failure, reply) => {
+  const failing = () => {
+    throw failure;
+  };
+  expect(await answer({ 'pane:close': failing }, 'pane:close', { paneId: 'p' })).toEqual({ ok: false, ...reply });
+  expect(await answer({ 'pane:close': async () => failing() }, 'pane:close', { paneId: 'p' })).toMatchObject(reply);
+});
+
+test('services that are absent are answered for', async () => {
+  const { state } = testState();
+  const ask = registerIpc(state, () => null);
+  const request = (channel: string, input?: unknown) => ask(window, channel, input);
+  expect(await request('contextEngine:status')).toMatchObject({ data: { degraded: true } });
+  expect(await request('contextEngine:quality', {})).toMatchObject({ code: 'BAD_OUTPUT' });
+  expect(await request('contextEngine:factUpdate', { factId: 'f', pinned: true })).toMatchObject({ code: 'NOT_FOUND' });
+  expect(await request('evolution:overview')).toMatchObject({ code: 'evolution/not_implemented' });
+  expect(await request('bots:taughtSkills', {})).toMatchObject({ code: 'bots/unavailable' });
+  expect(await request('remote:pairing:start')).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
+  expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });
+  expect(await request('halvek:realtimeStop')).toEqual({ ok: true, data: { ok: true } });
+  expect(await request('update:getStatus')).toMatchObject({ data: { state: 'unknown', currentVersion: '0.0.0' } });
+  expect(await request('update:install')).toEqual({ ok: true, data: { accepted: false } });
+  expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
+  expect(await request('skill:installUpload')).toMatchObject({ data: { canceled: true } });
+  expect(await request('decisionTrace:list', {})).toEqual({ ok: true, data: [] });
+});
+
+test('only the main window can pair a phone', async () => {
+  const { state } = testState();
+  const startPairing = vi.fn();
+  const ask = registerIpc(state, () => window, { remote: { startPairing } as any });
+  expect(await ask({} as Window, 'remote:pairing:start', undefined)).toMatchObject({ code: 'PAIRING_NOT_ALLOWED' });
+  expect(startPairing).not.toHaveBeenCalled();
+  await ask(window, 'remote:pairing:start', undefined);
+  expect(startPairing).toHaveBeenCalled();
+});

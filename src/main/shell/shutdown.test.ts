@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { AppState } from '../state/index.ts';
+import { createRefs } from './refs.ts';
+import { createShutdown } from './shutdown.ts';
+
+const stateThat = (shutdown: () => Promise<void>) => ({ shutdown }) as unknown as AppState;
+
+test('everyone who wants the app to end waits for the same end, and each service is stopped once', async () => {
+  const saved = Promise.withResolvers<void>();
+  const stopped: string[] = [];
+  const refs = createRefs();
+  refs.state = stateThat(() => saved.promise);
+  refs.usageService = {
+    stop() {
+      throw new Error('it has its reasons');
+    },
+    refreshIfStale() {},
+    refreshAuto() {},
+  };
+  refs.mcpBridge = { stop: () => stopped.push('bridge') };
+  const shutdown = createShutdown(refs);
+  let ended = false;
+  const first = shutdown().then(() => (ended = true));
+  const second = shutdown();
+  expect(refs).toMatchObject({ state: null, usageService: null, mcpBridge: expect.anything() });
+  await Promise.resolve();
+  expect(ended).toBe(false);
+  saved.resolve();
+  await Promise.all([first, second, shutdown()]);
+  expect(stopped).toEqual(['bridge']);
+});
+
+test('a service that hangs holds the end back no longer than the limit', async () => {
+  const refs = createRefs();
+  refs.state = stateThat(() => new Promise(() => {}));
+  await createShutdown(refs, 20)();
+});
+
+test('without a state there is nothing to stop yet', async () => {
+  const refs = createRefs();
+  const shutdown = createShutdown(refs);
+  await shutdown();
+  refs.state = stateThat(async () => {});
+  await shutdown();
+  expect(refs.state).toBeNull();
+});
