@@ -59,7 +59,7 @@ const answer = ask(\`everyone\`); // a long line that has to scroll sideways, as
 
 export function KitPage() {
   return (
-    <div className="page h-screen">
+    <div className="page isolate h-screen">
       <div className="page-column settings-wide">
         <header className="page-title">
           <h1>Kit</h1>

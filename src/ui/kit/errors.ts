@@ -9,3 +9,11 @@ export const parseBrowserError = (error: unknown): BridgeError => {
   const [, code, message] = /^\[([\w/-]+)\]\s*([^]*)$/.exec(text) ?? [];
   return code === undefined ? { code: 'UNKNOWN', message: text } : { code, message: message ?? '' };
 };
+
+/** The code of a refused request, or "". */
+export const ipcCode = (error: unknown): string => {
+  const { code } = parseBrowserError(error);
+  return code === 'UNKNOWN' ? '' : code;
+};
+/** What a refused request says to the person. */
+export const ipcMessage = (error: unknown): string => parseBrowserError(error).message;

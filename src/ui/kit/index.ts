@@ -4,7 +4,7 @@ export { Badge } from './Badge.tsx';
 export { Button, type ButtonProps } from './Button.tsx';
 export { Choice, type Option, Tabs } from './Choice.tsx';
 export { Dialog } from './Dialog.tsx';
-export { type BridgeError, parseBrowserError } from './errors.ts';
+export { type BridgeError, ipcCode, ipcMessage, parseBrowserError } from './errors.ts';
 export { ExternalLink } from './ExternalLink.tsx';
 export { describedBy, Field, FIELD_BASE, FIELD_CLASS, FIELD_COMPACT, FIELD_LOOK } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
