@@ -1,5 +1,6 @@
 import type { StateContext } from '../core/context.ts';
-import type { ContextLiveContext } from './live.ts';
+import { type ContextLiveContext, createLiveView } from './live.ts';
+import { createRecycler } from './recycle.ts';
 
 export type RecycleResult = { ok: true; briefTokens: number } | { ok: false; code: string; message: string };
 
@@ -15,12 +16,9 @@ export interface ContextFeed {
   recycleMaestro(missionId: string, reason?: string | null): Promise<RecycleResult>;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createContextFeed = ({ store }: StateContext): ContextFeed => ({
-  missionWorkspaceId: (missionId) => store.snapshot.missions.find(({ id }) => id === missionId)?.workspaceId ?? null,
-  contextLive: notBuilt,
-  recycleMaestro: notBuilt,
+export const createContextFeed = (ctx: StateContext): ContextFeed => ({
+  missionWorkspaceId: (missionId) =>
+    ctx.store.snapshot.missions.find(({ id }) => id === missionId)?.workspaceId ?? null,
+  contextLive: createLiveView(ctx),
+  recycleMaestro: createRecycler(ctx),
 });

@@ -1,6 +1,10 @@
+import path from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { BoardCard } from '@halvek/shared/domain/board';
-import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
+import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
+import { WorktreeService } from '../../maestro/worktrees.ts';
+import type { StateContext } from '../core/context.ts';
+import { BoardError } from '../core/errors.ts';
 
 /** A mission as it stands now. */
 export interface ContextLiveContext {
@@ -27,3 +31,62 @@ export interface ContextLiveContext {
   paneContextLimit: number | null;
   missionUsd: number;
 }
+
+/** Tools name files by absolute paths; agents read short ones better. */
+const relativeTo = (root: string, file: string): string => {
+  const relative = root ? path.relative(root, file) : '..';
+  return relative.startsWith('..') ? file : relative;
+};
+
+export const createLiveView =
+  ({ state, store }: StateContext) =>
+  (missionId: string): ContextLiveContext => {
+    const { missions, boardColumns, boardCards, panes, settings } = store.snapshot;
+    const mission = missions.find(({ id }) => id === missionId);
+    if (!mission) throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
+
+    const workspacePath = state.workspaces.findWorkspace(mission.workspaceId)?.path ?? '';
+    const branch = mission.worktree;
+    const worktree = branch && workspacePath ? new WorktreeService(workspacePath).pathFor(branch) : null;
+    const root = worktree ?? workspacePath;
+    const cards = boardCards.filter((card) => card.missionId === missionId);
+    const open = panes.filter((pane) => pane.missionId === missionId && pane.closedAt === null);
+    const maestro = open.find(({ engine }) => engine === 'maestro');
+
+    return {
+      workspaceId: mission.workspaceId,
+      workspacePath,
+      missionId,
+      worktree,
+      branch,
+      boardColumns: boardColumns
+        .filter((column) => column.missionId === missionId)
+        .map((column) => ({ id: column.id, title: column.title, role: columnRole(column) })),
+      cards: cards.map(({ id, title, description, columnId, assigneePaneId, docs }) => ({
+        id,
+        title,
+        description,
+        columnId,
+        assigneePaneId,
+        docs,
+      })),
+      livePanes: open
+        .filter(({ engine }) => engine !== 'maestro')
+        .map(({ id: paneId, adapter, model, metrics }) => ({
+          paneId,
+          adapter,
+          model,
+          cardIds: cards.filter(({ assigneePaneId }) => assigneePaneId === paneId).map(({ id }) => id),
+          contextTokens: metrics.contextTokens,
+          filesTouched: state.panes.paneFilesTouched(paneId).map((file) => relativeTo(root, file)),
+          pendingPrompt: state.panes.pendingPrompt(paneId) !== null,
+        })),
+      maestro: {
+        paneId: maestro?.id ?? null,
+        contextTokens: maestro?.metrics.contextTokens ?? 0,
+        outputTokens: maestro?.metrics.outputTokens ?? 0,
+      },
+      paneContextLimit: settings.paneContextLimit,
+      missionUsd: mission.usd,
+    };
+  };

@@ -4,6 +4,7 @@ import type {
   ContextEnginePort,
   ContextHooks,
   EvidencePort,
+  EvolutionEnginePort,
   EvolutionServicePort,
   HalvekPort,
   MaestroSay,
@@ -25,6 +26,7 @@ export class Engines {
   contextEngine: ContextEnginePort | null = null;
   evidence: EvidencePort | null = null;
   evolutionService: EvolutionServicePort | null = null;
+  evolutionEngine: EvolutionEnginePort | null = null;
   browser: BrowserPanesPort | null = null;
   halvek: HalvekPort | null = null;
   halvekRealtime: { shutdown(): Promise<void> } | null = null;

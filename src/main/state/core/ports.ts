@@ -3,6 +3,7 @@ import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
@@ -10,6 +11,7 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
+import type { ContextLiveContext } from '../contextFeed/live.ts';
 
 /** The project memory's ingestion: each call queues work and returns at once. */
 export interface ContextHooks {
@@ -76,10 +78,7 @@ export interface ContextEnginePort {
       missionId: string,
       now: number,
     ): { ok: true } | { ok: false; code: 'MISSION_PAUSED' | 'RATE_LIMITED'; message: string };
-    brief(
-      live: object,
-      resumeText: string,
-    ): { text: string; tokens: number } | Promise<{ text: string; tokens: number }>;
+    brief(live: ContextLiveContext, resumeText: string): { text: string; tokens: number };
     record(entry: {
       missionId: string;
       at: number;
@@ -88,7 +87,7 @@ export interface ContextEnginePort {
       briefText: string;
       briefTokens: number;
       outcome: 'restarted' | 'refused' | 'paused';
-      reason: string;
+      reason: string | null;
     }): void;
   };
 }
@@ -184,6 +183,11 @@ export interface EvidencePort {
 
 export interface EvolutionServicePort {
   recordSettingsChange(before: EvolutionSettings, after: EvolutionSettings): void;
+}
+
+/** Analyses agents and proposes better versions of them. */
+export interface EvolutionEnginePort {
+  onExecutionSettled(execution: AgentExecution): void;
 }
 
 /** Looks at the missions from time to time, between its start and its stop. */

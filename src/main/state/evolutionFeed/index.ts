@@ -1,34 +1,55 @@
-import type { EvolutionChanged } from '@halvek/shared/domain/evolution/views';
 import type { StateContext } from '../core/context.ts';
+import { createEvolutionAttachment } from './attach.ts';
+import { type EvolutionChange, mergeEvolutionChanges } from './changes.ts';
+import { type BenchmarkTask, benchmarkTask } from './taskOf.ts';
 
-export type EvolutionChange = Pick<EvolutionChanged, 'kind' | 'agentId' | 'id'>;
-
-/** A finished card as a task on which two versions of an agent can be compared. */
-export interface BenchmarkTask {
-  title: string;
-  description: string;
-  notes: string[];
-}
+/** One push for all changes of this time. */
+const PUSH_WINDOW_MS = 250;
 
 /** What agent evolution learns from the state. Its observers are told through `state.evoHook`. */
 export interface EvolutionFeed {
+  /** Builds and keeps the collector, the service and, when it can be made, the engine. Once, at start. */
+  attachEvolution: ReturnType<typeof createEvolutionAttachment>;
   /** A message of the maestro has reached a pane. */
   noteMaestroPaneMessage(paneId: string): void;
   /** null: no such card, or none that says what to do. */
   evolutionTaskOf(cardId: string): BenchmarkTask | null;
-  /** Has the UI fetch again what it shows, once for a burst. */
+  /** Has the UI fetch again what it shows. */
   pushEvolutionChanged(change: EvolutionChange): void;
   /** Forgets what is still waiting to be pushed. */
   cancelPushes(): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+export const createEvolutionFeed = (ctx: StateContext): EvolutionFeed => {
+  const { state, store, now } = ctx;
+  let pending: EvolutionChange[] = [];
+  let timer: NodeJS.Timeout | undefined;
 
-export const createEvolutionFeed = (_ctx: StateContext): EvolutionFeed => ({
-  noteMaestroPaneMessage: notBuilt,
-  evolutionTaskOf: notBuilt,
-  pushEvolutionChanged: notBuilt,
-  cancelPushes: () => {},
-});
+  const takePending = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    const changes = pending;
+    pending = [];
+    return changes;
+  };
+
+  return {
+    attachEvolution: createEvolutionAttachment(ctx),
+    noteMaestroPaneMessage: (paneId) => state.evoHook((evidence) => evidence.onPaneMessage(paneId, 'maestro')),
+
+    evolutionTaskOf(cardId) {
+      const card = store.snapshot.boardCards.find(({ id }) => id === cardId);
+      return card ? benchmarkTask(card) : null;
+    },
+
+    pushEvolutionChanged(change) {
+      pending.push(change);
+      timer ??= setTimeout(
+        () => store.push('evolution:changed', mergeEvolutionChanges(takePending(), now())),
+        PUSH_WINDOW_MS,
+      ).unref();
+    },
+
+    cancelPushes: () => void takePending(),
+  };
+};

@@ -1,6 +1,8 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { SkillRecommendation, SkillReview } from '@halvek/shared/domain/skillReview';
 import type { StateContext } from '../core/context.ts';
+import { createMissionEndings } from './missionEndings.ts';
+import { createReviews } from './reviews.ts';
 
 /** What the maestro may say of a review. */
 export interface SkillReviewPatch {
@@ -23,7 +25,9 @@ export type RecommendationPatch = Partial<
 >;
 
 /** Missions that recommend skills for a project, and what every end of a mission has in common. */
-export interface SkillReviews {
+export interface SkillReviews extends Reviews, MissionEndings {}
+
+export interface Reviews {
   createSkillReviewMission(workspaceId: string): Mission;
   startSkillReviewMission(workspaceId: string): Promise<Mission>;
   requireSkillReview(missionId: string): { mission: Mission; review: SkillReview };
@@ -35,7 +39,9 @@ export interface SkillReviews {
     recommendationId: string,
     patch: RecommendationPatch,
   ): SkillRecommendation;
+}
 
+export interface MissionEndings {
   /** Ends the review of a mission that ended first. The caller has set status and summary, and pushes and saves. */
   closeOrphanedSkillReview(mission: Mission): void;
   /** Closes the mission's browser panes without making the caller wait: no later maestro could operate them. */
@@ -45,19 +51,7 @@ export interface SkillReviews {
   setMissionWorktree(missionId: string, branch: string): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createSkillReviews = (_ctx: StateContext): SkillReviews => ({
-  createSkillReviewMission: notBuilt,
-  startSkillReviewMission: notBuilt,
-  requireSkillReview: notBuilt,
-  skillReviewSet: notBuilt,
-  skillReviewUpsertRecommendations: notBuilt,
-  skillReviewPatchRecommendation: notBuilt,
-  closeOrphanedSkillReview: notBuilt,
-  releaseMissionBrowsers: notBuilt,
-  finishMissionWithSummary: notBuilt,
-  setMissionWorktree: notBuilt,
+export const createSkillReviews = (ctx: StateContext): SkillReviews => ({
+  ...createReviews(ctx),
+  ...createMissionEndings(ctx),
 });

@@ -10,6 +10,12 @@ import type { WorkspaceActivateResult, WorkspaceCloseResult, WorkspaceInspection
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { z } from 'zod';
 import type { StateContext } from '../core/context.ts';
+import { createAnnotationSender } from './annotations.ts';
+import { createWorkspaceApp } from './appUrl.ts';
+import { inspectWorkspace } from './inspect.ts';
+import { createWorkspaceIntegrations } from './integrations.ts';
+import { createWorkspaceList } from './list.ts';
+import { createSkillCopier } from './skillCopy.ts';
 
 /** Project folders, their app address and their connections to other services. */
 export interface Workspaces extends WorkspaceList, WorkspaceApp, WorkspaceIntegrations {
@@ -61,32 +67,11 @@ export interface WorkspaceIntegrations {
   supabaseProjectEnvsOf(workspaceId: string, connectionId: string): SupabaseProjectEnv[];
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createWorkspaces = (_ctx: StateContext): Workspaces => ({
-  findWorkspace: notBuilt,
-  requireWorkspace: notBuilt,
-  openWorkspace: notBuilt,
-  activateWorkspace: notBuilt,
-  closeWorkspace: notBuilt,
-  pushWorkspaces: notBuilt,
-  pushActiveWorkspace: notBuilt,
-  stampSkillReviewOffered: notBuilt,
-  setWorkspaceAppUrl: notBuilt,
-  openWorkspaceApp: notBuilt,
-  openUrlInBrowserPane: notBuilt,
-  firstWorkspacePreviewUrl: notBuilt,
-  setWorkspaceFigmaSources: notBuilt,
-  missionFigmaSources: notBuilt,
-  missionIntegrationConnections: notBuilt,
-  connectSupabase: notBuilt,
-  disconnectSupabase: notBuilt,
-  connectVercel: notBuilt,
-  disconnectVercel: notBuilt,
-  supabaseProjectEnvsOf: notBuilt,
-  inspectWorkspace: notBuilt,
-  sendBrowserAnnotations: notBuilt,
-  attachSkillToPane: notBuilt,
+export const createWorkspaces = (ctx: StateContext): Workspaces => ({
+  ...createWorkspaceList(ctx),
+  ...createWorkspaceApp(ctx),
+  ...createWorkspaceIntegrations(ctx),
+  inspectWorkspace,
+  sendBrowserAnnotations: createAnnotationSender(ctx),
+  attachSkillToPane: createSkillCopier(ctx),
 });

@@ -1,0 +1,66 @@
+import type { StateContext } from '../core/context.ts';
+import type { ContextFeed, RecycleResult } from './index.ts';
+
+export const createRecycler = ({ state, store, now }: StateContext): ContextFeed['recycleMaestro'] => {
+  const pause = (missionId: string, name: string, message: string) => {
+    state.missions.pauseMission(missionId);
+    state.notify(`Mission "${name}" paused: ${message}`, 'error', { missionId });
+    state.announceVoice(missionId, `Attention: the mission was paused — ${message}`, 'error');
+  };
+
+  return async (missionId, reason = null): Promise<RecycleResult> => {
+    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+    if (!mission) return { ok: false, code: 'NO_MISSION', message: `Mission "${missionId}" does not exist.` };
+    const engine = state.contextEngine;
+    if (!engine) {
+      throw new Error('recycleMaestro: no context engine attached — the caller must gate this on the engine being on.');
+    }
+
+    const live = state.contextFeed.contextLive(missionId);
+    const { contextTokens } = live.maestro;
+    const entry = {
+      missionId,
+      at: now(),
+      contextTokens,
+      limit: engine.settings.maestroContextLimit ?? contextTokens,
+      briefText: '',
+      briefTokens: 0,
+    };
+    const refuse = (code: string, message: string): RecycleResult => {
+      engine.recycle.record({ ...entry, outcome: code === 'MISSION_PAUSED' ? 'paused' : 'refused', reason: message });
+      return { ok: false, code, message };
+    };
+
+    const waiting = live.livePanes.find(({ pendingPrompt }) => pendingPrompt);
+    if (waiting) {
+      const message = `Pane "${waiting.paneId}" has a pending prompt — answer it before recycling the maestro.`;
+      return refuse('PANE_WAITING', message);
+    }
+    const gate = engine.recycle.canRecycle(missionId, entry.at);
+    if (!gate.ok) {
+      if (gate.code === 'MISSION_PAUSED' && mission.status !== 'paused') pause(missionId, mission.name, gate.message);
+      return refuse(gate.code, gate.message);
+    }
+
+    const brief = engine.recycle.brief(live, state.missions.resumeContext(missionId));
+    engine.recycle.record({
+      ...entry,
+      briefText: brief.text,
+      briefTokens: brief.tokens,
+      outcome: 'restarted',
+      reason,
+    });
+    // This ends the caller too, a tool of the maestro: so nobody else would tell of a failed start.
+    state.maestros.stopMaestro(missionId);
+    state.missions.clearTimers(missionId);
+    try {
+      const { status, summary } = await state.maestros.runMaestroMission(mission, brief.text, true);
+      if (status === 'failed') {
+        state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });
+      }
+    } catch (error) {
+      state.maestros.maestroStartFailed(missionId, error);
+    }
+    return { ok: true, briefTokens: brief.tokens };
+  };
+};

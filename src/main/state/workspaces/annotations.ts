@@ -1,0 +1,65 @@
+import type { BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import { cutText } from '@halvek/shared/values';
+import type { StateContext } from '../core/context.ts';
+import { MaestroError, PaneError } from '../core/errors.ts';
+import type { Workspaces } from './index.ts';
+
+const MAX_NAME_LENGTH = 48;
+
+/** The name of a mission that is made of pins. */
+export const annotationsMissionName = ({ comment }: Pick<BrowserAnnotation, 'comment'>): string => {
+  const words = comment.replace(/\s+/g, ' ').trim();
+  return `Browser annotations: ${words.length > MAX_NAME_LENGTH ? `${cutText(words, MAX_NAME_LENGTH - 1)}…` : words}`;
+};
+
+export const createAnnotationSender = ({ state, store }: StateContext): Workspaces['sendBrowserAnnotations'] => {
+  const requireMaestro = (missionId: string) => {
+    const exists = store.snapshot.missions.some(({ id }) => id === missionId);
+    if (!exists) throw new PaneError('NOT_FOUND', 'That mission does not exist.');
+    if (!state.maestros.liveMaestro(missionId)) throw noMaestro();
+  };
+  const noMaestro = () =>
+    new MaestroError('MAESTRO_UNAVAILABLE', 'That mission has no live maestro to receive the annotations.');
+
+  const startMission = async (workspaceId: string, brief: string, first: BrowserAnnotation) => {
+    const mission = state.missions.createMission({
+      workspaceId,
+      mode: 'free',
+      squadId: null,
+      brief,
+      name: annotationsMissionName(first),
+      maxUsd: null,
+      attachments: [],
+      e2e: false,
+    });
+    store.push('mission:update', mission);
+    await state.missions.startMission(mission.id);
+    return mission.id;
+  };
+
+  return async (paneId, { note = '', target }) => {
+    const browser = state.requireBrowser();
+    const pane = state.panes.findPane(paneId);
+    if (!pane) throw new PaneError('NO_PANE', `pane ${paneId} does not exist`);
+    const pins = [...browser.annotations(paneId)];
+    const [first] = pins;
+    if (!first) throw new PaneError('NO_ANNOTATIONS', 'There are no annotations to send.');
+    if (target.kind === 'mission') requireMaestro(target.missionId);
+
+    const jsonPath = await browser.writeAnnotationsJson(paneId, pins);
+    const message = browser.formatAnnotationsMessage(pins, { note, jsonPath });
+    let missionId: string;
+    if (target.kind === 'newMission') {
+      missionId = await startMission(pane.workspaceId, message, first);
+    } else {
+      missionId = target.missionId;
+      if (!state.inbox.tellMaestro(missionId, message, 'anotações do navegador')) throw noMaestro();
+    }
+
+    // Pins that were added meanwhile stay. The message points to the pictures of those that go.
+    if (state.panes.findPane(paneId)) {
+      browser.clearAnnotations(paneId, { keepFiles: true, ids: pins.map(({ id }) => id) });
+    }
+    return { delivered: target.kind, missionId, count: pins.length };
+  };
+};
