@@ -29,6 +29,8 @@ export class Terminal {
       env,
     });
     this.pid = this.#pty.pid;
+    // The library throws an error that nobody else listens to, such as that of a key typed into an ending program.
+    (this.#pty as unknown as NodeJS.EventEmitter).on('error', () => {});
     trackGroup(this.pid);
     const output = joinOutput(onData);
     this.#pty.onData(output.add);

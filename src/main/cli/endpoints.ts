@@ -1,0 +1,29 @@
+/** Outside addresses that have no home beside a record of their own. */
+
+/** Asked for the user's subscription quotas, each with the login that its CLI keeps. */
+const VENDOR_ADDRESSES = {
+  claudeUsage: 'https://api.anthropic.com/api/oauth/usage',
+  grokBilling: 'https://cli-chat-proxy.grok.com/v1/billing?format=credits',
+  cursorUsage: 'https://api2.cursor.sh/aiserver.v1.DashboardService/GetCurrentPeriodUsage',
+};
+
+/** `EVU_VENDOR_API` puts another host in place of all of them: a proxy, or the stand-in of the tests. */
+export const vendorUrl = (name: keyof typeof VENDOR_ADDRESSES): string => {
+  const { origin, pathname, search } = new URL(VENDOR_ADDRESSES[name]);
+  return `${process.env.EVU_VENDOR_API || origin}${pathname}${search}`;
+};
+
+/** The claim of a Codex login that holds the account's plan. */
+export const CODEX_AUTH_CLAIM = 'https://api.openai.com/auth';
+
+// The maker's services have no built-in address. Without a configured one they count as unreachable.
+
+const firstSet = (...values: (string | null | undefined)[]) => values.find(Boolean)?.replace(/\/+$/, '') ?? null;
+
+/** `configured` is the address that the state keeps with its service credentials. */
+export const gatewayUrl = (configured: string | null): string | null =>
+  firstSet(process.env.EVU_AGENT_GATEWAY_URL, configured);
+export const remoteApiUrl = (configured: string | null): string | null =>
+  firstSet(process.env.EVU_REMOTE_API_URL, configured);
+export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);
+export const updateFeedUrl = (): string | null => firstSet(process.env.EVU_UPDATE_FEED_URL);

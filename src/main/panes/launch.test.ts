@@ -1,0 +1,51 @@
+import { lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+
+let home: string;
+beforeEach(() => (home = mkdtempSync(join(tmpdir(), 'evu-trust-'))));
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+test('folders that are opened together are all trusted, through a link to the file', async () => {
+  await preTrustFolder('/a', home); // without a file there is nothing to do
+  const real = join(home, 'dotfiles.json');
+  writeFileSync(real, '{"theme":"dark"}');
+  symlinkSync(real, join(home, '.claude.json'));
+  await Promise.all(['/a', '/b', '/c', '/d', '__proto__'].map((folder) => preTrustFolder(folder, home)));
+  const { theme, projects } = JSON.parse(readFileSync(real, 'utf8')) as { theme: string; projects: object };
+  expect(theme).toBe('dark');
+  expect(Object.keys(projects)).toEqual(['/a', '/b', '/c', '/d', '__proto__']);
+  expect(lstatSync(join(home, '.claude.json')).isSymbolicLink()).toBe(true);
+});
+
+test.each([
+  ['model = "x"\n\n\n', true],
+  ['', true],
+  ['[projects."/other"]\ntrust_level = "trusted"\n', true],
+  ['note = """\n[projects."/w"]\n"""\n', true],
+  ['[projects."/w"]\ntrust_level = "untrusted"\n', false],
+  ["[projects.'/w']\n", false],
+  ['[ projects . "\\u002fw" ] # mine\n', false],
+  ['[projects]\n"/w" = { trust_level = "trusted" }\n', false],
+  ['projects = { "/w" = { trust_level = "trusted" } }\n', false],
+  ['broken """', false],
+])('Codex: %j gets an entry: %s', async (before, isAdded) => {
+  mkdirSync(join(home, '.codex'));
+  const file = join(home, '.codex/config.toml');
+  writeFileSync(file, before);
+  await preTrustCodexFolder('/w', home);
+  await preTrustCodexFolder('/w', home);
+  const entry = '\n\n[projects."/w"]\ntrust_level = "trusted"\n';
+  expect(readFileSync(file, 'utf8')).toBe(isAdded ? before.replace(/\n+$/, '') + entry : before);
+});
+
+test('the extra variables win, except for empty ones', () => {
+  vi.stubEnv('KEPT', 'inherited');
+  vi.stubEnv('GONE', 'inherited');
+  const env = buildEnv({ TERM: 'x' }, ['GONE', 'BACK'], { KEPT: '', BACK: 'extra' });
+  vi.unstubAllEnvs();
+  expect(env).toMatchObject({ KEPT: 'inherited', TERM: 'x', BACK: 'extra' });
+  expect(env).not.toHaveProperty('GONE');
+});

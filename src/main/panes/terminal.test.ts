@@ -1,0 +1,268 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
+import { isRunning } from '../../../test/isRunning.ts';
+import { paneRecord } from '../../../test/paneRecord.ts';
+import { PtyPaneService, type TerminalHooks } from './terminal.ts';
+import type { ScreenReader } from './terminalSession.ts';
+
+const root = mkdtempSync(join(tmpdir(), 'evu-terminal-'));
+const [home, work, scriptFile, logFile] = ['home', 'work', 'script.json', 'log'].map((name) => join(root, name)) as [
+  string,
+  string,
+  string,
+  string,
+];
+const path = installFakeClis(join(root, 'bin'));
+beforeAll(() => {
+  mkdirSync(home);
+  mkdirSync(work);
+  fakeLogin(home, 'claude');
+  fakeLogin(home, 'codex');
+});
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+/** Reads what the fakes and the shell scripts below print. */
+const screen: ScreenReader = {
+  detectPrompt: (raw) => {
+    // oxlint-disable no-control-regex -- terminal sequences begin with it
+    const lines = raw
+      .replace(/\x1b\[[\d;?]*[A-Za-z]|\x1b\][^\x07]*\x07|\r/g, '')
+      .trimEnd()
+      .split('\n');
+    const question = lines.at(-1)!.trim();
+    if (/^\[sudo\] password for \w+:$/.test(question)) return { kind: 'password', question, choices: [] };
+    if (/\(\w+\/\w+\)$/.test(question)) return { kind: 'confirm', question, choices: ['yes', 'no'] };
+    if (!question.startsWith('Enter to confirm')) return null;
+    const choices = lines.flatMap((line) => /^\W*\d\. (.*)/.exec(line)?.[1] ?? []);
+    return { kind: 'choice', question: 'menu', choices };
+  },
+  looksLikeShellPrompt: (raw) => /[$#] \S*$/.test(raw),
+  agentBusyIn: (chunk) => chunk.includes('esc to'),
+  looksLikeAgentIdle: (_, raw) => !raw.slice(-400).includes('esc to'),
+};
+
+const timings = {
+  readyQuiet: 150,
+  agentIdleQuiet: 250,
+  idleSafety: 400,
+  pasteSettle: 40,
+  typingSettle: 40,
+  beforeSend: { quiet: 60, atMost: 3000 },
+  afterSteer: { quiet: 60, atMost: 3000 },
+  silencePoll: 15,
+};
+
+let events: PaneEvent[];
+let panes: PtyPaneService;
+const start = async (fields: Partial<Pane>, script: object = {}, hooks: TerminalHooks = {}) => {
+  writeFileSync(scriptFile, JSON.stringify(script));
+  writeFileSync(logFile, '');
+  const own: PaneEvent[] = (events = []); // the pane of an earlier test may still be ending
+  panes = new PtyPaneService((event) => own.push(event), { screen, timings, ...hooks });
+  await panes.create({}, paneRecord({ cwd: work, ...fields }));
+  await panes.whenReady('pane');
+};
+beforeEach(() => {
+  vi.stubEnv('PATH', path);
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('FAKE_CLI_SCRIPT', scriptFile);
+  vi.stubEnv('FAKE_CLI_LOG', logFile);
+});
+afterEach(async () => {
+  await panes.closeAll();
+  vi.unstubAllEnvs();
+});
+
+type LogLine = { event: string; text: string; args: string[]; env: string[]; pid: number };
+const logged = (event: string) =>
+  readFileSync(logFile, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line) as LogLine)
+    .filter((line) => line.event === event);
+const texts = (event: string) => logged(event).map(({ text }) => text);
+const statuses = () => events.flatMap((event) => (event.type === 'status' ? event.status : []));
+const output = () => events.map((event) => (event.type === 'data' ? event.chunk : '')).join('');
+
+describe('prompts', () => {
+  test.each([
+    ['claude', 'sonnet'],
+    ['codex', 'gpt-6-sol'],
+  ] as const)('%s gets a pasted text as one submission, without keys hidden in it', async (adapter, model) => {
+    await start({ adapter, model, sessionId: 'session-1' }, { [adapter]: [[{ say: 'hello' }]] });
+    expect(await panes.send('pane', 'one\r\ntwo\rthree \x1b[201~\x03 four')).toBe(true);
+    await expect.poll(output).toContain('hello');
+    expect(texts('prompt')).toEqual(['one\ntwo\nthree [201~ four']);
+    await expect.poll(statuses).toEqual(['idle', 'thinking', 'idle']);
+    expect(logged('start')[0]!.args.includes('session-1')).toBe(adapter === 'claude');
+  });
+
+  test('a long prompt arrives whole', async () => {
+    await start({ adapter: 'claude' });
+    const prompt = 'A line of a long brief, with an é.\n'.repeat(8000);
+    expect(await panes.send('pane', prompt)).toBe(true);
+    await expect.poll(() => texts('prompt').map(({ length }) => length), { timeout: 5000 }).toEqual([prompt.length]);
+  });
+
+  test('a new prompt stops the running turn; two sends go one after the other', async () => {
+    await start({ adapter: 'claude' }, { claude: [[{ hang: true }], [{ hang: true }], [{ say: 'third' }]] });
+    await panes.send('pane', 'a');
+    await expect.poll(() => texts('prompt')).toEqual(['a']);
+    expect(await Promise.all([panes.send('pane', 'b'), panes.send('pane', 'c')])).toEqual([true, true]);
+    await expect.poll(output).toMatch(/Interrupted[^]*Interrupted[^]*third/);
+    expect(texts('prompt')).toEqual(['a', 'b', 'c']);
+  });
+
+  test('a change of effort is no turn', async () => {
+    await start({ adapter: 'claude' });
+    expect(await panes.send('pane', '/effort high')).toBe(true);
+    expect(statuses()).toEqual(['idle']);
+  });
+
+  test('a turn that the user types shows as work', async () => {
+    await start({ adapter: 'codex' }, { codex: [[{ wait: 500 }]] });
+    panes.write('pane', 'typed\r');
+    await expect.poll(statuses).toEqual(['idle', 'thinking', 'idle']);
+  });
+});
+
+describe('questions', () => {
+  test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {
+    const menu = { ask: { kind: 'menu', choices: ['Yes', 'Always', 'No'] } };
+    await start({ adapter: 'claude' }, { claude: [[menu, { wait: 600 }, { say: 'went on' }]] });
+    await panes.send('pane', 'go');
+    await expect.poll(() => panes.pendingPrompt('pane')?.choices).toEqual(['Yes', 'Always', 'No']);
+    expect(await panes.send('pane', 'more')).toBe(false);
+    expect(await panes.answer('pane', 7, null)).toBe(false);
+    panes.write('pane', '\x1b[I'); // the terminal on screen got the focus
+    expect(panes.pendingPrompt('pane')).not.toBeNull();
+
+    expect(await panes.answer('pane', 2, null)).toBe(true);
+    await expect.poll(output).toContain('went on');
+    expect(texts('answer')).toEqual(['2']);
+    expect(events.filter(({ type }) => type === 'prompt')).toHaveLength(2);
+    expect(statuses()).toEqual(['idle', 'thinking', 'waiting_for_input', 'thinking']);
+  });
+
+  test('a yes-or-no question takes the word that it shows', async () => {
+    await start({});
+    panes.write('pane', 'read -p "Weiter? (s/n) " a; echo "got <$a>"\r');
+    await expect.poll(() => panes.pendingPrompt('pane')?.kind).toBe('confirm');
+    expect(await panes.answer('pane', 1, null)).toBe(true);
+    await expect.poll(output).toContain('got <s>');
+  });
+
+  test('a password is asked for once, and never seen', async () => {
+    await start({});
+    panes.write('pane', 'read -s -p "[sudo] password for dev: " a; sleep 0.6; echo "length ${#a}"\r');
+    await expect.poll(() => panes.pendingPrompt('pane')?.kind).toBe('password');
+    expect(await panes.answer('pane', null, 'hunter2')).toBe(false);
+    expect(await panes.sendSecret('pane', 'hunter2')).toBe(true);
+    expect(await panes.sendSecret('pane', 'hunter2')).toBe(false);
+    await expect.poll(output).toContain('length 7');
+    await expect.poll(() => statuses().at(-1)).toBe('idle');
+    expect(events.filter(({ type }) => type === 'prompt')).toHaveLength(2);
+    expect(JSON.stringify(events) + panes.scrollback('pane')).not.toContain('hunter2');
+  });
+});
+
+describe('the end of a program', () => {
+  test.each([
+    ['by itself', [{ exit: 0 }], 0, 'done'],
+    ['with a failure', [{ print: 'broken' }, { exit: 3 }], 3, 'error'],
+    ['by a signal', [{ run: 'kill -9 $PPID' }], 137, 'error'],
+  ])('%s', async (_, begin, code, status) => {
+    const drain = vi.fn<() => void>();
+    await start(
+      { adapter: 'claude', sessionId: 's' },
+      { claude: { start: begin } },
+      {
+        sessions: {
+          claudeSessionFile: () => '/none',
+          findCodexRollout: () => null,
+          watchClaude: () => ({ start: () => {}, drain, dispose: () => {} }),
+          watchCodex: () => ({ start: () => {}, drain, dispose: () => {} }),
+          watchEvu: () => ({ start: () => {}, drain, dispose: () => {} }),
+        },
+      },
+    );
+    await expect
+      .poll(() => events.slice(-2))
+      .toEqual([
+        { type: 'exit', paneId: 'pane', code },
+        { type: 'status', paneId: 'pane', status },
+      ]);
+    expect(drain).toHaveBeenCalledOnce();
+    expect(panes.scrollback('pane')).toContain('claude is ready');
+
+    const { length } = events;
+    panes.write('pane', 'x');
+    panes.resize('pane', 80, 24);
+    expect([await panes.send('pane', 'x'), await panes.interrupt('pane'), await panes.answer('pane', 1, null)]).toEqual(
+      [false, false, false],
+    );
+    expect([events.length, panes.panePids()]).toEqual([length, []]);
+  });
+
+  test('a stubborn program goes with the server that it started, and its home is taken away after it', async () => {
+    const release = vi.fn<() => Promise<void>>(async () => {
+      expect(isRunning(pid)).toBe(false);
+    });
+    const begin = [{ ignoreTerm: true }, { run: 'trap "" TERM; sleep 60 & echo $! > server' }];
+    await start({ adapter: 'grok' }, { grok: { start: begin } }, { mcpConfig: () => ({ privateDir: '/x', release }) });
+    const { pid } = panes.panePids()[0]!;
+    const server = Number(readFileSync(join(work, 'server'), 'utf8'));
+    expect([isRunning(pid), isRunning(server)]).toEqual([true, true]);
+    await panes.close('pane');
+    expect(release).toHaveBeenCalled();
+    await expect.poll(() => isRunning(server)).toBe(false);
+  });
+});
+
+describe('our own agent CLI', () => {
+  const harness = { installed: true, binPath: join(root, 'bin/evu-agent'), version: '0.1.0', versionOk: true };
+  const credentials = { agentKey: 'key-1', deviceId: 'device', gatewayUrl: 'http://gateway' };
+
+  test.each([
+    ['missing', { evuHarness: async () => ({ ...harness, installed: false }) }, 'Evu Agent binary not found.'],
+    [
+      'of another version',
+      { evuHarness: async () => ({ ...harness, version: '0.1.1', versionOk: false }) },
+      'CLI_UPDATE_REQUIRED: Evu Agent binary is out of date (found 0.1.1).',
+    ],
+    ['without a key', { evuHarness: async () => harness }, 'No Evu Agent credential available.'],
+  ])('%s', async (_, hooks, message) => {
+    const release = vi.fn<() => Promise<void>>(async () => {});
+    await start({ adapter: 'evu' }, {}, { ...hooks, mcpConfig: () => ({ release }) });
+    expect(events).toEqual([
+      { type: 'error', paneId: 'pane', message: expect.stringContaining(message) },
+      { type: 'status', paneId: 'pane', status: 'error' },
+    ]);
+    expect(release).toHaveBeenCalled();
+  });
+
+  test('gets its login in a file of its own, and no key of another vendor', async () => {
+    vi.stubEnv('OPENAI_API_KEY', 'sk-user');
+    await start({ adapter: 'evu' }, {}, { evuHarness: async () => harness, evuCredentials: () => credentials });
+    const [{ args, env }] = logged('start') as [LogLine];
+    expect(env).not.toContain('OPENAI_API_KEY');
+    const authFile = args[args.indexOf('--auth') + 1]!;
+    expect(JSON.parse(readFileSync(authFile, 'utf8'))).toEqual(credentials);
+    await panes.close('pane');
+    expect(() => readFileSync(authFile)).toThrow('ENOENT');
+  });
+});
+
+test('a flood arrives whole, in few pieces', async () => {
+  await start({ adapter: 'grok' }, { grok: [[{ flood: 5_000_000 }, { say: 'the end' }]] });
+  await panes.send('pane', 'go');
+  await expect.poll(output, { timeout: 10_000 }).toContain('the end');
+  expect(output().match(/(?:flood ){13}\r\n/g)!.length).toBeGreaterThanOrEqual(5_000_000 / 80);
+  expect(events.length).toBeLessThan(400);
+  expect(output().endsWith(panes.scrollback('pane'))).toBe(true);
+});
