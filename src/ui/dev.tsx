@@ -4,10 +4,13 @@
  *   ?screen=squads      begins on that screen
  *   ?locale=pt-BR       in that language
  *   ?mission=receipts   with that mission in focus; ?mission= with none
+ *   ?stream=9           with nine panes that print without end
+ *   ?cards=300          with a board of 300 cards that move
  *   ?kit                every shared control in every state
  */
 import './style.css';
 import { createRoot } from 'react-dom/client';
+import { moveCards, streamPanes } from './fakeBridge/load.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from './fakeBridge/sample.ts';
 import type { AppScreen } from './store/app.ts';
@@ -33,5 +36,7 @@ if (query.has('kit')) {
     if (mission !== null) setActiveMission(mission || null);
     const screen = query.get('screen');
     if (screen) setScreen(screen as AppScreen);
+    if (query.has('stream')) streamPanes(bridge, Number(query.get('stream')) || undefined);
+    if (query.has('cards')) moveCards(bridge, Number(query.get('cards')) || undefined);
   });
 }
