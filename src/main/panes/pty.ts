@@ -1,5 +1,5 @@
 import { spawn } from '@lydell/node-pty';
-import { endGroup, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
+import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
 import type { ProgramCommand } from '../cli/program.ts';
 
 export interface TerminalOptions extends ProgramCommand {
@@ -70,7 +70,7 @@ export class Terminal {
 
   /** Ends the program and everything in its group, by force if need be; `isShell`: also what runs in its background. */
   end(isShell: boolean): void {
-    endGroup(this.pid, isShell ? 'SIGHUP' : 'SIGTERM');
+    killTree(this.pid, isShell ? 'SIGHUP' : 'SIGTERM');
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { PanePid, PaneService, PendingPrompt } from './contract.ts';
+import type { PanePid, PaneService, PendingPrompt, WakeGate } from './contract.ts';
 
 export interface PaneEngines {
   terminal: PaneService;
@@ -9,9 +9,6 @@ export interface PaneEngines {
   /** The assistant's; the maestro's serves when there is none. */
   halvek?: PaneService;
 }
-
-/** Whether a pane that sleeps may start its program now. */
-export type WakeGate = (pane: Pane) => Promise<boolean> | boolean;
 
 interface Dormant {
   input: unknown;

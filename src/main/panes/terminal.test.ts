@@ -47,14 +47,14 @@ const screen: ScreenReader = {
 };
 
 const timings = {
-  readyQuiet: 150,
-  agentIdleQuiet: 250,
-  idleSafety: 400,
-  pasteSettle: 40,
-  typingSettle: 40,
-  beforeSend: { quiet: 60, atMost: 3000 },
-  afterSteer: { quiet: 60, atMost: 3000 },
-  silencePoll: 15,
+  READY_QUIET_MS: 150,
+  AGENT_IDLE_QUIET_MS: 250,
+  ROLLOUT_IDLE_SAFETY_MS: 400,
+  PASTE_SETTLE_MS: 40,
+  TYPING_SETTLE_MS: 40,
+  BEFORE_SEND: { quiet: 60, atMost: 3000 },
+  AFTER_STEER: { quiet: 60, atMost: 3000 },
+  SILENCE_POLL_MS: 15,
 };
 
 let events: PaneEvent[];

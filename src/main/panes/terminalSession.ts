@@ -28,17 +28,17 @@ export interface PaneWatcher {
 
 export const TIMINGS = {
   /** Silence that ends the first screen, and after which questions are looked for. */
-  readyQuiet: 900,
-  readyMaxWait: 25_000,
+  READY_QUIET_MS: 900,
+  READY_MAX_WAIT_MS: 25_000,
   /** Silence after which a busy agent's screen is tested for idle. */
-  agentIdleQuiet: 3000,
+  AGENT_IDLE_QUIET_MS: 3000,
   /** The same where the CLI's own files tell the status, and the screen is only the way out when they don't. */
-  idleSafety: 90_000,
-  pasteSettle: 150,
-  typingSettle: 60,
-  beforeSend: { quiet: 500, atMost: 15_000 },
-  afterSteer: { quiet: 400, atMost: 3000 },
-  silencePoll: 120,
+  ROLLOUT_IDLE_SAFETY_MS: 90_000,
+  PASTE_SETTLE_MS: 150,
+  TYPING_SETTLE_MS: 60,
+  BEFORE_SEND: { quiet: 500, atMost: 15_000 },
+  AFTER_STEER: { quiet: 400, atMost: 3000 },
+  SILENCE_POLL_MS: 120,
 };
 
 const PROMPT_WINDOW = 4000;
@@ -115,12 +115,15 @@ export class TerminalSession {
     const { timings, adapter, scrollbackCap, terminal } = options;
     this.#terminal = terminal;
     this.#buffer = new ScrollbackBuffer(scrollbackCap);
-    this.#quiet = new SilenceTimer(() => timings.readyQuiet, this.#onQuiet);
+    this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
     this.#idle = new SilenceTimer(
-      () => (this.#statusFromFiles || !isQuiescentAgent(adapter.id) ? timings.idleSafety : timings.agentIdleQuiet),
+      () =>
+        this.#statusFromFiles || !isQuiescentAgent(adapter.id)
+          ? timings.ROLLOUT_IDLE_SAFETY_MS
+          : timings.AGENT_IDLE_QUIET_MS,
       this.#onIdle,
     );
-    this.#readyCeiling = setTimeout(this.#ready.resolve, timings.readyMaxWait).unref();
+    this.#readyCeiling = setTimeout(this.#ready.resolve, timings.READY_MAX_WAIT_MS).unref();
   }
 
   start(watcher: PaneWatcher | undefined): void {
@@ -224,10 +227,10 @@ export class TerminalSession {
     if (steer && this.#isBusy) {
       this.#terminal.write(steer);
       this.#lastDataAt = performance.now();
-      await this.#silence(timings.afterSteer);
+      await this.#silence(timings.AFTER_STEER);
       if (!canType()) return false;
     }
-    await this.#silence(timings.beforeSend);
+    await this.#silence(timings.BEFORE_SEND);
     if (!canType()) return false;
     await this.#submit(prompt);
     if (!this.#terminal.running || this.#closed) return false;
@@ -238,7 +241,7 @@ export class TerminalSession {
   async #silence({ quiet, atMost }: { quiet: number; atMost: number }) {
     const until = performance.now() + atMost;
     while (performance.now() - this.#lastDataAt < quiet && performance.now() < until && this.#terminal.running) {
-      await sleep(this.#options.timings.silencePoll);
+      await sleep(this.#options.timings.SILENCE_POLL_MS);
     }
   }
 
@@ -247,10 +250,10 @@ export class TerminalSession {
     const { timings } = this.#options;
     if (isQuiescentAgent(this.#adapterId)) {
       this.#terminal.write(`${ESC}[200~${promptText(text)}${ESC}[201~`);
-      await sleep(timings.pasteSettle);
+      await sleep(timings.PASTE_SETTLE_MS);
     } else {
       this.#terminal.write(isPlainTerminal(this.#adapterId) ? text : promptText(text));
-      await sleep(timings.typingSettle);
+      await sleep(timings.TYPING_SETTLE_MS);
     }
     this.#terminal.write('\r');
   }
