@@ -33,7 +33,7 @@ test('everyone who wants the app to end waits for the same end, and each service
 test('a service that hangs holds the end back no longer than the limit', async () => {
   const refs = createRefs();
   refs.state = stateThat(() => new Promise(() => {}));
-  await createShutdown(refs, 20)();
+  await expect(createShutdown(refs, 20)()).resolves.toBeUndefined();
 });
 
 test('without a state there is nothing to stop yet', async () => {

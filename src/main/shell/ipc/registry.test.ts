@@ -13,7 +13,7 @@ const answer = (handlers: object, channel: string, input?: unknown) =>
   answerWith(handlers as Handlers<any, Window>)(window, channel, input);
 
 test('a wrong request never reaches its handler', async () => {
-  const handler = vi.fn();
+  const handler = vi.fn<() => void>();
   const handlers = { 'app:snapshot': handler, 'bots:send': handler };
   expect(await answer(handlers, 'app:snapshot', null)).toMatchObject({ ok: false, code: 'BAD_INPUT' });
   expect(await answer(handlers, 'bots:send', { conversationId: 'c', text: ' ' })).toEqual({
@@ -67,7 +67,7 @@ test('services that are absent are answered for', async () => {
 
 test('only the main window can pair a phone', async () => {
   const { state } = testState();
-  const startPairing = vi.fn();
+  const startPairing = vi.fn<() => void>();
   const ask = registerIpc(state, () => window, { remote: { startPairing } as any });
   expect(await ask({} as Window, 'remote:pairing:start', undefined)).toMatchObject({ code: 'PAIRING_NOT_ALLOWED' });
   expect(startPairing).not.toHaveBeenCalled();

@@ -1,0 +1,65 @@
+/** Says who the app is, starts the browser, and has the services made meanwhile. */
+import path from 'node:path';
+import { parseArgs } from 'node:util';
+import { Desktop } from './desktop.ts';
+import { lockFolder } from './folderLock.ts';
+import { APP_DISPLAY_NAME, graphicsOverrides, pinAppIdentity } from './identity.ts';
+import { createRefs } from './refs.ts';
+import { createShutdown } from './shutdown.ts';
+import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts';
+import { WindowPushes } from './windowPushes.ts';
+
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {}); // whoever read them has gone
+process.on('unhandledRejection', (reason) => console.error('[boot] unhandled rejection:', reason));
+process.on('uncaughtException', (error) => console.error('[boot] uncaught exception:', error));
+
+const { values: options } = parseArgs({
+  options: {
+    'user-data-dir': { type: 'string' },
+    headless: { type: 'boolean', default: false }, // works the same, but shows nothing
+  },
+});
+const { env } = process;
+const identity = pinAppIdentity(options['user-data-dir'], env);
+if (!(await lockFolder(identity.userData))) {
+  console.error(`${APP_DISPLAY_NAME} is running already, with its data in ${identity.userData}.`);
+  process.exit(1);
+}
+
+const desktop = new Desktop({
+  folder: path.join(identity.userData, 'browser'),
+  ui: path.join(identity.root, 'dist/ui'),
+  name: APP_DISPLAY_NAME,
+  headless: options.headless,
+  ...graphicsOverrides(env),
+  contentSecurityPolicy: identity.packaged ? CONTENT_SECURITY_POLICY : undefined,
+});
+const refs = createRefs();
+const shutdownForQuit = createShutdown(refs);
+let exitCode = 0;
+const quit = async (code = 0) => {
+  exitCode ||= code;
+  await Promise.all([shutdownForQuit(), desktop.close()]);
+  process.exit(exitCode);
+};
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit());
+
+try {
+  const { boot } = await import('./boot.ts'); // reading all services takes as long as the browser's start
+  await boot({ desktop, identity, refs, env, quit });
+} catch (error) {
+  console.error('[boot] initialization failed before the window was created:', error);
+  await showFailure(error as Error);
+}
+if (refs.win && (await maybeCapture(refs.win, env))) process.exit(0);
+
+/** The window alone, which tells what went wrong. */
+async function showFailure({ message }: Error): Promise<void> {
+  if (refs.win) return;
+  const pushes = new WindowPushes(() => {});
+  const answer = async () => ({ ok: false as const, code: 'BOOT_FAILED', message });
+  await createWindow({ desktop, refs, broadcast: () => {}, pushes, answer, quit }).catch((error) => {
+    console.error('[boot] createWindow also failed:', error);
+    return quit(1);
+  });
+}
