@@ -7,6 +7,7 @@ import type {
   EvolutionEnginePort,
   EvolutionServicePort,
   HalvekPort,
+  IntegrationMcpPort,
   MaestroSay,
   MemoryGovernorPort,
   MissionUsageSamplerPort,
@@ -32,6 +33,7 @@ export class Engines {
   halvekRealtime: { shutdown(): Promise<void> } | null = null;
   memoryGovernor: MemoryGovernorPort | null = null;
   bridge: BridgePort | null = null;
+  integrationMcp: IntegrationMcpPort | null = null;
   watchdog: MissionWatchdogPort | null = null;
   missionUsageSampler: MissionUsageSamplerPort | null = null;
   qaRecovery: QaRecoveryPort | null = null;

@@ -1,16 +1,19 @@
 /** What the state asks of services that are created after it. Each is attached once at start, and may be absent. */
+import type { McpServerSpec } from '@halvek/adapters/mcp';
 import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
+import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
+import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../../maestro/contract.ts';
 import type { ContextLiveContext } from '../contextFeed/live.ts';
 
 /** The project memory's ingestion: each call queues work and returns at once. */
@@ -210,4 +213,15 @@ export interface PluginReconciler {
 export interface SkillFolders {
   /** Fails for an id that leads out of the store. */
   pathOf(skillId: string): string;
+}
+
+/** The tool servers of the services that a project is connected to, and what the maestro's prompt tells of them. */
+export interface IntegrationMcpPort {
+  resolveFigmaMcp(sources: FigmaSource[]): IntegrationMcp<FigmaPromptEntry>;
+  resolveSupabaseMcp(connections: SupabaseConnection[]): IntegrationMcp<SupabasePromptEntry>;
+  resolveVercelMcp(connections: VercelConnection[]): IntegrationMcp<VercelPromptEntry>;
+}
+export interface IntegrationMcp<Entry> {
+  servers: Record<string, McpServerSpec>;
+  prompt: Entry[];
 }

@@ -2,9 +2,11 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
 import type { BridgePort, MaestroPanesPort } from '../core/ports.ts';
+import { createMaestroRuns } from './run.ts';
+import { createMaestroChoice, type MaestroChoice } from './select.ts';
 
 /** Which agent program leads a mission, its run and its end. */
-export interface Maestros extends MaestroRuns {}
+export interface Maestros extends MaestroChoice, MaestroRuns {}
 
 export interface MaestroRuns {
   /** Until then every start of a mission fails. */
@@ -16,6 +18,8 @@ export interface MaestroRuns {
   ): void;
   /** Starts the mission's agent CLI. `resumeText` tells it where the work stands. */
   runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean): Promise<Mission>;
+  /** For a start that nobody waits for: the mission fails, and the user is told. */
+  maestroStartFailed(missionId: string, error: unknown): void;
   /** Ends the mission's maestro, if there is one, and never resumes it by itself. */
   stopMaestro(missionId: string): void;
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
@@ -25,15 +29,7 @@ export interface MaestroRuns {
   stopAllMaestros(waitMs: number): Promise<void>;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createMaestros = (_ctx: StateContext): Maestros => ({
-  attachOrchestration: notBuilt,
-  runMaestroMission: notBuilt,
-  stopMaestro: notBuilt,
-  shouldRespawnMaestro: notBuilt,
-  liveMaestro: () => null,
-  stopAllMaestros: notBuilt,
+export const createMaestros = (ctx: StateContext): Maestros => ({
+  ...createMaestroChoice(ctx),
+  ...createMaestroRuns(ctx),
 });

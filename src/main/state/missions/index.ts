@@ -3,34 +3,43 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
 import type { MaestroTurnState } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
+import { createMissionEnd } from './end.ts';
+import { createLifecycle } from './lifecycle.ts';
+import { createMessages } from './messages.ts';
+import { createResume } from './resume.ts';
 
 /** Missions: create, start, pause, abort, delete; messages to their maestro; resuming. */
-export interface Missions extends MissionLifecycle, MissionMessages, MissionResume {}
+export interface Missions extends MissionLifecycle, MissionEnd, MissionMessages, MissionResume {}
 
 /** Operations on an id that names no mission fail with "mission <id> not found", unless they say otherwise. */
 export interface MissionLifecycle {
   requireMission(missionId: string): Mission;
+  /** Tells the UI of a change and has it saved. */
+  missionChanged(mission: Mission): Mission;
   /** Starts nothing. Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead. */
   createMission(input: MissionCreateInput): Mission;
   /** A running mission is left as it is. A failed start shows in the mission's status, not as an error. */
   startMission(missionId: string): Promise<Mission>;
   /** Its executors go on. */
   pauseMission(missionId: string): Mission;
-  abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
-  /** Ends it as done, with a summary counted from its tasks. */
-  finishMission(missionId: string): Mission;
   archiveMission(missionId: string): Mission;
   /** null: no such mission, or a blank name. */
   renameMission(missionId: string, name: string): Mission | null;
   setMissionBudget(missionId: string, maxUsd: number | null): Mission;
   /** Also resumes a mission that its budget had stopped, when the new ceiling leaves room. */
   setMissionBudgetAndResume(missionId: string, maxUsd: number | null): Promise<Mission>;
-  /** With its panes, plan and board. An unknown id changes nothing. */
-  deleteMission(missionId: string): Promise<MissionDeleteResult>;
   /** Cancels the waiting steps of a scripted mission. */
   clearTimers(missionId: string): void;
   /** Those of all missions. */
   clearAllTimers(): void;
+}
+
+export interface MissionEnd {
+  abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
+  /** Ends it as done, with a summary counted from its tasks. */
+  finishMission(missionId: string): Mission;
+  /** With its panes, plan and board. An unknown id changes nothing. */
+  deleteMission(missionId: string): Promise<MissionDeleteResult>;
 }
 
 export interface UserMessageResult {
@@ -54,6 +63,7 @@ export interface MissionMessages {
   markMissionCloseAsked(missionId: string): void;
   recordCloseAnswer(missionId: string, text: string): void;
   revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
+  isCloseConfirmation(text: string): boolean;
   missionReopenable(missionId: string): boolean;
   reopenBlockedByBudget(missionId: string): boolean;
   budgetBlockedMessage(): string;
@@ -77,39 +87,9 @@ export interface MissionResume {
   externalKillResumeContext(missionId: string, code: number): string;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createMissions = (_ctx: StateContext): Missions => ({
-  requireMission: notBuilt,
-  createMission: notBuilt,
-  startMission: notBuilt,
-  pauseMission: notBuilt,
-  abortMission: notBuilt,
-  finishMission: notBuilt,
-  archiveMission: notBuilt,
-  renameMission: notBuilt,
-  setMissionBudget: notBuilt,
-  setMissionBudgetAndResume: notBuilt,
-  deleteMission: notBuilt,
-  clearTimers: notBuilt,
-  clearAllTimers: notBuilt,
-  sendUserMessage: notBuilt,
-  sendUserPaneMessage: notBuilt,
-  deliverToMaestro: notBuilt,
-  closeMissionByUser: notBuilt,
-  confirmMissionClose: notBuilt,
-  markMissionCloseAsked: notBuilt,
-  recordCloseAnswer: notBuilt,
-  revokeCloseConfirmation: notBuilt,
-  missionReopenable: notBuilt,
-  reopenBlockedByBudget: notBuilt,
-  budgetBlockedMessage: notBuilt,
-  maestroTurnState: notBuilt,
-  maestroStalled: notBuilt,
-  resumeMission: notBuilt,
-  reopenMissionWithMessage: notBuilt,
-  resumeContext: notBuilt,
-  externalKillResumeContext: notBuilt,
+export const createMissions = (ctx: StateContext): Missions => ({
+  ...createLifecycle(ctx),
+  ...createMissionEnd(ctx),
+  ...createMessages(ctx),
+  ...createResume(ctx),
 });

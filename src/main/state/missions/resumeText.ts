@@ -4,8 +4,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 
-const KEEP_PLAN =
-  'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
+const KEEP_PLAN = 'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
 const GO_ON = 'Do not redo done tasks: check the real state with git_status/git_diff and continue.';
 
 const doneLine = ({ id, title }: Task) => `  ✓ done: ${id} — ${title}`;

@@ -1,0 +1,68 @@
+import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import type { StateContext } from '../core/context.ts';
+
+/** Automatic resumes of one mission, within a sliding window. */
+export const MAESTRO_RESPAWN_LIMIT = 3;
+export const MAESTRO_RESPAWN_WINDOW_MS = 600_000;
+
+/** Exit codes of a process that a signal has ended (1 to 64). Anything else is the maestro giving up by itself. */
+const diedBySignal = (code: number) => code >= 129 && code <= 192;
+
+/** The times of the automatic resumes with a new one at `now`; null when there must be none. */
+export const respawnTimes = (earlier: readonly number[], code: number, now: number): number[] | null => {
+  const recent = earlier.filter((at) => now - at < MAESTRO_RESPAWN_WINDOW_MS);
+  return diedBySignal(code) && recent.length < MAESTRO_RESPAWN_LIMIT ? [...recent, now] : null;
+};
+
+/** Whether the mission still needs its maestro. */
+export const isOpen = (mission: Mission | undefined): mission is Mission =>
+  mission !== undefined && mission.status !== 'paused' && !MISSION_ENDED.includes(mission.status);
+
+export const missionFailures = ({ state, now }: StateContext) => {
+  /** `finishedAt` is left alone by a maestro that never began. */
+  const failMission = (mission: Mission, summary: string, finishedAt = mission.finishedAt) => {
+    Object.assign(mission, { status: 'failed', summary, finishedAt });
+    state.skillReview.closeOrphanedSkillReview(mission);
+    state.skillReview.releaseMissionBrowsers(mission.id);
+    return state.missions.missionChanged(mission);
+  };
+
+  const notResumed = ({ id: missionId, summary }: Mission) =>
+    state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });
+
+  return {
+    failMission,
+
+    /** A start failed that nobody waits for. */
+    maestroStartFailed(missionId: string, error: unknown) {
+      console.error(`[maestro] mission ${missionId} did not start again:`, error);
+      const mission = state.get().missions.find(({ id }) => id === missionId) as Mission | undefined;
+      if (!mission || MISSION_ENDED.includes(mission.status)) return;
+      failMission(mission, error instanceof Error ? error.message : String(error));
+      notResumed(mission);
+    },
+
+    /** The maestro was killed from outside, but its executors live: a new one takes over. */
+    async resumeKilled(mission: Mission, code: number) {
+      mission.status = 'failed'; // only a stopped mission can be resumed
+      state.notify(
+        `O processo do maestro foi encerrado por fora (código ${code}). Retomando a missão automaticamente.`,
+        'warn',
+        { missionId: mission.id },
+      );
+      const { status } = await state.missions.resumeMission(mission.id, { externalKill: { code } });
+      if (status === 'failed') notResumed(mission);
+    },
+
+    maestroGaveUp(mission: Mission, code: number) {
+      failMission(mission, `Maestro exited without finishing the mission (exit code ${code}).`, now());
+      state.watchdog?.forget(mission.id);
+      state.notify(`O maestro encerrou sem finalizar a missão (código ${code}).`, 'error', { missionId: mission.id });
+      state.announceVoice(
+        mission.id,
+        `Atenção: o maestro encerrou sem finalizar a missão, código ${code}. A missão foi marcada como falha.`,
+        'error',
+      );
+    },
+  };
+};

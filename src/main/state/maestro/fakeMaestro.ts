@@ -1,0 +1,78 @@
+/** A maestro for tests that runs no program. The test prints for it and ends it. */
+import type {
+  Maestro,
+  MaestroConfigureOptions,
+  MaestroDetection,
+  MaestroExit,
+  MaestroHandle,
+  MaestroStartOptions,
+  RenderedOutput,
+} from '../../maestro/contract.ts';
+
+export class FakeRun implements MaestroHandle {
+  readonly options: MaestroStartOptions;
+  readonly received: string[] = [];
+  isStopped = false;
+  isInputEnded = false;
+  readonly done: Promise<MaestroExit>;
+  #end!: (exit: MaestroExit) => void;
+
+  constructor(options: MaestroStartOptions) {
+    this.options = options;
+    this.done = new Promise((resolve) => (this.#end = resolve));
+  }
+
+  send(text: string): boolean {
+    this.received.push(text);
+    return true;
+  }
+  endInput(): void {
+    this.isInputEnded = true;
+  }
+  stop(): void {
+    this.isStopped = true;
+  }
+  /** Answers when the state has heard of it. */
+  async exit(code: number): Promise<void> {
+    this.#end({ code, output: '' });
+    await new Promise(setImmediate);
+  }
+}
+
+export class FakeMaestro implements Maestro {
+  readonly id = 'claude-code';
+  readonly runs: FakeRun[] = [];
+  readonly configured: MaestroConfigureOptions[] = [];
+  detection: MaestroDetection = { installed: true, ready: true };
+  /** What the next start waits for. */
+  gate: Promise<unknown> | undefined;
+
+  get run(): FakeRun {
+    const run = this.runs.at(-1);
+    if (!run) throw new Error('no run');
+    return run;
+  }
+
+  async detect(): Promise<MaestroDetection> {
+    return this.detection;
+  }
+  async configure(options: MaestroConfigureOptions) {
+    this.configured.push(options);
+    const { workspace, env } = options;
+    return { workspace, env, configDir: '', mcpConfigPath: '', systemPrompt: '', model: null };
+  }
+  async start(options: MaestroStartOptions): Promise<FakeRun> {
+    const { gate } = this;
+    this.gate = undefined;
+    await gate;
+    const run = new FakeRun(options);
+    this.runs.push(run);
+    return run;
+  }
+  capabilities() {
+    return { memory: false, skills: false, gateway: false, multiModel: false };
+  }
+  createRenderer() {
+    return { render: (chunk: string): RenderedOutput => JSON.parse(chunk) };
+  }
+}

@@ -1,0 +1,278 @@
+import { createWriteStream } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { formatAttachments } from '@halvek/shared/domain/attachment';
+import { isCliUsable } from '@halvek/shared/domain/cliInfo';
+import { backendAdapter, resolveMaestroBackend } from '@halvek/shared/domain/maestroBackend';
+import type { Mission } from '@halvek/shared/domain/mission';
+import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { formatStack } from '@halvek/shared/domain/projectStack';
+import { resolveAgentEffort } from '@halvek/shared/domain/squad';
+import { composeMissionBrief } from '../../maestro/brief/brief.ts';
+import type { Maestro, MaestroHandle, MaestroRegistry, MaestroTurnState } from '../../maestro/contract.ts';
+import type { StateContext } from '../core/context.ts';
+import type { IntegrationMcp, MaestroPanesPort } from '../core/ports.ts';
+import { isOpen, missionFailures, respawnTimes } from './exit.ts';
+import type { MaestroRuns } from './index.ts';
+
+/** A start that can't succeed, with the sentence that becomes the mission's summary. */
+class NotStarted extends Error {}
+
+/** null when none of the connected services can be used. */
+const usable = <Entry>(mcp: IntegrationMcp<Entry> | undefined) => (mcp?.prompt.length ? mcp : null);
+
+/** Appends the raw output to the file that EVU_MAESTRO_LOG names. */
+const outputLog = () => {
+  const file = process.env['EVU_MAESTRO_LOG'];
+  if (!file) return null;
+  const log = createWriteStream(file, { flags: 'a', mode: 0o600 });
+  log.on('error', (error) => console.error('[maestro] output log:', error));
+  return log;
+};
+
+export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
+  const { state, store, now } = ctx;
+  const { failMission, maestroStartFailed, resumeKilled, maestroGaveUp } = missionFailures(ctx);
+
+  let registry: MaestroRegistry | null = null;
+  let maestroPanes: MaestroPanesPort | null = null;
+  let isClosing = false;
+
+  const maestros = new Map<string, MaestroHandle>();
+  const maestrosStoppedByApp = new WeakSet<MaestroHandle>();
+  const maestroRespawns = new Map<string, number[]>();
+  /** Raised by each start, so that the late end of an earlier run changes nothing. */
+  const runNumbers = new Map<string, number>();
+
+  const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
+  const isNewest = (missionId: string, run: number) =>
+    !isClosing && runNumbers.get(missionId) === run && findMission(missionId) !== undefined;
+
+  const stop = (handle: MaestroHandle) => {
+    maestrosStoppedByApp.add(handle);
+    handle.stop();
+  };
+
+  const stopMaestro = (missionId: string) => {
+    const handle = maestros.get(missionId);
+    maestros.delete(missionId);
+    if (handle) stop(handle);
+  };
+
+  const shouldRespawnMaestro = (missionId: string, handle: MaestroHandle, code: number) => {
+    if (maestrosStoppedByApp.has(handle)) return false;
+    const times = respawnTimes(maestroRespawns.get(missionId) ?? [], code, now());
+    if (times) maestroRespawns.set(missionId, times);
+    return times !== null;
+  };
+
+  const onExit = (missionId: string, run: number, handle: MaestroHandle, code: number) => {
+    if (maestros.get(missionId) === handle) maestros.delete(missionId);
+    if (isClosing || runNumbers.get(missionId) !== run) return;
+    const mission = findMission(missionId);
+    if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
+      return maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
+    }
+    maestroPanes?.setStatus(missionId, 'error');
+    if (!shouldRespawnMaestro(missionId, handle, code)) return maestroGaveUp(mission, code);
+    resumeKilled(mission, code).catch((error) => maestroStartFailed(missionId, error));
+  };
+
+  /** Finds what the start needs. The mission gets another backend when its own CLI can't run any more. */
+  const prepare = async (mission: Mission) => {
+    const { bridge } = state;
+    if (!registry || !bridge) throw new NotStarted('Orquestração não inicializada.');
+    const workspace = store.snapshot.workspaces.find(({ id }) => id === mission.workspaceId);
+    if (!workspace) throw new NotStarted('Workspace da missão não existe mais.');
+
+    const clis = await state.models.refreshClis().catch(() => state.models.clis ?? []);
+    const adapter = backendAdapter(mission.maestro);
+    if (adapter && clis.length > 0 && !clis.some((cli) => cli.adapter === adapter && isCliUsable(cli))) {
+      const { maestro: setting, maestroModel } = store.snapshot.settings;
+      mission.maestro = resolveMaestroBackend(setting, clis, maestroModel).backend ?? mission.maestro;
+    }
+    const squad = state.squads.squadById(mission.squadId);
+    mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, clis);
+    const model =
+      mission.maestro === 'mock' ? null : state.maestros.resolveMaestroModel(mission.maestro, squad, mission);
+
+    const maestro = registry.get(mission.maestro);
+    if (!maestro) throw new NotStarted(`Maestro backend "${mission.maestro}" is not available.`);
+    const env = state.models.maestroEnv();
+    const { ready, reason } = await maestro.detect(env);
+    if (!ready) throw new NotStarted(reason || 'Maestro indisponível.');
+    return { bridge, workspace, squad, maestro, model, env };
+  };
+
+  const openEchoPane = async (mission: Mission, model: string | null): Promise<Pane> => {
+    const adapter = backendAdapter(mission.maestro) ?? 'claude';
+    return state.panes.createPane({
+      workspaceId: mission.workspaceId,
+      adapter,
+      agentId: 'maestro',
+      engine: 'maestro',
+      model: model ?? defaultModelForAdapter(adapter) ?? undefined,
+      missionId: mission.id,
+    });
+  };
+
+  const isEchoPane = (missionId: string) => (pane: Pane) =>
+    pane.missionId === missionId && pane.engine === 'maestro' && pane.closedAt === null;
+
+  /** Text, costs and chat lines of what the CLI prints. */
+  const outputSink = (maestro: Maestro, missionId: string, paneId: string) => {
+    const renderer = maestro.createRenderer();
+    const log = outputLog();
+    const onOutput = (chunk: string) => {
+      log?.write(chunk);
+      const { text, usage, say = [] } = renderer.render(chunk);
+      if (text) maestroPanes?.push(missionId, text);
+      if (usage) state.costs.applyMaestroUsage(paneId, usage);
+      for (const line of say) state.maestroSay?.(missionId, line);
+    };
+    return { onOutput, close: () => log?.end() };
+  };
+
+  const integrationsOf = (missionId: string) => {
+    const { supabase, vercel } = state.workspaces.missionIntegrationConnections(missionId);
+    return {
+      figma: usable(state.integrationMcp?.resolveFigmaMcp(state.workspaces.missionFigmaSources(missionId))),
+      supabase: usable(state.integrationMcp?.resolveSupabaseMcp(supabase)),
+      vercel: usable(state.integrationMcp?.resolveVercelMcp(vercel)),
+    };
+  };
+
+  const projectMemoryText = async (workspaceId: string, workspacePath: string) => {
+    const summary = (await state.memory.projectMemory(workspaceId)?.summary()) ?? '';
+    return state.contextEngine ? state.contextEngine.bootMemory(workspaceId, workspacePath, summary) : summary;
+  };
+
+  /** While the user is asked something, idle panes are no reason to go on: each turn would cost money for nothing. */
+  const turnEnded = (missionId: string): MaestroTurnState => {
+    const turn = state.missions.maestroTurnState(missionId);
+    if (!turn.awaitingUser) return turn;
+    const isBusy = ({ id, missionId: owner, engine, status, closedAt }: Pane) =>
+      owner === missionId &&
+      engine !== 'maestro' &&
+      engine !== 'browser' &&
+      closedAt === null &&
+      (['starting', 'thinking', 'tool_use'].includes(status) ||
+        // Only the user can type a password.
+        (status === 'waiting_for_input' && state.panes.pendingPrompt(id)?.kind !== 'password'));
+    return { ...turn, livePanes: store.snapshot.panes.some(isBusy) || state.inbox.inboxUnread(missionId).length > 0 };
+  };
+
+  const launch = async (
+    mission: Mission,
+    { bridge, workspace, squad, maestro, model, env }: Awaited<ReturnType<typeof prepare>>,
+    { run, resumeText, resuming }: { run: number; resumeText: string; resuming: boolean },
+  ): Promise<void> => {
+    const missionId = mission.id;
+    /** A pause, an end or a newer start during one of the waits ends this one. */
+    const isWanted = () => isNewest(missionId, run) && isOpen(mission);
+
+    for (const { id } of store.snapshot.panes.filter(isEchoPane(missionId))) await state.panes.closePane(id);
+    if (!isWanted()) return;
+    const pane = await openEchoPane(mission, model);
+    const { figma, supabase, vercel } = integrationsOf(missionId);
+    const memory = await projectMemoryText(workspace.id, workspace.path);
+    const defaultAdapter = await state.maestros.userDefaultAdapter();
+    const config = await maestro.configure({
+      mcpServerCmd: bridge.serverCommand(missionId),
+      mcpServerEnv: bridge.serverEnv(),
+      workspace: workspace.path,
+      squad,
+      mission: { modelPool: mission.modelPool, agentModels: mission.agentModels },
+      locale: state.uiLocale(),
+      env,
+      model,
+      effort: squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts),
+      extraMcpServers: { ...figma?.servers, ...supabase?.servers, ...vercel?.servers },
+      figma: figma?.prompt ?? null,
+      supabase: supabase?.prompt ?? null,
+      vercel: vercel?.prompt ?? null,
+      contextEngine: state.contextEngine?.enabled ?? false,
+      defaultAdapter,
+    });
+    const output = outputSink(maestro, missionId, pane.id);
+    const handle = await maestro.start(
+      {
+        missionId,
+        brief: composeMissionBrief({
+          brief: mission.brief,
+          stack: formatStack(mission.stack),
+          attachments: formatAttachments(mission.attachments),
+          memory,
+          resumeContext: resumeText,
+        }),
+        maxUsd: mission.maxUsd,
+        e2e: mission.e2e,
+        scheduled: mission.scheduled,
+        resuming,
+        keepAlive: {
+          turnEnded: () => turnEnded(missionId),
+          stalled: () => state.missions.maestroStalled(missionId),
+        },
+        onOutput: output.onOutput,
+      },
+      config,
+    );
+    void handle.done.then(({ code }) => {
+      output.close();
+      onExit(missionId, run, handle, code);
+    });
+    if (!isWanted()) return stop(handle);
+    stopMaestro(missionId); // that of an overlapping start
+    maestros.set(missionId, handle);
+    if (resumeText && store.snapshot.tasks.some((task) => task.missionId === missionId)) {
+      mission.status = 'running';
+      state.missions.missionChanged(mission);
+    }
+  };
+
+  return {
+    stopMaestro,
+    shouldRespawnMaestro,
+    maestroStartFailed,
+    liveMaestro: (missionId) => maestros.get(missionId) ?? null,
+
+    attachOrchestration(backends, bridge, panes, systemLocale) {
+      registry = backends;
+      maestroPanes = panes;
+      state.bridge = bridge;
+      if (systemLocale) state.systemLocale = systemLocale;
+      void state.models.refreshClis().catch(() => {});
+      panes?.attachMaestroSender((missionId, text) => {
+        state.missions.revokeCloseConfirmation(missionId, { keepAsk: true });
+        return state.missions.deliverToMaestro(missionId, text);
+      });
+    },
+
+    async runMaestroMission(mission, resumeText = '', resuming = false) {
+      const { id: missionId, status } = mission;
+      const run = (runNumbers.get(missionId) ?? 0) + 1;
+      runNumbers.set(missionId, run);
+      const isUntouched = () => isNewest(missionId, run) && mission.status === status;
+      try {
+        const prepared = await prepare(mission);
+        if (!isUntouched()) return mission;
+        mission.status = 'planning';
+        state.missions.missionChanged(mission);
+        await launch(mission, prepared, { run, resumeText, resuming });
+      } catch (error) {
+        if (!(error instanceof NotStarted)) throw error;
+        if (!isUntouched()) return mission;
+        stopMaestro(missionId);
+        failMission(mission, error.message);
+      }
+      return mission;
+    },
+
+    async stopAllMaestros(waitMs) {
+      isClosing = true;
+      const ends = [...maestros.values()].map(({ done }) => done);
+      for (const missionId of [...maestros.keys()]) stopMaestro(missionId);
+      if (ends.length > 0) await Promise.race([Promise.allSettled(ends), sleep(waitMs, undefined, { ref: false })]);
+    },
+  };
+};

@@ -1,0 +1,97 @@
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Task } from '@halvek/shared/domain/task';
+import type { StateContext } from '../core/context.ts';
+import type { MissionEnd } from './index.ts';
+
+export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
+  const count = (status: Task['status']) => tasks.filter((task) => task.status === status).length;
+  const failed = count('failed');
+  return [
+    `${count('done')}/${tasks.length} tarefas concluídas`,
+    ...(failed > 0 ? [`${failed} falharam`] : []),
+    `$${usd.toFixed(2)} gastos`,
+  ].join(' · ');
+};
+
+export const createMissionEnd = ({ state, store, folders, now }: StateContext): MissionEnd => {
+  const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
+
+  const tellEnd = (mission: Mission, outcome: 'done' | 'aborted', at: number) => {
+    state.ctxHook((hooks) => hooks.onMissionFinished({ workspaceId: mission.workspaceId, mission, outcome, at }));
+    state.evoHook((evidence) => evidence.onMissionFinished(mission.id, outcome, mission.abortedByBudget));
+    state.pluginHost.emitPluginEvent(() => ({
+      type: 'mission.finished',
+      mission: state.pluginHost.pluginMissionRef(mission),
+      status: mission.status,
+      summary: mission.summary,
+    }));
+  };
+
+  return {
+    async abortMission(missionId, reason = 'abortada', byBudget = false) {
+      const mission = state.missions.requireMission(missionId);
+      state.maestros.stopMaestro(missionId);
+      state.missions.clearTimers(missionId);
+      const at = now();
+      Object.assign(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
+      if (byBudget) void state.costs.haltExecutorSpend(missionId);
+      state.skillReview.closeOrphanedSkillReview(mission);
+      state.skillReview.releaseMissionBrowsers(missionId);
+      for (const task of tasksOf(missionId)) {
+        if (task.status !== 'running' && task.status !== 'pending') continue;
+        task.status = 'failed';
+        store.push('task:update', task);
+        store.persistRow('tasks', task.id);
+      }
+      state.missions.missionChanged(mission);
+      tellEnd(mission, 'aborted', at);
+      return mission;
+    },
+
+    finishMission(missionId) {
+      const mission = state.missions.requireMission(missionId);
+      state.missions.clearTimers(missionId);
+      state.maestros.liveMaestro(missionId)?.endInput();
+      const at = now();
+      const summary = missionSummary(tasksOf(missionId), mission.usd);
+      Object.assign(mission, { status: 'done', finishedAt: at, summary });
+      state.skillReview.closeOrphanedSkillReview(mission);
+      state.skillReview.releaseMissionBrowsers(missionId);
+      state.missions.missionChanged(mission);
+      tellEnd(mission, 'done', at);
+      return mission;
+    },
+
+    async deleteMission(missionId) {
+      const { snapshot } = store;
+      const exists = () => snapshot.missions.some(({ id }) => id === missionId);
+      if (exists()) {
+        state.maestros.stopMaestro(missionId);
+        state.missions.clearTimers(missionId);
+        await state.panes.closePanesWhere((pane) => pane.missionId === missionId);
+      }
+      if (exists()) {
+        // A run that began during the wait has found its mission alive.
+        state.maestros.stopMaestro(missionId);
+        state.missions.clearTimers(missionId);
+        const others = (row: { missionId: string | null }) => row.missionId !== missionId;
+        snapshot.missions = snapshot.missions.filter(({ id }) => id !== missionId);
+        snapshot.tasks = snapshot.tasks.filter(others);
+        snapshot.boardColumns = snapshot.boardColumns.filter(others);
+        snapshot.boardCards = snapshot.boardCards.filter(others);
+        snapshot.memory = snapshot.memory.filter((entry) => entry.scope !== 'mission' || others(entry));
+        snapshot.panes.forEach((pane, at) => (pane.index = at + 1));
+        store.patch('missions', 'tasks', 'panes', 'boardColumns', 'boardCards');
+        store.persist('panes', 'missions', 'tasks', 'boardColumns', 'boardCards', 'memory');
+        if (folders.boardAttachments) {
+          // The files are of no use to anybody; one that can't be removed must not keep the mission.
+          await rm(path.join(folders.boardAttachments, missionId), { recursive: true, force: true }).catch(() => {});
+        }
+      }
+      const { workspaces, missions, tasks, panes, memory } = snapshot;
+      return { workspaces, missions, tasks, panes, memory };
+    },
+  };
+};

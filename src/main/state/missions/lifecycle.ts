@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { type Mission, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import type { StateContext } from '../core/context.ts';
+import { newMission } from './create.ts';
+import type { MissionLifecycle } from './index.ts';
+import { runScriptedMission } from './scripted.ts';
+
+const MAX_NAME_LENGTH = 80;
+
+export const createLifecycle = ({ state, store, now }: StateContext): MissionLifecycle => {
+  const timers = new Map<string, NodeJS.Timeout[]>();
+
+  const requireMission = (missionId: string): Mission => {
+    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+    if (!mission) throw new Error(`mission ${missionId} not found`);
+    return mission;
+  };
+
+  const missionChanged = (mission: Mission) => {
+    store.push('mission:update', mission);
+    store.persistRow('missions', mission.id);
+    return mission;
+  };
+
+  const clearTimers = (missionId: string) => {
+    for (const timer of timers.get(missionId) ?? []) clearTimeout(timer);
+    timers.delete(missionId);
+  };
+
+  const setMissionBudget = (missionId: string, maxUsd: number | null) => {
+    const mission = requireMission(missionId);
+    mission.maxUsd = maxUsd;
+    return missionChanged(mission);
+  };
+
+  return {
+    requireMission,
+    missionChanged,
+    clearTimers,
+    clearAllTimers: () => [...timers.keys()].forEach(clearTimers),
+
+    createMission(input) {
+      const squad = state.squads.squadById(input.squadId);
+      const mission = newMission(input, {
+        id: randomUUID(),
+        now: now(),
+        squad,
+        workspace: store.snapshot.workspaces.find(({ id }) => id === input.workspaceId),
+        maestro: state.maestros.resolveMaestro(),
+      });
+      mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, state.models.clis);
+      store.snapshot.missions.unshift(mission);
+      store.persist('missions'); // whole: a single row would be stored as the last one
+      state.pluginHost.emitPluginEvent(() => ({
+        type: 'mission.created',
+        mission: state.pluginHost.pluginMissionRef(mission),
+      }));
+      return mission;
+    },
+
+    async startMission(missionId) {
+      const mission = requireMission(missionId);
+      if (mission.status === 'running') return mission;
+      if (mission.maestro !== 'mock') return state.maestros.runMaestroMission(mission);
+      clearTimers(missionId);
+      runScriptedMission(state, mission, (delayMs, step) => {
+        const list = timers.get(missionId) ?? [];
+        timers.set(missionId, [...list, setTimeout(step, delayMs)]);
+      });
+      return mission;
+    },
+
+    pauseMission(missionId) {
+      const mission = requireMission(missionId);
+      state.maestros.stopMaestro(missionId);
+      clearTimers(missionId);
+      mission.status = 'paused';
+      return missionChanged(mission);
+    },
+
+    archiveMission(missionId) {
+      const mission = requireMission(missionId);
+      mission.archived = true;
+      return missionChanged(mission);
+    },
+
+    renameMission(missionId, name) {
+      const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+      const newName = name.trim().slice(0, MAX_NAME_LENGTH).trim();
+      if (!mission || !newName) return null;
+      mission.name = newName;
+      missionChanged(mission);
+      state.pluginHost.emitPluginEvent(() => ({
+        type: 'mission.renamed',
+        mission: state.pluginHost.pluginMissionRef(mission),
+      }));
+      return mission;
+    },
+
+    setMissionBudget,
+
+    async setMissionBudgetAndResume(missionId, maxUsd) {
+      const mission = setMissionBudget(missionId, maxUsd);
+      const hasRoom = maxUsd === null || maxUsd > mission.usd;
+      return missionStoppedByBudget(mission) && hasRoom ? state.missions.resumeMission(missionId) : mission;
+    },
+  };
+};

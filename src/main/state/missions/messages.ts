@@ -1,0 +1,142 @@
+import { formatAttachments } from '@halvek/shared/domain/attachment';
+import { openBoardCards } from '@halvek/shared/domain/board';
+import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import type { StateContext } from '../core/context.ts';
+import { isCloseConfirmation } from './closeReply.ts';
+import type { MissionMessages } from './index.ts';
+
+const CLOSE_CONFIRMED =
+  'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
+const STALLED =
+  'O maestro parou de avançar a missão (turnos seguidos sem nenhuma ação). Mande uma mensagem para retomá-lo.';
+
+/**
+ * What the user says to a mission. Whether it may be closed is recorded here alone, from the user's own words: nothing
+ * that an agent calls leads here.
+ */
+export const createMessages = ({ state, store, now }: StateContext): MissionMessages => {
+  const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
+  const setClose = (mission: Mission, fields: Partial<Pick<Mission, 'closeAskedAt' | 'closeConfirmedAt'>>) => {
+    Object.assign(mission, fields);
+    store.persistRow('missions', mission.id);
+  };
+
+  const missionReopenable = (missionId: string) => {
+    const mission = findMission(missionId);
+    return (
+      mission !== undefined &&
+      mission.maestro !== 'mock' &&
+      !mission.skillReview &&
+      MISSION_ENDED.includes(mission.status)
+    );
+  };
+
+  const reopenBlockedByBudget = (missionId: string) => {
+    const mission = findMission(missionId);
+    return mission !== undefined && mission.maxUsd !== null && mission.usd >= mission.maxUsd;
+  };
+
+  const budgetBlockedMessage = () =>
+    state.uiLocale() === 'pt-BR'
+      ? 'Teto atingido — aumente o teto para continuar.'
+      : 'Budget cap reached — raise the cap to continue.';
+
+  const deliverToMaestro = (missionId: string, text: string) => {
+    const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
+    if (delivered) state.watchdog?.touch(missionId, 'user');
+    return delivered;
+  };
+
+  const revokeCloseConfirmation: MissionMessages['revokeCloseConfirmation'] = (missionId, { keepAsk = false } = {}) => {
+    const mission = findMission(missionId);
+    if (!mission) return;
+    const { closeAskedAt, closeConfirmedAt } = mission;
+    if (closeConfirmedAt === null && (keepAsk || closeAskedAt === null)) return;
+    setClose(mission, { closeAskedAt: keepAsk ? closeAskedAt : null, closeConfirmedAt: null });
+  };
+
+  const recordCloseAnswer = (missionId: string, text: string) => {
+    const mission = findMission(missionId);
+    if (!mission) return;
+    const confirms = isCloseConfirmation(text);
+    // Any other answer means that the user wants to go on: the maestro has to ask again.
+    if (mission.closeAskedAt !== null) {
+      setClose(mission, { closeAskedAt: null, closeConfirmedAt: confirms ? now() : null });
+    } else if (!confirms) {
+      revokeCloseConfirmation(missionId);
+    }
+  };
+
+  const confirmMissionClose = (missionId: string) => {
+    const mission = state.missions.requireMission(missionId);
+    mission.closeConfirmedAt = now();
+    return state.missions.missionChanged(mission);
+  };
+
+  const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
+    const body = text + formatAttachments(attachments);
+    if (missionReopenable(missionId)) {
+      if (reopenBlockedByBudget(missionId)) {
+        const message = budgetBlockedMessage();
+        state.notify(message, 'warn', { missionId });
+        return { accepted: false, blocked: 'budget', message };
+      }
+      await state.missions.reopenMissionWithMessage(missionId, body);
+      return { accepted: true, reopened: true };
+    }
+    recordCloseAnswer(missionId, text);
+    return { accepted: deliverToMaestro(missionId, body) };
+  };
+
+  return {
+    missionReopenable,
+    reopenBlockedByBudget,
+    budgetBlockedMessage,
+    deliverToMaestro,
+    revokeCloseConfirmation,
+    recordCloseAnswer,
+    confirmMissionClose,
+    sendUserMessage,
+    isCloseConfirmation,
+
+    async sendUserPaneMessage(paneId, prompt, attachments) {
+      const pane = state.panes.findPane(paneId);
+      if (pane?.engine === 'maestro' && pane.missionId) {
+        return (await sendUserMessage(pane.missionId, prompt, attachments)).accepted;
+      }
+      const accepted = await state.panes.sendToPane(paneId, prompt, attachments);
+      if (accepted) state.evoHook((evidence) => evidence.onPaneMessage(paneId, 'user'));
+      return accepted;
+    },
+
+    closeMissionByUser(missionId) {
+      const mission = state.missions.requireMission(missionId);
+      if (!['planning', 'running', 'merging', 'paused'].includes(mission.status)) return mission;
+      confirmMissionClose(missionId);
+      return deliverToMaestro(missionId, CLOSE_CONFIRMED) ? mission : state.missions.finishMission(missionId);
+    },
+
+    markMissionCloseAsked(missionId) {
+      const mission = findMission(missionId);
+      if (mission) setClose(mission, { closeAskedAt: now(), closeConfirmedAt: null });
+    },
+
+    maestroTurnState(missionId) {
+      const { panes, boardColumns, boardCards } = store.snapshot;
+      return {
+        awaitingUser:
+          (state.watchdog?.pendingDecision(missionId) ?? null) !== null ||
+          (findMission(missionId)?.closeAskedAt ?? null) !== null,
+        livePanes: panes.some(
+          (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
+        ),
+        openWork: openBoardCards(missionId, boardColumns, boardCards).length > 0,
+      };
+    },
+
+    maestroStalled(missionId) {
+      state.notify(STALLED, 'warn', { missionId });
+      state.announceVoice(missionId, STALLED, 'warn');
+    },
+  };
+};

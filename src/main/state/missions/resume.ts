@@ -1,0 +1,69 @@
+import { openBoardCards } from '@halvek/shared/domain/board';
+import { missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import type { Task } from '@halvek/shared/domain/task';
+import type { StateContext } from '../core/context.ts';
+import type { MissionResume } from './index.ts';
+import { executorPaneAlive, externalKillText, resumeText } from './resumeText.ts';
+
+/** The one way by which a stopped or closed mission runs again. */
+export const createResume = ({ state, store }: StateContext): MissionResume => {
+  const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
+
+  /** Work that ended with the old run has to be done again. */
+  const reopenTasks = (missionId: string, executorsLive: boolean) => {
+    const goesOn = ({ status, assignedPaneId }: Task) =>
+      executorsLive && status !== 'failed' && executorPaneAlive(state.panes.findPane(assignedPaneId));
+    for (const task of tasksOf(missionId)) {
+      if (task.status === 'pending' || task.status === 'done' || goesOn(task)) continue;
+      task.status = 'pending';
+      task.result = null;
+      store.push('task:update', task);
+      store.persistRow('tasks', task.id);
+    }
+  };
+
+  const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
+    resumeText(state.missions.requireMission(missionId), tasksOf(missionId), { budget, userMessage });
+
+  const externalKillResumeContext = (missionId: string, code: number) =>
+    externalKillText(state.missions.requireMission(missionId), store.snapshot, code);
+
+  const resumeMission: MissionResume['resumeMission'] = async (missionId, { userMessage, externalKill } = {}) => {
+    const mission = state.missions.requireMission(missionId);
+    const { boardColumns, boardCards } = store.snapshot;
+    const mayResume =
+      userMessage === undefined
+        ? missionResumable(mission, boardColumns, boardCards)
+        : mission.status === 'paused' || state.missions.missionReopenable(missionId);
+    if (!mayResume) return mission;
+
+    const budgetResume = missionStoppedByBudget(mission);
+    if (mission.status !== 'paused') {
+      reopenTasks(missionId, externalKill !== undefined);
+      Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
+    }
+    if (userMessage !== undefined) {
+      Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
+      state.maestros.stopMaestro(missionId);
+    }
+    store.persistRow('missions', missionId);
+
+    const tasks = tasksOf(missionId);
+    const isDelivered = tasks.length > 0 && tasks.every(({ status }) => status === 'done');
+    if (userMessage === undefined && isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0) {
+      return state.missions.finishMission(missionId);
+    }
+    if (mission.maestro === 'mock') return state.missions.startMission(missionId);
+    const text = externalKill
+      ? externalKillResumeContext(missionId, externalKill.code)
+      : resumeContext(missionId, budgetResume, userMessage);
+    return state.maestros.runMaestroMission(mission, text, true);
+  };
+
+  return {
+    resumeMission,
+    reopenMissionWithMessage: (missionId, text) => resumeMission(missionId, { userMessage: text }),
+    resumeContext,
+    externalKillResumeContext,
+  };
+};
