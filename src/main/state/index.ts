@@ -160,6 +160,8 @@ export class AppState extends Engines {
     this.#store.push(channel, payload);
   }
 
+  readonly attachEvolution: EvolutionFeed['attachEvolution'] = (make) => this.evolutionFeed.attachEvolution(make);
+
   notify(...notice: Parameters<Notices['notify']>): void {
     this.notices.notify(...notice);
   }

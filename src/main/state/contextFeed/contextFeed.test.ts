@@ -1,0 +1,127 @@
+import { emptyMetrics } from '@halvek/shared/domain/pane';
+import { describe, expect, test, vi } from 'vitest';
+import type { ContextEnginePort } from '../core/ports.ts';
+import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
+
+type Recycle = ContextEnginePort['recycle'];
+
+const setUp = () => {
+  const started = testState({
+    workspaces: [aWorkspace()],
+    missions: [aMission({ worktree: 'mission/a b', usd: 2 })],
+    boardColumns: [aColumn({ title: 'QA' })],
+    boardCards: [aCard({ assigneePaneId: 'p1' }), aCard({ id: 'card2' })],
+    panes: [aPane({ missionId: 'm1', model: 'x', metrics: { ...emptyMetrics(), contextTokens: 5 } })],
+  });
+  const { state, snapshot } = started;
+  snapshot.missions[0]!.status = 'running';
+  snapshot.panes.push(
+    aPane({
+      id: 'lead',
+      missionId: 'm1',
+      engine: 'maestro',
+      metrics: { ...emptyMetrics(), contextTokens: 90, outputTokens: 4 },
+    }),
+  );
+  return { ...started, state };
+};
+
+test('the live view names files as the agents of the worktree would', () => {
+  const { state, snapshot } = setUp();
+  const use = (tool: string, detail: string) =>
+    state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool, detail });
+  use('Edit', '/project-worktrees/mission-a-b/src/a.ts');
+  use('Read', '/project/b.ts');
+  use('Bash', 'ls');
+  use('Write', '/project-worktrees/mission-a-b/very/lo…');
+  expect(state.contextFeed.contextLive('m1')).toMatchObject({
+    workspacePath: '/project',
+    worktree: '/project-worktrees/mission-a-b',
+    branch: 'mission/a b',
+    boardColumns: [{ id: 'col1', title: 'QA', role: 'qa_test' }],
+    cards: [{ id: 'card1' }, { id: 'card2' }],
+    livePanes: [
+      {
+        paneId: 'p1',
+        cardIds: ['card1'],
+        contextTokens: 5,
+        filesTouched: ['src/a.ts', '/project/b.ts'],
+        pendingPrompt: false,
+      },
+    ],
+    maestro: { paneId: 'lead', contextTokens: 90, outputTokens: 4 },
+    missionUsd: 2,
+  });
+
+  snapshot.workspaces = [];
+  expect(state.contextFeed.contextLive('m1')).toMatchObject({
+    workspacePath: '',
+    worktree: null,
+    livePanes: [{ filesTouched: ['/project-worktrees/mission-a-b/src/a.ts', '/project/b.ts'] }],
+  });
+  expect(() => state.contextFeed.contextLive('gone')).toThrow('Mission "gone" does not exist.');
+});
+
+describe('a maestro with a full context', () => {
+  const withEngine = () => {
+    const started = setUp();
+    const { state, snapshot } = started;
+    const recycle = {
+      canRecycle: vi.fn<Recycle['canRecycle']>(() => ({ ok: true })),
+      brief: vi.fn<Recycle['brief']>((_live, resumeText) => ({ text: `BRIEF ${resumeText}`, tokens: 3 })),
+      record: vi.fn<Recycle['record']>(),
+    };
+    state.attachContextEngine({ settings: { maestroContextLimit: null }, recycle } as never);
+    const stop = vi.spyOn(state.maestros, 'stopMaestro').mockImplementation(() => {});
+    vi.spyOn(state.missions, 'resumeContext').mockReturnValue('board');
+    const run = vi.spyOn(state.maestros, 'runMaestroMission').mockImplementation(async (mission) => mission);
+    return { ...started, mission: snapshot.missions[0]!, recycle, stop, run };
+  };
+
+  test('is replaced by one that reads where the work stands', async () => {
+    const { state, mission, recycle, stop, run, pushed } = withEngine();
+    expect(await state.contextFeed.recycleMaestro('m1', 'full')).toEqual({ ok: true, briefTokens: 3 });
+    expect(stop).toHaveBeenCalledBefore(run);
+    expect(run).toHaveBeenCalledWith(mission, 'BRIEF board', true);
+    expect(recycle.record).toHaveBeenCalledWith(
+      expect.objectContaining({ contextTokens: 90, limit: 90, briefTokens: 3, outcome: 'restarted', reason: 'full' }),
+    );
+
+    run.mockImplementation(async () => Object.assign(mission, { status: 'failed', summary: 'No login.' }));
+    await state.contextFeed.recycleMaestro('m1');
+    expect(pushed('user:notify')).toMatchObject([{ level: 'error', message: expect.stringContaining('No login.') }]);
+  });
+
+  test('goes on while a pane waits for its answer', async () => {
+    const { state, panes, recycle, stop } = withEngine();
+    panes.prompts.set('p1', { question: 'Sure?', choices: [], kind: 'text' } as never);
+    const answer = await state.contextFeed.recycleMaestro('m1');
+    expect(answer).toMatchObject({ ok: false, code: 'PANE_WAITING' });
+    expect(recycle.record).toHaveBeenCalledWith(expect.objectContaining({ outcome: 'refused', briefText: '' }));
+    expect(stop).not.toHaveBeenCalled();
+  });
+
+  test('pauses its mission, once, when it was replaced too often', async () => {
+    const { state, mission, recycle, run, pushed } = withEngine();
+    recycle.canRecycle.mockReturnValue({ ok: false, code: 'MISSION_PAUSED', message: 'Too often.' });
+    for (let n = 0; n < 2; n++) {
+      expect(await state.contextFeed.recycleMaestro('m1')).toEqual({
+        ok: false,
+        code: 'MISSION_PAUSED',
+        message: 'Too often.',
+      });
+    }
+    expect(mission.status).toBe('paused');
+    expect(pushed('user:notify')).toEqual([
+      { message: 'Mission "Mission" paused: Too often.', level: 'error', missionId: 'm1' },
+    ]);
+    expect(recycle.record.mock.calls.map(([{ outcome }]) => outcome)).toEqual(['paused', 'paused']);
+    expect(run).not.toHaveBeenCalled();
+  });
+
+  test('needs the engine', async () => {
+    const { state } = setUp();
+    expect(await state.contextFeed.recycleMaestro('gone')).toMatchObject({ ok: false, code: 'NO_MISSION' });
+    await expect(state.contextFeed.recycleMaestro('m1')).rejects.toThrow('no context engine attached');
+  });
+});
