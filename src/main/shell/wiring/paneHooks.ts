@@ -1,0 +1,111 @@
+/** What a pane's program is given beside its own settings: MCP servers, keys, and the login of our own agent CLI. */
+import type { McpServerSpec } from '@halvek/adapters/mcp';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
+import { gatewayUrl } from '../../cli/endpoints.ts';
+import type { EvuAgentHarness, EvuGatewayCredentials, PaneMcpConfig } from '../../panes/terminal.ts';
+import type { AppState } from '../../state/index.ts';
+
+interface PaneMcpSources {
+  board?: McpServerSpec;
+  figma: FigmaSource[];
+  supabase: SupabaseConnection[];
+  vercel: VercelConnection[];
+}
+
+export interface PaneHookServices {
+  /** null before the state is made. */
+  state: () => AppState | null;
+  /** null until the bridge serves the tools. */
+  bridge: () => { serverCommandForPane(paneId: string): string[]; serverEnv(): Record<string, string> } | null;
+  paneMcpServers: (pane: Pane, sources: PaneMcpSources) => Record<string, McpServerSpec>;
+  materializePaneMcp: (
+    adapter: AdapterId,
+    servers: Record<string, McpServerSpec>,
+  ) => Promise<PaneMcpConfig | undefined>;
+  figmaPaneEnv: (sources: FigmaSource[]) => Record<string, string>;
+  keychain: { get(): string | null | Promise<string | null> };
+  evuHarness: () => Promise<EvuAgentHarness>;
+  fetchEvuModelWindows: (credentials: EvuGatewayCredentials) => Promise<Record<string, number>>;
+  fetchEvuUsageSummary: (credentials: EvuGatewayCredentials) => Promise<EvuUsageSummary>;
+}
+
+export const createPaneHooks = (services: PaneHookServices) => {
+  const { state, bridge, evuHarness } = services;
+
+  /** null when the key, the device or the gateway's address is missing. */
+  const evuCredentials = async (): Promise<EvuGatewayCredentials | null> => {
+    const agentKey = await Promise.try(() => services.keychain.get()).catch(() => null);
+    const { deviceId, baseUrl } = state()?.serviceCredentials() ?? {};
+    const url = gatewayUrl(baseUrl ?? null);
+    return agentKey && deviceId && url ? { agentKey, deviceId, gatewayUrl: url } : null;
+  };
+
+  return {
+    evuCredentials,
+    evuHarness,
+
+    async paneMcpConfig(pane: Pane): Promise<PaneMcpConfig | undefined> {
+      const { missionId } = pane;
+      const server = missionId === null ? null : bridge();
+      const [command = '', ...args] = server?.serverCommandForPane(pane.id) ?? [];
+      const workspaces = missionId === null ? undefined : state()?.workspaces;
+      const { supabase, vercel } = workspaces?.missionIntegrationConnections(missionId!) ?? {
+        supabase: [],
+        vercel: [],
+      };
+      const servers = services.paneMcpServers(pane, {
+        ...(server && { board: { command, args, env: server.serverEnv() } }),
+        figma: workspaces?.missionFigmaSources(missionId!) ?? [],
+        supabase,
+        vercel,
+      });
+      return services.materializePaneMcp(pane.adapter, servers);
+    },
+
+    paneExtraEnv({ adapter, missionId }: Pane): Record<string, string> {
+      const current = state();
+      if (!current) return {};
+      const { openaiApiKey, geminiApiKey } = current.getSettings();
+      return {
+        ...(adapter === 'codex' && openaiApiKey && { OPENAI_API_KEY: openaiApiKey }),
+        ...(adapter === 'gemini' && geminiApiKey && { GEMINI_API_KEY: geminiApiKey }),
+        ...(missionId !== null && services.figmaPaneEnv(current.workspaces.missionFigmaSources(missionId))),
+      };
+    },
+
+    async evuCliProbe(): Promise<Omit<CliInfo, 'adapter'>> {
+      const { installed, version, binPath } = await evuHarness();
+      const loggedIn = (await evuCredentials()) !== null;
+      return {
+        installed,
+        version,
+        loggedIn,
+        needsSetup: !installed || !loggedIn,
+        setupHint: !installed
+          ? 'Evu Agent binary not found.'
+          : loggedIn
+            ? null
+            : 'Evu Agent has no credential on this machine yet.',
+        path: binPath,
+        accountLabel: null,
+      };
+    },
+
+    /** The context windows of the gateway's models. Never fails; an empty answer changes nothing. */
+    async refreshModelWindows(): Promise<void> {
+      const credentials = await evuCredentials();
+      if (!credentials) return;
+      const windows = await services.fetchEvuModelWindows(credentials).catch(() => ({}));
+      if (Object.keys(windows).length) state()?.models.setModelWindows(windows);
+    },
+
+    async evuUsageSummary(): Promise<EvuUsageSummary | null> {
+      const credentials = await evuCredentials();
+      return credentials && services.fetchEvuUsageSummary(credentials);
+    },
+  };
+};
