@@ -3,6 +3,7 @@ import { acquireBotsLiveSync } from './bots/index.ts';
 import { subscribeAllPaneEvents } from './cockpit/index.ts';
 import { createPaneEventCoalescer } from './coalescePaneEvents.ts';
 import { useApp } from './store/app.ts';
+import { keepMissionInWorkspace } from './store/missionInFocus.ts';
 import { subscribeWebSessions } from './webSessions/index.ts';
 
 /** The state counts at once. The catalogue and the billing follow: a slow agent program must not hold up the start. */
@@ -22,6 +23,7 @@ export const subscribe = (): (() => void) => {
     evu.events.onMissionUpdate(upsertMission),
     evu.events.onTaskUpdate(upsertTask),
     evu.events.onStatePatch(patch),
+    keepMissionInWorkspace(),
   ];
   return () => {
     for (const end of subscriptions) end();

@@ -15,6 +15,7 @@ import type { WorkspaceInspection } from '@halvek/shared/ipc/records';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot, Catalog } from '@halvek/shared/ipc/snapshot';
 import { create } from 'zustand';
+import { missionAtWork } from './missionAtWork.ts';
 import { movePane } from './movePane.ts';
 import { type WithId, reconcileById } from './reconcile.ts';
 
@@ -204,7 +205,7 @@ export const useApp = create<AppState & AppActions>()((set) => ({
       discoveredModels: syncDiscoveredModels(snapshot.discoveredModels),
       gridLayout: snapshot.settings.gridLayout || emptyAppState.gridLayout,
       // After a restart the panes of a mission show at once, not only when the user has picked it again.
-      activeMissionId: snapshot.panes.find(({ missionId }) => missionId !== null)?.missionId ?? null,
+      activeMissionId: missionAtWork(snapshot.panes, snapshot.activeWorkspaceId),
       screen: snapshot.onboarded ? 'cockpit' : 'onboarding',
     }),
 
