@@ -1,4 +1,6 @@
 /** A maestro for tests that runs no program. The test prints for it and ends it. */
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type {
   Maestro,
   MaestroConfigureOptions,
@@ -8,6 +10,9 @@ import type {
   MaestroStartOptions,
   RenderedOutput,
 } from '../../maestro/contract.ts';
+import type { AppStateOptions } from '../index.ts';
+import { aWorkspace, testState } from '../testing.ts';
+import { standIns } from './standIns.ts';
 
 export class FakeRun implements MaestroHandle {
   readonly options: MaestroStartOptions;
@@ -76,3 +81,25 @@ export class FakeMaestro implements Maestro {
     return { render: (chunk: string): RenderedOutput => JSON.parse(chunk) };
   }
 }
+
+/** A state whose missions are led by a fake maestro. */
+export const maestroState = (fields: Partial<AppSnapshot> = {}, options: Partial<AppStateOptions> = {}) => {
+  const test = testState({ workspaces: [aWorkspace()], ...fields }, options);
+  const { state } = test;
+  const maestro = new FakeMaestro();
+  const echo = { text: '', statuses: [] as PaneStatus[], type: (_missionId: string, _text: string) => false };
+  standIns(state);
+  // Which programs this machine has must not matter.
+  state.models.refreshClis = async () => [];
+  state.attachOrchestration(
+    new Map([[maestro.id, maestro]]),
+    { serverCommand: (missionId) => ['relay', missionId], serverEnv: () => ({}) },
+    {
+      push: (_missionId, chunk) => void (echo.text += chunk),
+      setStatus: (_missionId, status) => void echo.statuses.push(status),
+      attachMaestroSender: (sender) => void (echo.type = sender),
+    },
+    'en',
+  );
+  return { ...test, maestro, echo };
+};

@@ -32,7 +32,7 @@ const outputLog = () => {
 
 export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   const { state, store, now } = ctx;
-  const { failMission, maestroStartFailed, resumeKilled, maestroGaveUp } = missionFailures(ctx);
+  const failures = missionFailures(ctx);
 
   let registry: MaestroRegistry | null = null;
   let maestroPanes: MaestroPanesPort | null = null;
@@ -74,8 +74,8 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       return maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
     maestroPanes?.setStatus(missionId, 'error');
-    if (!shouldRespawnMaestro(missionId, handle, code)) return maestroGaveUp(mission, code);
-    resumeKilled(mission, code).catch((error) => maestroStartFailed(missionId, error));
+    if (!shouldRespawnMaestro(missionId, handle, code)) return failures.maestroGaveUp(mission, code);
+    failures.resumeKilled(mission, code).catch((error) => failures.maestroStartFailed(missionId, error));
   };
 
   /** Finds what the start needs. The mission gets another backend when its own CLI can't run any more. */
@@ -233,7 +233,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   return {
     stopMaestro,
     shouldRespawnMaestro,
-    maestroStartFailed,
+    maestroStartFailed: (missionId, error) => failures.maestroStartFailed(missionId, error),
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
 
     attachOrchestration(backends, bridge, panes, systemLocale) {
@@ -263,7 +263,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
         if (!(error instanceof NotStarted)) throw error;
         if (!isUntouched()) return mission;
         stopMaestro(missionId);
-        failMission(mission, error.message);
+        failures.failMission(mission, error.message);
       }
       return mission;
     },
@@ -271,7 +271,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     async stopAllMaestros(waitMs) {
       isClosing = true;
       const ends = [...maestros.values()].map(({ done }) => done);
-      for (const missionId of [...maestros.keys()]) stopMaestro(missionId);
+      for (const missionId of maestros.keys()) stopMaestro(missionId);
       if (ends.length > 0) await Promise.race([Promise.allSettled(ends), sleep(waitMs, undefined, { ref: false })]);
     },
   };

@@ -1,0 +1,116 @@
+import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import { expect, test } from 'vitest';
+import { maestroState } from '../maestro/fakeMaestro.ts';
+import { aCard, aColumn, aMission, aTask } from '../testing.ts';
+
+test.each([
+  // asked, confirmed, the user's words, then asked, confirmed
+  [1, null, 'encerrar', null, 'now'],
+  [1, null, 'wait, one more thing', null, null],
+  [null, null, 'encerrar', null, null],
+  [null, 1, 'encerrar', null, 1],
+  [null, 1, 'wait, one more thing', null, null],
+])('close question %s, consent %s: %j leaves %s, %s', async (asked, confirmed, text, askedAfter, confirmedAfter) => {
+  const mission = aMission();
+  const { state, maestro } = maestroState({ missions: [mission] }, { now: () => 5 });
+  await state.missions.startMission('m1');
+  Object.assign(mission, { closeAskedAt: asked, closeConfirmedAt: confirmed });
+  expect(await state.missions.sendUserMessage('m1', text)).toEqual({ accepted: true });
+  expect(maestro.run.received).toEqual([text]);
+  expect(mission).toMatchObject({
+    closeAskedAt: askedAfter,
+    closeConfirmedAt: confirmedAfter === 'now' ? 5 : confirmedAfter,
+  });
+});
+
+test('text typed into the pane of a maestro withdraws the consent but not the question', async () => {
+  const mission = aMission();
+  const { state, echo, maestro } = maestroState({ missions: [mission] });
+  await state.missions.startMission('m1');
+  Object.assign(mission, { closeAskedAt: 1, closeConfirmedAt: 2 });
+  expect(echo.type('m1', 'encerrar')).toBe(true);
+  expect(maestro.run.received).toEqual(['encerrar']);
+  expect(mission).toMatchObject({ closeAskedAt: 1, closeConfirmedAt: null });
+});
+
+test('a message to a finished mission reopens it, from its maestro pane too', async () => {
+  const mission = aMission();
+  const { state, snapshot, maestro } = maestroState({ missions: [mission] });
+  await state.missions.startMission('m1');
+  state.tasks.setMissionPlan('m1', ['One']);
+  state.missions.markMissionCloseAsked('m1');
+  const old = maestro.run;
+  state.missions.finishMission('m1');
+  expect(old.isInputEnded).toBe(true);
+
+  const file = { path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' };
+  expect(await state.missions.sendUserPaneMessage(snapshot.panes[0]!.id, 'Add a footer', [file])).toBe(true);
+  expect(maestro.run.options.brief).toMatch(
+    /^Do it\n\nMISSION REOPENED — .*\nUser message: Add a footer\n\n\[USER ATTACHMENTS\][^]*○ pending/,
+  );
+  expect(mission).toMatchObject({ status: 'running', finishedAt: null, closeAskedAt: null });
+
+  // The old process takes its time to end.
+  await old.exit(0);
+  expect(mission.status).toBe('running');
+  expect(old.isStopped).toBe(true);
+  expect(state.maestros.liveMaestro('m1')).toBe(maestro.run);
+});
+
+test('a finished mission without budget stays closed and says why', async () => {
+  const { state, snapshot, pushed } = maestroState({ missions: [aMission({ status: 'done', usd: 2, maxUsd: 2 })] });
+  snapshot.settings.locale = 'en';
+  const message = 'Budget cap reached — raise the cap to continue.';
+  expect(await state.missions.sendUserMessage('m1', 'More')).toEqual({ accepted: false, blocked: 'budget', message });
+  expect(pushed('user:notify')).toMatchObject([{ message, level: 'warn', missionId: 'm1' }]);
+  expect(snapshot.missions[0]?.status).toBe('done');
+});
+
+test('scripted missions and skill reviews are not reopened', async () => {
+  const skillReview = {
+    status: 'done' as const,
+    startedAt: 1,
+    finishedAt: 2,
+    analysis: null,
+    summary: null,
+    recommendations: [],
+  };
+  for (const fields of [{ maestro: 'mock' }, { skillReview }] satisfies Partial<Mission>[]) {
+    const { state, maestro } = maestroState({ missions: [aMission({ status: 'done', ...fields })] });
+    expect(await state.missions.sendUserMessage('m1', 'More')).toEqual({ accepted: false });
+    expect(maestro.runs).toEqual([]);
+  }
+});
+
+test('the user closes a mission through its maestro, or at once when there is none', async () => {
+  const mission = aMission();
+  const { state, maestro } = maestroState({ missions: [mission] });
+  expect(state.missions.closeMissionByUser('m1')).toMatchObject({ status: 'draft', closeConfirmedAt: null });
+  await state.missions.startMission('m1');
+  expect(state.missions.closeMissionByUser('m1')).toMatchObject({
+    status: 'planning',
+    closeConfirmedAt: expect.any(Number),
+  });
+  expect(maestro.run.received).toEqual([expect.stringContaining('Call mission_finish now')]);
+  state.missions.pauseMission('m1');
+  expect(state.missions.closeMissionByUser('m1').status).toBe('done');
+});
+
+test('a resume goes on where there is work, and ends a mission that is complete', async () => {
+  const resumed = async (status: MissionStatus, taskStatus: 'done' | 'running', column: string) => {
+    const { state, snapshot } = maestroState({
+      missions: [aMission()],
+      tasks: [aTask({ status: taskStatus, result: 'half' })],
+      boardColumns: [aColumn({ title: column })],
+      boardCards: [aCard()],
+    });
+    snapshot.missions[0]!.status = status;
+    const { status: after } = await state.missions.resumeMission('m1');
+    return [after, snapshot.tasks[0]?.status];
+  };
+  expect(await resumed('done', 'done', 'Done')).toEqual(['done', 'done']);
+  expect(await resumed('done', 'done', 'Dev')).toEqual(['running', 'done']);
+  expect(await resumed('paused', 'done', 'Done')).toEqual(['done', 'done']);
+  expect(await resumed('failed', 'running', 'Dev')).toEqual(['running', 'pending']);
+  expect(await resumed('draft', 'running', 'Dev')).toEqual(['draft', 'running']);
+});
