@@ -1,5 +1,4 @@
 /** A fake CLI in a terminal: it draws a screen, reads keys and plays one turn for each prompt. */
-import { setTimeout as sleep } from 'node:timers/promises';
 import { doCommonStep, log, type Part, type Question, type Step } from './scenario.ts';
 
 /** How one CLI shows its work, on the screen and in its files. */
@@ -94,33 +93,34 @@ export const playPane = async (name: string, part: Part, dialect: PaneDialect): 
     }
   };
 
-  const waiting: string[] = [];
+  const waiting: { prompt: string; signal: AbortSignal }[] = [];
   let wakeUp = () => {};
-  let turn = new AbortController();
+  let escape = new AbortController(); // stops all turns that were asked for before the key
   keyboard.onSubmit = (text) => {
     log({ event: 'prompt', name, text });
-    waiting.push(text);
+    waiting.push({ prompt: text, signal: escape.signal });
     wakeUp();
   };
-  keyboard.onEscape = () => turn.abort();
+  keyboard.onEscape = () => {
+    escape.abort();
+    escape = new AbortController();
+  };
 
   const gate = dialect.gate?.();
   if (gate) await ask(gate);
   print(`${name} is ready\n`);
-  await play(part.start, turn.signal);
+  await play(part.start, new AbortController().signal);
   for (let count = 0; ; count++) {
     print(dialect.composer);
     while (!waiting.length) await new Promise<void>((resolve) => (wakeUp = resolve));
-    turn = new AbortController();
-    const prompt = waiting.shift()!;
+    const { prompt, signal } = waiting.shift()!;
     dialect.turnStarts?.(prompt);
     print(`\n${dialect.busy}\n`);
-    await sleep(0); // an Escape that came with the prompt
     try {
-      await play(part.turns[count] ?? [{ say: 'ok' }], turn.signal);
+      await play(part.turns[count] ?? [{ say: 'ok' }], signal);
       dialect.turnEnds?.('done');
     } catch (error) {
-      if (!turn.signal.aborted) throw error;
+      if (!signal.aborted) throw error;
       print('\nInterrupted\n');
       dialect.turnEnds?.('interrupted');
     }
