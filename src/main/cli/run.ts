@@ -115,5 +115,5 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
 };
 
 /** As shells count it: 128 plus the number of the signal that ended the program. */
-const exitCodeOf = (code: number | null, signal: NodeJS.Signals | null) =>
+export const exitCodeOf = (code: number | null, signal: NodeJS.Signals | null) =>
   signal ? 128 + (constants.signals[signal] ?? 0) : (code ?? -1);

@@ -61,6 +61,8 @@ export interface MaestroConfigureOptions {
   vercel: VercelPromptEntry[] | null;
   /** Whether the run gets the context engine's tools. */
   contextEngine: boolean;
+  /** Whether the app chooses the program and model of panes. */
+  decisionEngine?: boolean;
   defaultAdapter: AdapterId | null;
 }
 

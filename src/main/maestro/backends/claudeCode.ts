@@ -1,0 +1,79 @@
+import { join } from 'node:path';
+import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
+import { mcpServerForClaude } from '@halvek/adapters/mcp';
+import { run } from '../../cli/run.ts';
+import { createConfigDir, jsonText, removeConfigDirWhenDone, writePrivateFile } from '../configDir.ts';
+import type {
+  Maestro,
+  MaestroConfig,
+  MaestroConfigureOptions,
+  MaestroDetection,
+  MaestroHandle,
+  MaestroStartOptions,
+} from '../contract.ts';
+import { relayServer } from '../mcpFile.ts';
+import { VERSION_PROBE_MS } from '../probe.ts';
+import { findProgram } from '../process.ts';
+import { createClaudeRenderer } from '../render/claude.ts';
+import { startStreamCli } from './streamJson.ts';
+import { systemPromptFor } from './systemPrompt.ts';
+
+/** Longer than our longest tool call, which waits for panes. */
+export const CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS = 900_000;
+
+export const MAESTRO_PROMPT_FILE = 'system-prompt.md';
+export const promptPath = (configDir: string): string => join(configDir, MAESTRO_PROMPT_FILE);
+
+export class ClaudeCodeMaestro implements Maestro {
+  readonly id = 'claude-code';
+
+  async detect(): Promise<MaestroDetection> {
+    const { ended, ok, code, stdout } = await run('claude', ['--version'], { timeoutMs: VERSION_PROBE_MS });
+    if (ok) return { installed: true, version: stdout.trim(), ready: true };
+    const reason =
+      ended === 'notStarted' ? 'CLI `claude` não encontrado no PATH.' : `\`claude --version\` saiu com ${code}.`;
+    return { installed: false, ready: false, reason };
+  }
+
+  async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
+    const mcpServers = { evu: relayServer(options), ...extraMcpServers(options, mcpServerForClaude) };
+    const configDir = await createConfigDir('evu-maestro-', { 'mcp.json': jsonText({ mcpServers }) });
+    return {
+      workspace: options.workspace,
+      configDir,
+      mcpConfigPath: join(configDir, 'mcp.json'),
+      systemPrompt: systemPromptFor(options),
+      model: modelForBackend(options, this.id),
+      env: options.env,
+    };
+  }
+
+  async start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle> {
+    const { workspace, configDir, mcpConfigPath, systemPrompt, model } = config;
+    await writePrivateFile(promptPath(configDir), systemPrompt);
+    const env: NodeJS.ProcessEnv = {
+      ...process.env,
+      ...config.env,
+      // The session's transcript is kept, also when Claude Code itself has started us.
+      CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
+      CLAUDE_CODE_CHILD_SESSION: undefined,
+    };
+    env['MCP_TOOL_TIMEOUT'] ??= String(CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS);
+    const args = ['-p', '--input-format', 'stream-json', '--mcp-config', mcpConfigPath];
+    args.push('--append-system-prompt-file', promptPath(configDir));
+    // It plans and delegates; only the panes' agents change the project.
+    args.push('--disallowedTools', 'Write,Edit,NotebookEdit,Bash', '--permission-mode', 'bypassPermissions');
+    args.push('--output-format', 'stream-json', '--verbose');
+    if (model) args.push('--model', model);
+    const program = await findProgram('claude');
+    return removeConfigDirWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
+  }
+
+  capabilities() {
+    return { memory: false, skills: false, gateway: false, multiModel: false };
+  }
+
+  createRenderer() {
+    return createClaudeRenderer();
+  }
+}

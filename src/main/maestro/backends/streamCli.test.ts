@@ -1,0 +1,101 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { ClaudeCodeMaestro } from './claudeCode.ts';
+import { EvuAgentMaestro } from './evuAgent.ts';
+import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+
+/** Logs its start and every message; the text decides what it does. */
+const CLI = `
+  const file = (flag) => args[args.indexOf(flag) + 1];
+  const mcp = file('--mcp-config');
+  const prompt = readFileSync(args[args.findIndex((arg) => arg.startsWith('--append-system-prompt')) + 1], 'utf8');
+  const { MCP_TOOL_TIMEOUT: timeout, OPENAI_API_KEY: key } = process.env;
+  log({ args, mcp: JSON.parse(readFileSync(mcp, 'utf8')), mode: statSync(mcp).mode & 0o777, prompt, timeout, key });
+  for await (const line of createInterface({ input: process.stdin })) {
+    const message = JSON.parse(line);
+    log(message);
+    const text = message.message?.content[0].text ?? '';
+    if (text.includes('crash')) process.exit(3);
+    if (text) print({ type: 'assistant', message: { content: [{ type: 'text', text: 'Working' }] } });
+    if (!text.includes('brief'.toUpperCase())) print({ type: 'result', num_turns: 1 });
+  }
+  print({ type: 'result' });`;
+
+const start = async (maestro: ClaudeCodeMaestro | EvuAgentMaestro, workspace: string) => {
+  let output = '';
+  const config = await maestro.configure({ ...configureOptions(workspace), model: 'sonnet' });
+  const handle = await maestro.start(
+    startOptions((chunk) => (output += chunk)),
+    config,
+  );
+  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text));
+  return { handle, config, shows };
+};
+
+test('Claude Code gets the mission, is interrupted by messages, and leaves nothing behind', async () => {
+  const { install, logged, leftovers, workspace } = scratch();
+  install('claude', CLI);
+  const maestro = new ClaudeCodeMaestro();
+  expect(await maestro.detect()).toEqual({ installed: true, version: 'claude 1.0', ready: true });
+
+  const { handle, config, shows } = await start(maestro, workspace);
+  await shows('Working');
+  expect(handle.send('Use blue')).toBe(true); // the first turn still runs
+  await shows('num_turns');
+  await vi.waitFor(() => expect(logged()).toHaveLength(4));
+  const [started, brief, interrupt, message] = logged();
+  expect(started.args).toEqual(
+    (
+      `-p --input-format stream-json --mcp-config ${config.mcpConfigPath} ` +
+      `--append-system-prompt-file ${join(config.configDir, 'system-prompt.md')} ` +
+      '--disallowedTools Write,Edit,NotebookEdit,Bash --permission-mode bypassPermissions ' +
+      '--output-format stream-json --verbose --model sonnet'
+    ).split(' '),
+  );
+  expect(started).toMatchObject({ mode: 0o600, timeout: '900000', prompt: expect.stringContaining('MAESTRO') });
+  expect(started.mcp.mcpServers).toEqual({
+    evu: { command: 'node', args: ['relay.ts', '--token', 'relay-token'], env: { AS_NODE: '1' } },
+    figma: expect.anything(),
+    vercel: { type: 'http', url: 'https://vercel.example', headers: { Authorization: 'Bearer vercel-secret' } },
+  });
+  expect(brief.message.content[0].text).toMatch(/^missionId: m1\n\nUSER'S BRIEF:\nAdd a page/);
+  expect(interrupt).toMatchObject({ request_id: expect.stringMatching(/^evu-interrupt-1-\d+$/) });
+  expect(message.message.content[0].text).toBe('[USER MESSAGE DURING MISSION] Use blue');
+
+  handle.endInput();
+  expect(await handle.done).toMatchObject({ code: 0, output: expect.stringContaining('Working') });
+  expect(handle.send('Too late')).toBe(false);
+  await vi.waitFor(() => expect(leftovers()).toEqual([]));
+});
+
+test('our own agent gets no vendor key, and its end by a signal or by itself is told', async () => {
+  const { install, logged, home, workspace } = scratch();
+  vi.stubEnv('OPENAI_API_KEY', 'vendor-secret');
+  const maestro = new EvuAgentMaestro();
+  expect(await maestro.detect()).toEqual({ installed: false, ready: false, reason: 'Evu Agent binary not found.' });
+  install('evu-agent', CLI);
+  expect(await maestro.detect()).toMatchObject({ installed: true, ready: false });
+  mkdirSync(join(home, '.evu-agent'));
+  writeFileSync(join(home, '.evu-agent/auth.json'), '{}');
+  expect(await maestro.detect()).toMatchObject({ ready: true });
+
+  const first = await start(maestro, workspace);
+  await first.shows('Working');
+  expect(logged()[0].key).toBeUndefined();
+  expect(logged()[0].args.slice(-2)).toEqual(['--model', 'evu-max']);
+  expect(logged()[0].mcp.mcp.evu.type).toBe('local');
+  first.handle.stop();
+  expect((await first.handle.done).code).toBe(143);
+
+  const second = await start(maestro, workspace);
+  second.handle.send('crash');
+  expect((await second.handle.done).code).toBe(3);
+});
+
+test('a CLI that is gone is the end of the run, not an error of the start', async () => {
+  const { workspace } = scratch();
+  const { handle } = await start(new ClaudeCodeMaestro(), workspace);
+  expect(await handle.done).toEqual({ code: -1, output: expect.stringContaining('ENOENT') });
+  expect(await new ClaudeCodeMaestro().detect()).toMatchObject({ reason: 'CLI `claude` não encontrado no PATH.' });
+});

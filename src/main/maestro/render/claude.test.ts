@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { RunOutput } from '../output.ts';
+import { createClaudeRenderer } from './claude.ts';
+
+/** What is seen of it. */
+// oxlint-disable-next-line no-control-regex -- colours begin with it
+const plain = (text: string) => text.replace(/\x1b\[[\d;]*m/g, '');
+const line = (event: unknown) => `${JSON.stringify(event)}\n`;
+const assistant = (id: string | undefined, ...content: object[]) =>
+  line({ type: 'assistant', message: { id, content, usage: { input_tokens: 10, output_tokens: 2 } } });
+const render = (...chunks: string[]) => {
+  const renderer = createClaudeRenderer();
+  return chunks.map((chunk) => renderer.render(chunk));
+};
+
+test('events become lines of the pane, prose also goes to the chat', () => {
+  const [started, turn, results, end] = render(
+    line({ type: 'system', subtype: 'init', tools: ['a', 'b'], mcp_servers: [{ name: 'evu', status: 'connected' }] }),
+    assistant(
+      'r1',
+      { type: 'text', text: ' One ' },
+      { type: 'text', text: 'Two' },
+      { type: 'tool_use', name: 'mcp__evu__pane_list', input: { a: 1, b: 2, c: 3, d: 4 } },
+      { type: 'tool_use', name: 'mcp__figma__get', input: { paneId: '', title: 'T' } },
+    ),
+    line({
+      type: 'user',
+      message: {
+        content: [
+          { type: 'tool_result', content: 'fine' },
+          { type: 'tool_result', content: [{ type: 'text', text: '{\n  "ok": false }' }] },
+        ],
+      },
+    }),
+    line({ type: 'result', total_cost_usd: 0.5 }),
+  );
+  expect(plain(started!.text)).toBe('▸ maestro iniciado · 2 tools · mcp: evu:connected\r\n\r\n');
+  expect(plain(turn!.text)).toBe(' One \r\n\r\nTwo\r\n\r\n→ pane_list(a, b, c)\r\n→ mcp__figma__get()\r\n');
+  expect(turn!.say).toEqual(['One\n\nTwo']);
+  expect(plain(results!.text)).toMatch(/^ {2}✓ fine\r\n {2}✗ /);
+  expect(plain(end!.text)).toBe('\r\n▪ turno concluído · ? turnos · $0.5000 (relatado pelo CLI)\r\n');
+});
+
+test('a response is booked once, however many events tell of it', () => {
+  const usages = render(assistant('r1'), assistant('r1') + assistant('r2'), assistant(undefined), assistant(undefined));
+  expect(usages.map(({ usage }) => usage?.input ?? 0)).toEqual([10, 10, 10, 10]);
+});
+
+test('a warning in the middle of an event harms neither', () => {
+  const renderer = createClaudeRenderer();
+  let shown = '';
+  let booked = 0;
+  const output = new RunOutput((chunk) => {
+    const { text, usage } = renderer.render(chunk);
+    shown += plain(text);
+    booked += usage?.input ?? 0;
+  });
+  const event = assistant('r1', { type: 'text', text: 'Hi' });
+  output.stdout(event.slice(0, 20));
+  output.stderr('a warn');
+  output.stderr('ing\nhalf');
+  output.stdout(event.slice(20));
+  expect([shown, booked]).toEqual(['Hi\r\n\r\na warning\r\n', 10]);
+  output.stdout('cut');
+  output.processEnded();
+  expect(shown).toBe('Hi\r\n\r\na warning\r\ncut\r\nhalf\r\n');
+});
+
+test('what is no event is shown or left out, and long lines are wrapped', () => {
+  const text = (value: string) => plain(render(assistant('r', { type: 'text', text: value }))[0]!.text).trimEnd();
+  expect(plain(render('oops\n12\nnull\n\n[]\n{"type":"new"}\n')[0]!.text)).toBe('oops\r\n');
+  expect(
+    text('x'.repeat(250))
+      .split('\r\n')
+      .map((piece) => piece.length),
+  ).toEqual([100, 100, 50]);
+  expect(text(`${'x'.repeat(100)} next`)).toBe(`${'x'.repeat(100)}\r\nnext`);
+});

@@ -1,0 +1,87 @@
+/** The events of Claude Code and of the agent CLIs that speak like it. */
+import { UsageDeduper } from '../../panes/usageDeduper.ts';
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from './fields.ts';
+import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { NEWLINE, paint } from './palette.ts';
+import { callLine, firstLine, proseText, resultLine, saysNotOk } from './text.ts';
+
+export const createClaudeRenderer = ({ label = 'maestro' } = {}): MaestroRenderer => {
+  // One response comes as several events, each with the usage of the whole.
+  const counted = new UsageDeduper();
+  return createLineRenderer((event) => {
+    const output = renderEvent(event, label);
+    if (!output.usage || counted.isNew(textOf(objectOf(event['message'])['id']))) return output;
+    return { ...output, usage: null };
+  });
+};
+
+export const renderEvent = (event: JsonObject, label: string): RenderedOutput => {
+  const message = objectOf(event['message']);
+  switch (event['type']) {
+    case 'system':
+      return event['subtype'] === 'init' ? showing(started(event, label)) : EMPTY;
+    case 'assistant':
+      return assistant(message);
+    case 'user':
+      return showing(listOf(message['content']).filter(isToolResult).map(toolResult).join(''));
+    case 'result':
+      return showing(turnEnd(event));
+    default:
+      return EMPTY;
+  }
+};
+
+const started = (event: JsonObject, label: string) => {
+  const tools = Array.isArray(event['tools']) ? event['tools'].length : 0;
+  const servers = listOf(event['mcp_servers']).map(({ name, status }) => `${shownOf(name)}:${shownOf(status)}`);
+  const details = `· ${tools} tools · mcp: ${servers.join(' ') || 'nenhum'}`;
+  return `${paint('amber', `▸ ${label} iniciado`)} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
+};
+
+const assistant = ({ content, usage }: JsonObject): RenderedOutput => {
+  let text = '';
+  const prose: string[] = [];
+  for (const block of listOf(content)) {
+    const written = textOf(block['text']) ?? '';
+    if (block['type'] === 'text' && written.trim()) {
+      text += proseText(written);
+      prose.push(written.trim());
+    } else if (block['type'] === 'tool_use') {
+      text += toolCall(block);
+    }
+  }
+  return {
+    text,
+    usage: isObject(usage) ? usageOf(usage) : null,
+    ...(prose.length > 0 && { say: [prose.join('\n\n')] }),
+  };
+};
+
+const OUR_PREFIX = 'mcp__evu__';
+
+const toolCall = ({ name, input }: JsonObject) => {
+  const tool = textOf(name) ?? 'tool';
+  const isOurs = tool.startsWith(OUR_PREFIX);
+  return callLine(isOurs ? tool.slice(OUR_PREFIX.length) : tool, input, isOurs);
+};
+
+const usageOf = (usage: JsonObject): MaestroUsage => ({
+  input: countOf(usage['input_tokens']),
+  output: countOf(usage['output_tokens']),
+  cacheRead: countOf(usage['cache_read_input_tokens']),
+  cacheWrite: countOf(usage['cache_creation_input_tokens']),
+});
+
+const isToolResult = ({ type }: JsonObject) => type === 'tool_result';
+
+const toolResult = ({ content, is_error: isError }: JsonObject) => {
+  const body = textOf(content) ?? JSON.stringify(content) ?? '';
+  return resultLine(isError === true || saysNotOk(body), firstLine(body));
+};
+
+const turnEnd = ({ num_turns: turns, total_cost_usd: cost }: JsonObject) => {
+  const usd = numberOf(cost);
+  const told = usd === undefined ? '' : ` · $${usd.toFixed(4)} (relatado pelo CLI)`;
+  return `${NEWLINE}${paint('amber', '▪ turno concluído')} ${paint('dim', `· ${shownOf(turns)} turnos${told}`)}${NEWLINE}`;
+};

@@ -1,0 +1,52 @@
+/** Renders a CLI's output, one JSON event on each line, for the maestro's pane, the costs and the mission's chat. */
+import { lineSplitter } from '@halvek/shared/lines';
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { isObject, type JsonObject } from './fields.ts';
+import { NOTICE, renderNotice } from './notice.ts';
+import { NEWLINE, paint } from './palette.ts';
+
+export const EMPTY: RenderedOutput = { text: '', usage: null };
+export const showing = (text: string): RenderedOutput => ({ text, usage: null });
+
+export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
+  a
+    ? {
+        input: a.input + b.input,
+        output: a.output + b.output,
+        cacheRead: a.cacheRead + b.cacheRead,
+        cacheWrite: a.cacheWrite + b.cacheWrite,
+      }
+    : b;
+
+const join = (a: RenderedOutput, b: RenderedOutput): RenderedOutput => {
+  const say = [...(a.say ?? []), ...(b.say ?? [])];
+  return {
+    text: a.text + b.text,
+    usage: b.usage ? accumulate(a.usage, b.usage) : a.usage,
+    ...(say.length > 0 && { say }),
+  };
+};
+
+export const createLineRenderer = (renderEvent: (event: JsonObject) => RenderedOutput): MaestroRenderer => {
+  const renderLine = (line: string): RenderedOutput => {
+    if (!line.trim()) return EMPTY;
+    let event: unknown;
+    try {
+      event = JSON.parse(line);
+    } catch {
+      return showing(`${paint('dim', line)}${NEWLINE}`);
+    }
+    if (!isObject(event)) return EMPTY;
+    return event['type'] === NOTICE ? showing(renderNotice(event)) : renderEvent(event);
+  };
+
+  let result = EMPTY;
+  const read = lineSplitter((line) => (result = join(result, renderLine(line))));
+  return {
+    render(chunk) {
+      result = EMPTY;
+      read(chunk);
+      return result;
+    },
+  };
+};

@@ -1,0 +1,47 @@
+/** Shortens and wraps what a maestro's pane shows. */
+import { cutText } from '@halvek/shared/values';
+import { isObject } from './fields.ts';
+import { NEWLINE, paint } from './palette.ts';
+
+const WIDTH = 100;
+/** A line is not cut at a blank that stands further to the left. */
+const SHORTEST_LINE = 40;
+
+export const wrap = (text: string): string => text.split('\n').flatMap(wrapLine).join(NEWLINE);
+
+const wrapLine = (line: string): string[] => {
+  const pieces: string[] = [];
+  let rest = line;
+  while (rest.length > WIDTH) {
+    const blank = rest.lastIndexOf(' ', WIDTH);
+    const piece = blank > SHORTEST_LINE ? rest.slice(0, blank) : cutText(rest, WIDTH);
+    pieces.push(piece);
+    rest = rest.slice(piece.length).trimStart();
+  }
+  return [...pieces, rest];
+};
+
+const shorten = (text: string, max: number) => (text.length > max ? `${cutText(text, max)}…` : text);
+
+const TELLING_FIELDS = ['paneId', 'branch', 'title', 'key', 'missionId', 'prompt', 'message'];
+
+/** The most telling part of a tool call's arguments. */
+export const describeInput = (input: unknown): string => {
+  if (!isObject(input)) return '';
+  const telling = TELLING_FIELDS.map((name) => input[name]).find((value) => typeof value === 'string');
+  return telling === undefined ? Object.keys(input).slice(0, 3).join(', ') : shorten(telling, 60);
+};
+
+export const firstLine = (text: string): string => shorten(text.split('\n').find((line) => line.trim()) ?? '', 110);
+
+export const proseText = (text: string): string => `${paint('white', wrap(text))}${NEWLINE}${NEWLINE}`;
+
+/** `isOurs`: a tool of our own server. */
+export const callLine = (tool: string, input: unknown, isOurs: boolean): string =>
+  `${paint(isOurs ? 'cyan' : 'dim', `→ ${tool}`)}${paint('dim', `(${describeInput(input)})`)}${NEWLINE}`;
+
+export const resultLine = (failed: boolean, text: string): string =>
+  `${paint(failed ? 'red' : 'green', failed ? '  ✗' : '  ✓')} ${paint('dim', text)}${NEWLINE}`;
+
+/** Our tools answer a refusal with these words, escaped or not; the CLIs count such a call as a success. */
+export const saysNotOk = (body: string): boolean => /"ok\\?": ?false/.test(body);
