@@ -8,7 +8,9 @@ const WHITE = '\x1b[38;5;255m';
 const GREY = '\x1b[38;5;245m';
 const RESET = '\x1b[0m';
 
-const echoOf = (who: string, message: string) => `\r\n${AMBER}❯ ${who}:${RESET} ${WHITE}${message}${RESET}\r\n\r\n`;
+/** A message as it is shown once it has arrived. */
+export const echoOf = (who: string, message: string): string =>
+  `\r\n${AMBER}❯ ${who}:${RESET} ${WHITE}${message}${RESET}\r\n\r\n`;
 const MAESTRO_GONE = `\r\n${GREY}✗ o maestro não está mais rodando — mensagem não enviada.${RESET}\r\n`;
 
 abstract class EchoPaneService implements PaneService {

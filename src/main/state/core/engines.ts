@@ -8,6 +8,7 @@ import type {
   EvolutionServicePort,
   HalvekPort,
   IntegrationMcpPort,
+  MaestroPanesPort,
   MaestroSay,
   MemoryGovernorPort,
   MissionUsageSamplerPort,
@@ -33,6 +34,7 @@ export class Engines {
   halvekRealtime: { shutdown(): Promise<void> } | null = null;
   memoryGovernor: MemoryGovernorPort | null = null;
   bridge: BridgePort | null = null;
+  maestroPanes: MaestroPanesPort | null = null;
   integrationMcp: IntegrationMcpPort | null = null;
   watchdog: MissionWatchdogPort | null = null;
   missionUsageSampler: MissionUsageSamplerPort | null = null;

@@ -156,6 +156,13 @@ test('quitting leaves running missions as they are, and starts nothing more', as
   expect(pushed('user:notify')).toEqual([]);
   await state.missions.startMission('m2');
   expect(maestro.runs).toHaveLength(2);
+
+  const next = maestroState(repo.stored);
+  expect(next.snapshot.missions.map(({ status }) => status)).toEqual(['paused', 'paused']);
+  await next.state.missions.resumeMission('m1');
+  expect(next.maestro.run.options.brief).toMatch(
+    /MISSION RESUME — the previous process was interrupted\.\n[^]*○ pending: .* — One/,
+  );
 });
 
 test('a pause during the start ends the new process at once', async () => {

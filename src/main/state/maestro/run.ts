@@ -11,7 +11,7 @@ import { resolveAgentEffort } from '@halvek/shared/domain/squad';
 import { composeMissionBrief } from '../../maestro/brief/brief.ts';
 import type { Maestro, MaestroHandle, MaestroRegistry, MaestroTurnState } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
-import type { IntegrationMcp, MaestroPanesPort } from '../core/ports.ts';
+import type { IntegrationMcp } from '../core/ports.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
 
@@ -35,7 +35,6 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   const failures = missionFailures(ctx);
 
   let registry: MaestroRegistry | null = null;
-  let maestroPanes: MaestroPanesPort | null = null;
   let isClosing = false;
 
   const maestros = new Map<string, MaestroHandle>();
@@ -71,9 +70,9 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     if (isClosing || runNumbers.get(missionId) !== run) return;
     const mission = findMission(missionId);
     if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
-      return maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
+      return state.maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
-    maestroPanes?.setStatus(missionId, 'error');
+    state.maestroPanes?.setStatus(missionId, 'error');
     if (!shouldRespawnMaestro(missionId, handle, code)) return failures.maestroGaveUp(mission, code);
     failures.resumeKilled(mission, code).catch((error) => failures.maestroStartFailed(missionId, error));
   };
@@ -126,7 +125,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     const onOutput = (chunk: string) => {
       log?.write(chunk);
       const { text, usage, say = [] } = renderer.render(chunk);
-      if (text) maestroPanes?.push(missionId, text);
+      if (text) state.maestroPanes?.push(missionId, text);
       if (usage) state.costs.applyMaestroUsage(paneId, usage);
       for (const line of say) state.maestroSay?.(missionId, line);
     };
@@ -192,6 +191,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       supabase: supabase?.prompt ?? null,
       vercel: vercel?.prompt ?? null,
       contextEngine: state.contextEngine?.enabled ?? false,
+      decisionEngine: state.ovix !== null,
       defaultAdapter,
     });
     const output = outputSink(maestro, missionId, pane.id);
@@ -238,7 +238,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
 
     attachOrchestration(backends, bridge, panes, systemLocale) {
       registry = backends;
-      maestroPanes = panes;
+      state.maestroPanes = panes;
       state.bridge = bridge;
       if (systemLocale) state.systemLocale = systemLocale;
       void state.models.refreshClis().catch(() => {});

@@ -12,11 +12,12 @@ test.each([
   [null, 1, 'wait, one more thing', null, null],
 ])('close question %s, consent %s: %j leaves %s, %s', async (asked, confirmed, text, askedAfter, confirmedAfter) => {
   const mission = aMission();
-  const { state, maestro } = maestroState({ missions: [mission] }, { now: () => 5 });
+  const { state, maestro, echo } = maestroState({ missions: [mission] }, { now: () => 5 });
   await state.missions.startMission('m1');
   Object.assign(mission, { closeAskedAt: asked, closeConfirmedAt: confirmed });
   expect(await state.missions.sendUserMessage('m1', text)).toEqual({ accepted: true });
   expect(maestro.run.received).toEqual([text]);
+  expect(echo.text).toContain(text);
   expect(mission).toMatchObject({
     closeAskedAt: askedAfter,
     closeConfirmedAt: confirmedAfter === 'now' ? 5 : confirmedAfter,

@@ -1,6 +1,7 @@
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { echoOf } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
@@ -73,6 +74,10 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
     return state.missions.missionChanged(mission);
   };
 
+  /** In the maestro's pane, where the answer will stand too. */
+  const showMessage = (missionId: string, text: string) =>
+    state.maestroPanes?.push(missionId, echoOf('usuário', text.replaceAll('\n', '\r\n')));
+
   const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
     const body = text + formatAttachments(attachments);
     if (missionReopenable(missionId)) {
@@ -82,10 +87,13 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
         return { accepted: false, blocked: 'budget', message };
       }
       await state.missions.reopenMissionWithMessage(missionId, body);
+      showMessage(missionId, text);
       return { accepted: true, reopened: true };
     }
     recordCloseAnswer(missionId, text);
-    return { accepted: deliverToMaestro(missionId, body) };
+    const accepted = deliverToMaestro(missionId, body);
+    if (accepted) showMessage(missionId, text);
+    return { accepted };
   };
 
   return {
