@@ -1,0 +1,105 @@
+import { expect, test, vi } from 'vitest';
+import type { MaestroTurnState } from '../contract.ts';
+import { CONTINUE_NUDGE, startOneShot, type OneShotSpec } from './oneShot.ts';
+import { scratch } from './scratchCli.ts';
+
+/** Each argument is a word: "tool" calls a tool, "wait" goes on after a while, "fail" and "hang" do so. */
+const CLI = `
+  log(args);
+  const says = (word) => args.includes(word);
+  if (!says('nameless')) print({ session: 's1' });
+  if (says('tool')) print({ type: 'tool_use' });
+  if (says('wait')) await new Promise((later) => setTimeout(later, 200));
+  if (says('hang')) setTimeout(() => {}, 60_000);
+  if (says('fail')) process.exitCode = 2;`;
+
+const WORKING: MaestroTurnState = { awaitingUser: false, livePanes: true, openWork: true };
+const WAITING: MaestroTurnState = { awaitingUser: true, livePanes: false, openWork: true };
+
+const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneShotSpec> = {}) => {
+  const { install, logged, workspace } = scratch();
+  install('cli', CLI);
+  let output = '';
+  const stalled = vi.fn<() => void>();
+  const run = startOneShot({
+    label: 'Codex',
+    command: { file: 'cli', args: [] },
+    cwd: workspace,
+    env: process.env,
+    args,
+    stdinText: null,
+    sessionIdOf: ({ session }) => (typeof session === 'string' ? session : null),
+    resumeArgs: (id, text) => ['resume', id, text],
+    onOutput: (text) => (output += text),
+    keepAlive: { turnEnded: () => turns.shift() ?? WAITING, stalled },
+    ...changes,
+  });
+  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text), { timeout: 5000 });
+  return { run, logged, stalled, shows, output: () => output };
+};
+
+const MARKER = '[USER MESSAGE DURING MISSION]';
+
+test('an idle maestro is told to go on three times, and a message wakes it', async () => {
+  const { run, logged, stalled, shows } = play(['begin'], Array(4).fill(WORKING));
+  await shows('maestro Codex encerrou 4 turnos seguidos sem nenhuma ação');
+  const nudge = ['resume', 's1', CONTINUE_NUDGE];
+  expect(logged()).toEqual([['begin'], nudge, nudge, nudge]);
+  expect(stalled).toHaveBeenCalledOnce();
+
+  expect(run.send('Go')).toBe(true);
+  await shows('aguardando a resposta do usuário');
+  expect(logged().at(-1)).toEqual(['resume', 's1', `${MARKER} Go`]);
+  run.endInput();
+  expect((await run.done).code).toBe(0);
+  expect(run.send('Late')).toBe(false);
+});
+
+test('messages of one turn arrive together after it', async () => {
+  const { run, logged, shows } = play(['wait'], []);
+  await shows('session');
+  run.send('One');
+  run.send('Two');
+  await shows('aguardando');
+  expect(logged()[1]).toEqual(['resume', 's1', `${MARKER} One\n\n${MARKER} Two`]);
+  run.stop(); // nothing runs
+  expect((await run.done).code).toBe(0);
+});
+
+test.each<[string, string[], boolean, number]>([
+  ['fails', ['wait', 'fail'], false, 2],
+  ['is stopped', ['hang'], true, 143],
+  ['has no session', ['wait', 'nameless'], false, 0],
+])('a message that can no longer arrive is reported: the CLI %s', async (_, args, stops, code) => {
+  const { run, logged, output } = play(args, [WORKING]);
+  await vi.waitFor(() => expect(logged()).toHaveLength(1));
+  run.send('Hello');
+  if (stops) run.stop();
+  expect((await run.done).code).toBe(code);
+  expect(output()).toContain('"warn","text":"mensagem do usuário não entregue — o maestro Codex terminou');
+  expect(logged()).toHaveLength(1);
+});
+
+test('the last turn may end, but none follows it', async () => {
+  const { run, logged } = play(['wait', 'tool'], [WORKING]);
+  run.endInput();
+  expect(await run.done).toEqual({ code: 0, output: '{"session":"s1"}\n{"type":"tool_use"}\n' });
+  expect(logged()).toHaveLength(1);
+});
+
+test('usage of a process is told before its end, also what is read late', async () => {
+  const usage = { input: 1, output: 2, cacheRead: 3, cacheWrite: 4 };
+  const dispose = vi.fn<() => void>();
+  const { run, output } = play(['begin'], [], {
+    keepAlive: undefined,
+    usageTap: (_, __, emit) => ({ flush: async () => emit(usage), dispose }),
+  });
+  await run.done;
+  expect(output()).toBe(`{"session":"s1"}\n${JSON.stringify({ type: 'evu.usage', usage })}\n`);
+  expect(dispose).toHaveBeenCalledOnce();
+});
+
+test('a prompt that the system refuses ends the run with its reason', async () => {
+  const { run } = play(['x'.repeat(200_000)], []);
+  expect(await run.done).toEqual({ code: -1, output: expect.stringContaining('E2BIG') });
+});

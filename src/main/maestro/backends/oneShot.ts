@@ -1,0 +1,228 @@
+/** Lets a CLI lead a mission whose processes take one prompt and end: each turn resumes the session of the last one. */
+import { MID_MISSION_MARKER } from '../brief/brief.ts';
+import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
+import { RunOutput } from '../output.ts';
+import { CliProcess, exitOf, type ProcessEnd, type Program } from '../process.ts';
+import { type JsonObject, objectOf } from '../render/fields.ts';
+import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
+
+export interface OneShotSpec {
+  /** The CLI's name in notices. */
+  label: string;
+  command: Program;
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  args: readonly string[];
+  /** What the first process reads; null when its prompt stands in the arguments. */
+  stdinText: string | null;
+  sessionIdOf: (event: JsonObject) => string | null;
+  /** Continues the session with a prompt; null when that is impossible. */
+  resumeArgs: (sessionId: string, text: string) => readonly string[] | null;
+  onOutput: (text: string) => void;
+  /** Asked after each turn. Without it, the first clean end is the end of the run. */
+  keepAlive?: MaestroKeepAlive;
+  /** Reads what each request of a process used, when the CLI doesn't print it. Null: the source of it was found. */
+  usageTap?: (sessionId: string, sinceMs: number, emit: (usage: MaestroUsage | null) => void) => UsageTap;
+}
+
+export interface UsageTap {
+  /** Answers when all that is known so far has been told. */
+  flush(): Promise<void>;
+  dispose(): void;
+}
+
+/** So often in a row, a maestro that does nothing is told to go on. */
+const MAX_IDLE_RESUMES = 3;
+
+export const CONTINUE_NUDGE =
+  '[EVU APP — automatic message, not from the user] Your previous turn ended but the mission is still open and work is ' +
+  'in progress. Continue the mission: run your rotation (board_read, then pane_wait_any while executor panes are live) ' +
+  'and act on what comes back. If you need a decision from the user, call ask_user; while the answer is pending keep the ' +
+  'live panes moving with pane_wait_any, and end your turn only when nothing else is running — the app resumes you when ' +
+  'the answer arrives. When everything is delivered, ask the user to close (ask_user closeMission:true) or call ' +
+  'mission_finish once they confirmed. Do not end a turn without calling a tool unless you are waiting on the user.';
+
+const TOOL_ITEMS: readonly unknown[] = ['mcp_tool_call', 'command_execution', 'web_search', 'file_change'];
+
+export const isToolEvent = ({ type, item }: JsonObject): boolean =>
+  type === 'tool_use' ||
+  type === 'tool_call' ||
+  ((type === 'item.started' || type === 'item.completed') && TOOL_ITEMS.includes(objectOf(item)['type']));
+
+export const startOneShot = (spec: OneShotSpec): MaestroHandle => new OneShotRun(spec);
+
+class OneShotRun implements MaestroHandle {
+  readonly done: Promise<MaestroExit>;
+  readonly #settle: (exit: MaestroExit) => void;
+  readonly #spec: OneShotSpec;
+  readonly #output: RunOutput;
+  /** Messages that wait for the running turn to end. */
+  #queue: string[] = [];
+  #sessionId: string | null = null;
+  #state: 'running' | 'parked' | 'settled' = 'running';
+  /** No turn follows any more. */
+  #isLast = false;
+  #lastCode = 0;
+  #idleTurns = 0;
+
+  // Of the running process:
+  #process: CliProcess | null = null;
+  #launchedAt = 0;
+  #hasUsedTools = false;
+  #tap: UsageTap | null = null;
+
+  constructor(spec: OneShotSpec) {
+    const { promise, resolve } = Promise.withResolvers<MaestroExit>();
+    this.done = promise;
+    this.#settle = resolve;
+    this.#spec = spec;
+    this.#output = new RunOutput(spec.onOutput);
+    this.#launch(spec.args, spec.stdinText);
+  }
+
+  send(text: string): boolean {
+    if (this.#isLast || this.#state === 'settled') return false;
+    const { label } = this.#spec;
+    this.#queue.push(`${MID_MISSION_MARKER} ${text}`);
+    if (this.#state === 'parked') return this.#resumeWithQueue(`retomando o maestro ${label} com a nova mensagem…`);
+    const when = 'a mensagem foi enfileirada e entra quando o turno atual terminar.';
+    this.#notice('info', `steering ao vivo indisponível no maestro ${label}: ${when}`);
+    return true;
+  }
+
+  endInput(): void {
+    this.#isLast = true;
+    if (this.#state === 'parked') this.#finish({ code: this.#lastCode });
+  }
+
+  stop(): void {
+    this.endInput();
+    this.#process?.stop();
+  }
+
+  #launch(args: readonly string[], stdinText: string | null = null): boolean {
+    const { command: program, cwd, env } = this.#spec;
+    this.#state = 'running';
+    this.#launchedAt = Date.now();
+    this.#hasUsedTools = false;
+    try {
+      this.#process = new CliProcess({
+        program,
+        args,
+        cwd,
+        env,
+        input: stdinText === null ? null : { text: stdinText },
+        output: this.#output,
+        onEvent: (event) => this.#track(event),
+        onEnd: (end) => void this.#processEnded(end),
+      });
+      return true;
+    } catch (error) {
+      this.#finish({ code: -1, error: error as Error }); // a prompt that is too long, for example
+      return false;
+    }
+  }
+
+  #track(event: JsonObject): void {
+    if (isToolEvent(event)) this.#hasUsedTools = true;
+    const { sessionIdOf, usageTap } = this.#spec;
+    const sessionId = sessionIdOf(event);
+    if (!sessionId) return;
+    this.#sessionId = sessionId;
+    if (!usageTap || this.#tap) return;
+    try {
+      this.#tap = usageTap(sessionId, this.#launchedAt, (usage) => this.#output.addLines(usageLine(usage)));
+    } catch (error) {
+      console.warn(`[maestro] the usage of ${this.#spec.label} can't be followed:`, error);
+    }
+  }
+
+  async #processEnded(end: ProcessEnd): Promise<void> {
+    const tap = this.#tap;
+    this.#tap = null;
+    await tap?.flush().catch(() => {}); // the turn's own totals remain
+    tap?.dispose();
+
+    this.#process = null;
+    this.#lastCode = end.code;
+    if (end.code !== 0 || this.#isLast) return this.#finish(end);
+    if (this.#queue.length > 0) {
+      this.#resumeWithQueue(`retomando o maestro ${this.#spec.label} com a mensagem enfileirada…`);
+    } else if (this.#spec.keepAlive && this.#resumeArgs('')) {
+      this.#followTurn(this.#spec.keepAlive);
+    } else {
+      this.#finish(end);
+    }
+  }
+
+  /** The CLI has ended its turn, but the mission goes on. */
+  #followTurn(keepAlive: MaestroKeepAlive): void {
+    const { label } = this.#spec;
+    this.#idleTurns = this.#hasUsedTools ? 0 : this.#idleTurns + 1;
+    const { awaitingUser, livePanes, openWork } = turnState(keepAlive);
+    if (awaitingUser && !livePanes) {
+      this.#park('info', `maestro ${label} aguardando a resposta do usuário — retoma quando ela chegar.`);
+    } else if (!livePanes && !openWork) {
+      this.#park('info', `maestro ${label} em espera — retoma na próxima mensagem.`);
+    } else if (this.#idleTurns > MAX_IDLE_RESUMES) {
+      const turns = `${this.#idleTurns} turnos seguidos sem nenhuma ação`;
+      this.#park('warn', `maestro ${label} encerrou ${turns} — em espera até a próxima mensagem.`);
+      try {
+        keepAlive.stalled();
+      } catch (error) {
+        console.error('[maestro] the user was not told of a stalled maestro:', error);
+      }
+    } else {
+      this.#resume(CONTINUE_NUDGE, `turno do maestro ${label} terminou com a missão aberta — continuando…`);
+    }
+  }
+
+  #park(level: NoticeLevel, notice: string): void {
+    this.#state = 'parked';
+    this.#notice(level, notice);
+  }
+
+  #resumeArgs(text: string): readonly string[] | null {
+    return this.#sessionId ? this.#spec.resumeArgs(this.#sessionId, text) : null;
+  }
+
+  #resumeWithQueue(notice: string): boolean {
+    this.#idleTurns = 0;
+    const isResumed = this.#resume(this.#queue.join('\n\n'), notice);
+    if (isResumed) this.#queue = [];
+    return isResumed;
+  }
+
+  /** Ends the run when there is no session to resume. */
+  #resume(text: string, notice: string): boolean {
+    const args = this.#resumeArgs(text);
+    if (!args) {
+      this.#finish({ code: this.#lastCode });
+      return false;
+    }
+    this.#notice('info', notice);
+    return this.#launch(args);
+  }
+
+  #notice(level: NoticeLevel, text: string): void {
+    this.#output.addLines(noticeLine(level, text));
+  }
+
+  #finish(end: ProcessEnd): void {
+    this.#state = 'settled';
+    if (this.#queue.length > 0) {
+      const why = `o maestro ${this.#spec.label} terminou e não há sessão para retomar.`;
+      this.#notice('warn', `mensagem do usuário não entregue — ${why}`);
+    }
+    this.#settle(exitOf(end, this.#output));
+  }
+}
+
+const turnState = (keepAlive: MaestroKeepAlive): MaestroTurnState => {
+  try {
+    return keepAlive.turnEnded();
+  } catch (error) {
+    console.error('[maestro] the state of a mission is unknown, so its maestro goes on:', error);
+    return { awaitingUser: false, livePanes: true, openWork: true };
+  }
+};
