@@ -10,6 +10,12 @@ import type {
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
+import { boardCards } from './cards.ts';
+import { boardChecks } from './checks.ts';
+import { boardColumns } from './columns.ts';
+import { boardEvidence } from './evidence.ts';
+import { boardGates } from './gates.ts';
+import { boardQuestions } from './questions.ts';
 
 /**
  * The boards of all missions. Operations give back live records. Each that changes a card writes into its activity who
@@ -163,43 +169,16 @@ export interface BoardEvidence {
   ): Promise<{ dataUrl: string; mimeType: string; title: string }>;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
-
-export const createBoard = (_ctx: StateContext): Board => ({
-  pushBoard: notBuilt,
-  boardColumnsSet: notBuilt,
-  requireBoardColumn: notBuilt,
-  placeBoardCard: notBuilt,
-  requireBoardCard: notBuilt,
-  boardCardCreateWithGate: notBuilt,
-  boardCardCreate: notBuilt,
-  boardCardUpdate: notBuilt,
-  boardCardMoveWithHandoff: notBuilt,
-  boardCardMove: notBuilt,
-  boardCardDelete: notBuilt,
-  requireBoardParent: notBuilt,
-  requireBoardAssignee: notBuilt,
-  gatePanes: notBuilt,
-  reviewerPanes: notBuilt,
-  securityPanes: notBuilt,
-  boardGateLoad: notBuilt,
-  boardReviewerLoad: notBuilt,
-  boardSecurityLoad: notBuilt,
-  missionHasSecurityAgent: notBuilt,
-  isGatePane: notBuilt,
-  paneLabel: notBuilt,
-  securityGateDecision: notBuilt,
-  applyGateHandoff: notBuilt,
-  applyBoardHandoff: notBuilt,
-  gateHandoff: notBuilt,
-  boardCardRecover: notBuilt,
-  boardCardAsk: notBuilt,
-  boardCardAnswer: notBuilt,
-  boardCardSkipQuestion: notBuilt,
-  boardOpenQuestions: notBuilt,
-  requireBoardQuestion: notBuilt,
-  boardCardAttach: notBuilt,
-  boardAttachmentRead: notBuilt,
+export const createBoard = (ctx: StateContext): Board => ({
+  pushBoard(cardIds) {
+    ctx.store.patch('boardColumns', 'boardCards');
+    if (!cardIds) ctx.store.persist('boardColumns', 'boardCards');
+    else for (const id of cardIds) ctx.store.persistRow('boardCards', id);
+  },
+  ...boardChecks(ctx),
+  ...boardColumns(ctx),
+  ...boardCards(ctx),
+  ...boardGates(ctx),
+  ...boardQuestions(ctx),
+  ...boardEvidence(ctx),
 });

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { echoOf } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 
 export type ReportStatus = 'progress' | 'done' | 'blocked' | 'failed';
@@ -50,14 +52,72 @@ export interface Inbox {
   noteMissionActivity(caller: { missionId?: string | null | undefined; paneId?: string | null | undefined }): void;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+/** Older reports are dropped, read or not. */
+export const MAX_INBOX_PER_MISSION = 100;
 
-export const createInbox = (_ctx: StateContext): Inbox => ({
-  inboxPush: notBuilt,
-  inboxUnread: notBuilt,
-  inboxList: notBuilt,
-  tellMaestro: notBuilt,
-  noteMissionActivity: notBuilt,
-});
+export const createInbox = ({ state, store, now }: StateContext): Inbox => {
+  const inboxes = new Map<string, InboxEntry[]>();
+
+  const entriesOf = (missionId: string, unreadOnly: boolean) =>
+    (inboxes.get(missionId) ?? []).filter(({ read }) => !unreadOnly || !read);
+
+  const noteOnCard = ({ missionId, cardId, paneLabel, status, summary, createdAt: at }: InboxEntry) => {
+    const card = store.snapshot.boardCards.find(({ id }) => id === cardId);
+    if (card?.missionId !== missionId) return;
+    card.activity.push({ at, actor: paneLabel, message: `report [${status}]: ${summary}` });
+    card.updatedAt = at;
+    state.board.pushBoard([card.id]);
+  };
+
+  return {
+    inboxPush({ missionId, paneId, status, summary, cardId = null, needsDecision = null, suggestedNextAction }) {
+      const at = now();
+      const entry: InboxEntry = {
+        id: randomUUID(),
+        missionId,
+        paneId,
+        paneLabel: state.panes.findPane(paneId)?.label ?? paneId,
+        status,
+        summary,
+        cardId,
+        needsDecision,
+        createdAt: at,
+        read: false,
+        ...(suggestedNextAction && { suggestedNextAction }),
+      };
+      state.watchdog?.touch(missionId, 'report');
+      state.evoHook((evidence) => evidence.onReport({ paneId, cardId, status }));
+      inboxes.set(missionId, [...entriesOf(missionId, false), entry].slice(-MAX_INBOX_PER_MISSION));
+      noteOnCard(entry);
+      const workspaceId = state.contextFeed.missionWorkspaceId(missionId);
+      if (workspaceId) {
+        const report = { workspaceId, missionId, paneId, cardId, status, summary, needsDecision, at };
+        state.ctxHook((hooks) => hooks.onReport(report));
+      }
+      return entry;
+    },
+
+    inboxUnread: (missionId) => entriesOf(missionId, true).map((entry) => ({ ...entry })),
+
+    inboxList(missionId, { unreadOnly = false, markRead = false } = {}) {
+      const entries = entriesOf(missionId, unreadOnly);
+      const copies = entries.map((entry) => ({ ...entry }));
+      if (markRead) for (const entry of entries) entry.read = true;
+      return copies;
+    },
+
+    tellMaestro(missionId, text, echoLabel = 'resposta no board') {
+      const isTaken = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
+      if (isTaken) {
+        const shown = text.replaceAll('\n', '\r\n'); // a terminal needs both
+        state.maestroPanes?.push(missionId, echoOf(`usuário (${echoLabel})`, shown));
+      }
+      return isTaken;
+    },
+
+    noteMissionActivity({ missionId, paneId }) {
+      const active = missionId ?? (paneId ? state.panes.findPane(paneId)?.missionId : null);
+      if (active) state.watchdog?.touch(active, 'mcp');
+    },
+  };
+};

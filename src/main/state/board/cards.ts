@@ -1,0 +1,210 @@
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import type { BoardCard } from '@halvek/shared/domain/board';
+import { columnRole } from '@halvek/shared/domain/columnRole';
+import type { StateContext } from '../core/context.ts';
+import { badParent, requireMission } from './checks.ts';
+import { evidenceFolder } from './evidence.ts';
+import { joinWarnings } from './handoff.ts';
+import type { Board, BoardCardPatch } from './index.ts';
+import { boardObservers } from './observers.ts';
+import { isAncestor, lastOrder, placeCard, withDescendants } from './place.ts';
+
+/** The fields that a patch sets as they are, with their names in a card's activity. */
+const PLAIN_FIELDS = {
+  title: 'title',
+  description: 'description',
+  docs: 'docs',
+  assigneePaneId: 'assignee',
+  parentId: 'parent',
+} as const satisfies Partial<Record<keyof BoardCard & keyof BoardCardPatch, string>>;
+
+type CardOperations = Pick<
+  Board,
+  | 'placeBoardCard'
+  | 'boardCardCreateWithGate'
+  | 'boardCardCreate'
+  | 'boardCardUpdate'
+  | 'boardCardMoveWithHandoff'
+  | 'boardCardMove'
+  | 'boardCardDelete'
+>;
+
+export const boardCards = (ctx: StateContext): CardOperations => {
+  const { state, store, folders, now } = ctx;
+  const { snapshot } = store;
+  const observers = boardObservers(ctx);
+
+  /** A card can't be made as done past the audit: it goes to the gate. Gives back the warning for its maker. */
+  const auditNewCard = (card: BoardCard): string | null => {
+    const decision = state.board.securityGateDecision(card);
+    if (decision.kind === 'ok') return null;
+    if (decision.kind === 'missing-columns') return decision.warning;
+    const { id, title } = decision.column;
+    card.columnId = id;
+    const message = `security gate: routed to "${title}" instead of Done — no approved security verdict on this card`;
+    card.activity.push({ at: now(), actor: 'evu', message });
+    return joinWarnings(decision.warning, state.board.applyGateHandoff(card, 'security', 'sec_wait').warning);
+  };
+
+  const boardCardCreateWithGate: CardOperations['boardCardCreateWithGate'] = (input, actor) => {
+    const { missionId, columnId, type, title, description = '' } = input;
+    const parentId = input.parentId || null;
+    const assigneePaneId = input.assigneePaneId || null;
+    requireMission(ctx, missionId);
+    const column = state.board.requireBoardColumn(missionId, columnId);
+    if (parentId) state.board.requireBoardParent(missionId, parentId);
+    if (assigneePaneId) state.board.requireBoardAssignee(missionId, assigneePaneId);
+
+    const at = now();
+    const card: BoardCard = {
+      id: randomUUID(),
+      missionId,
+      columnId,
+      parentId,
+      type,
+      title,
+      description,
+      assigneePaneId,
+      securityGate: null,
+      docs: '',
+      activity: [{ at, actor, message: 'created' }],
+      attachments: [],
+      questions: [],
+      order: 0,
+      createdAt: at,
+      updatedAt: at,
+    };
+    const warning = columnRole(column) === 'done' ? auditNewCard(card) : null;
+    card.order = lastOrder(snapshot.boardCards, card.columnId);
+    snapshot.boardCards.push(card);
+    state.board.pushBoard([card.id]);
+
+    const holder = card.assigneePaneId;
+    if (holder) state.evoHook((evidence) => evidence.onCardAssigned(card.id, holder));
+    observers.tellContextEngine(card, 'created', observers.roleOf(card), at);
+    observers.tellPlugins(card, (view) => ({ type: 'board.card_created', ...view }));
+    return { card, ...(warning && { warning }) };
+  };
+
+  const boardCardMoveWithHandoff: CardOperations['boardCardMoveWithHandoff'] = (cardId, columnId, order, actor) => {
+    const card = state.board.requireBoardCard(cardId);
+    const target = state.board.requireBoardColumn(card.missionId, columnId);
+    const from = snapshot.boardColumns.find(({ id }) => id === card.columnId);
+    const isNewColumn = card.columnId !== columnId;
+    const assigneeBefore = card.assigneePaneId;
+
+    state.board.placeBoardCard(card, columnId, order);
+    const at = now();
+    card.updatedAt = at;
+    // The times that a card came back from QA are counted by this text.
+    card.activity.push({ at, actor, message: `moved to "${target.title}"` });
+    const handoff = isNewColumn ? state.board.applyBoardHandoff(card, target) : null;
+    state.board.pushBoard([cardId]);
+
+    const toRole = observers.roleOf(card);
+    if (isNewColumn) {
+      const fromRole = from ? columnRole(from) : null;
+      const holder = card.assigneePaneId;
+      state.evoHook((evidence) => evidence.onCardMoved({ cardId, fromRole, toRole, assigneeBefore }));
+      if (holder !== assigneeBefore) state.evoHook((evidence) => evidence.onCardAssigned(cardId, holder));
+    }
+    observers.tellContextEngine(card, 'moved', toRole, at);
+    if (isNewColumn && from) {
+      observers.tellPlugins(card, (view) => ({
+        type: 'board.card_moved',
+        ...view,
+        from: state.pluginHost.pluginColumnRef(from),
+        to: state.pluginHost.pluginColumnRef(target),
+      }));
+    }
+    return { card, handoff };
+  };
+
+  return {
+    boardCardCreateWithGate,
+    boardCardCreate: (input, actor) => boardCardCreateWithGate(input, actor).card,
+    boardCardMoveWithHandoff,
+    boardCardMove: (...move) => boardCardMoveWithHandoff(...move).card,
+
+    placeBoardCard(card, columnId, order) {
+      for (const { id } of placeCard(snapshot.boardCards, card, columnId, order)) store.persistRow('boardCards', id);
+    },
+
+    boardCardUpdate(cardId, patch, actor) {
+      const card = state.board.requireBoardCard(cardId);
+      const { missionId } = card;
+      const { note, securityGate: verdict } = patch;
+      if (patch.parentId) {
+        state.board.requireBoardParent(missionId, patch.parentId);
+        if (isAncestor(snapshot.boardCards, cardId, patch.parentId)) {
+          throw badParent('A card cannot be its own ancestor.');
+        }
+      }
+      if (patch.assigneePaneId) state.board.requireBoardAssignee(missionId, patch.assigneePaneId);
+
+      const at = now();
+      const changed: string[] = [];
+      for (const [key, label] of Object.entries(PLAIN_FIELDS) as [keyof typeof PLAIN_FIELDS, string][]) {
+        const isId = key === 'assigneePaneId' || key === 'parentId';
+        const value = isId && patch[key] === '' ? null : patch[key];
+        if (value === undefined || value === card[key]) continue;
+        Object.assign(card, { [key]: value });
+        changed.push(label);
+      }
+      if (verdict !== undefined) {
+        card.securityGate = verdict && {
+          status: verdict.status,
+          at,
+          by: actor,
+          summary: verdict.summary,
+          findings: verdict.findings ?? [],
+        };
+        changed.push(`securityGate=${verdict?.status ?? 'cleared'}`);
+      }
+      if (changed.length > 0) card.activity.push({ at, actor, message: `updated ${changed.join(', ')}` });
+      if (note) card.activity.push({ at, actor, message: note });
+      if (changed.length > 0 || note) card.updatedAt = at;
+      state.board.pushBoard([cardId]);
+
+      const holder = card.assigneePaneId;
+      if (changed.includes('assignee')) state.evoHook((evidence) => evidence.onCardAssigned(cardId, holder));
+      if (verdict?.status === 'passed' || verdict?.status === 'failed') {
+        const { status } = verdict;
+        const gatePaneId = state.board.isGatePane(missionId, holder) ? holder : null;
+        state.evoHook((evidence) => evidence.onSecurityVerdict(cardId, status, gatePaneId));
+      }
+      observers.tellContextEngine(card, 'updated', observers.roleOf(card), card.updatedAt);
+      if (changed.length > 0 || note) {
+        observers.tellPlugins(card, (view) => ({ type: 'board.card_updated', ...view, changed, note: note || null }));
+      }
+      return card;
+    },
+
+    async boardCardDelete(cardId) {
+      const { missionId } = state.board.requireBoardCard(cardId);
+      const cleared = new Set<string>();
+      // Cards that are put below it during a wait go, too.
+      for (let next: string | undefined = cardId; next;) {
+        cleared.add(next);
+        const folder = evidenceFolder(folders, missionId, next);
+        // A file that can't be removed must not keep the card.
+        if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+        next = withDescendants(snapshot.boardCards, cardId).find((id) => !cleared.has(id));
+      }
+      const removed = snapshot.boardCards.filter(({ id }) => cleared.has(id));
+      if (removed.length === 0) return [...cleared]; // deleted by another call meanwhile
+
+      snapshot.boardCards = snapshot.boardCards.filter(({ id }) => !cleared.has(id));
+      state.board.pushBoard(cleared);
+      const at = now();
+      for (const card of removed) observers.tellContextEngine(card, 'deleted', null, at);
+      state.pluginHost.emitPluginEvent(() => ({
+        type: 'board.card_deleted',
+        mission: state.pluginHost.pluginMissionRefById(missionId),
+        cardIds: [...cleared],
+      }));
+      return [...cleared];
+    },
+  };
+};

@@ -1,0 +1,50 @@
+import type { StateContext } from '../core/context.ts';
+import { BoardError } from '../core/errors.ts';
+import type { Board } from './index.ts';
+
+type Checks = Pick<
+  Board,
+  'requireBoardCard' | 'requireBoardColumn' | 'requireBoardParent' | 'requireBoardAssignee' | 'requireBoardQuestion'
+>;
+
+export const badParent = (message: string) => new BoardError('BOARD_BAD_PARENT', message);
+
+export const requireMission = ({ store }: StateContext, missionId: string): void => {
+  if (store.snapshot.missions.some(({ id }) => id === missionId)) return;
+  throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
+};
+
+export const boardChecks = ({ store: { snapshot } }: StateContext): Checks => ({
+  requireBoardCard(cardId) {
+    const card = snapshot.boardCards.find(({ id }) => id === cardId);
+    if (!card) throw new BoardError('NO_CARD', `Board card "${cardId}" does not exist.`);
+    return card;
+  },
+
+  requireBoardColumn(missionId, columnId) {
+    const column = snapshot.boardColumns.find((other) => other.id === columnId && other.missionId === missionId);
+    if (!column) throw new BoardError('NO_COLUMN', `Column "${columnId}" does not exist on this mission's board.`);
+    return column;
+  },
+
+  requireBoardParent(missionId, parentId) {
+    const parent = snapshot.boardCards.find(({ id }) => id === parentId);
+    if (parent?.missionId !== missionId) {
+      throw badParent(`Parent card "${parentId}" does not exist on this mission's board.`);
+    }
+    if (parent.type === 'subtask') {
+      throw badParent('A subtask cannot have children — nest under a story or task.');
+    }
+  },
+
+  requireBoardAssignee(missionId, paneId) {
+    if (snapshot.panes.some((pane) => pane.id === paneId && pane.missionId === missionId)) return;
+    throw new BoardError('BOARD_BAD_ASSIGNEE', `Pane "${paneId}" is not an executor of this mission.`);
+  },
+
+  requireBoardQuestion(card, questionId) {
+    const question = card.questions.find(({ id }) => id === questionId);
+    if (question) return question;
+    throw new BoardError('NO_QUESTION', `Question "${questionId}" does not exist on card "${card.id}".`);
+  },
+});
