@@ -9,6 +9,8 @@ export interface LocalMcpServer {
 export interface HttpMcpServer {
   url: string;
   headers?: Record<string, string>;
+  /** The variable that holds the bearer token, for a CLI that gets its servers as arguments. */
+  bearerTokenEnvVar?: string;
 }
 /** An MCP server before it is shaped for a CLI. */
 export type McpServerSpec = LocalMcpServer | HttpMcpServer;
@@ -62,6 +64,7 @@ export const mcpServerOverrides = (name: string, spec: McpServerSpec): string[] 
   return [
     ...override(name, 'url', tomlString(spec.url)),
     ...(Object.keys(headers).length ? override(name, 'http_headers', tomlTable(headers, ' ')) : []),
+    ...(spec.bearerTokenEnvVar ? override(name, 'bearer_token_env_var', tomlString(spec.bearerTokenEnvVar)) : []),
   ];
 };
 
