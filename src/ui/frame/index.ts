@@ -1,7 +1,11 @@
 /** What stands around the screens. */
+export { openWorkspaceApp } from './appUrl/openWorkspaceApp.ts';
 export { RemoteSettingsSection } from './phone/RemoteSettingsSection.tsx';
 export { SubprojectPicker } from './subprojects/SubprojectPicker.tsx';
 export { TitleBar } from './titleBar/TitleBar.tsx';
 export { UpdateNotice } from './updates/UpdateNotice.tsx';
 export { UpdateSettingsSection } from './updates/UpdateSettingsSection.tsx';
-export { type NewPanePick, WorkspaceBar } from './workspaceBar/WorkspaceBar.tsx';
+export type { NewPanePick } from './workspaceBar/newPaneGroups.ts';
+export { pluginViewIcon } from './workspaceBar/pluginViewIcon.ts';
+export { usePluginViews } from './workspaceBar/pluginViews.ts';
+export { WorkspaceBar } from './workspaceBar/WorkspaceBar.tsx';

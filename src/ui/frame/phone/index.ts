@@ -1,0 +1,2 @@
+export { subscribeRemote, useRemote } from './remote.ts';
+export { SyncMobileModal } from './SyncMobileModal.tsx';

@@ -1,0 +1,2 @@
+export { subscribeCliUsage } from './cliUsage.ts';
+export { UsageChipCluster } from './UsageChipCluster.tsx';
