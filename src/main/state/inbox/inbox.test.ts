@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { aCard, aColumn, aMission, aPane, testState } from '../testing.ts';
+
+test('reports wait for the maestro, the newest hundred of each mission', () => {
+  const { state } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1', label: 'dev-1' })] });
+  const { inbox } = state;
+  for (let n = 0; n <= 100; n++) {
+    inbox.inboxPush({ missionId: 'm1', paneId: n ? 'p1' : 'evu', status: 'done', summary: `${n}` });
+  }
+  inbox.inboxPush({ missionId: 'm2', paneId: 'evu', status: 'blocked', summary: 'other' });
+  expect(inbox.inboxUnread('m2')).toMatchObject([{ paneLabel: 'evu', cardId: null, needsDecision: null }]);
+
+  const unread = inbox.inboxList('m1', { unreadOnly: true, markRead: true });
+  expect(unread).toHaveLength(100);
+  expect(unread[0]).toMatchObject({ summary: '1', read: false, paneLabel: 'dev-1' });
+  expect(unread[0]).not.toHaveProperty('suggestedNextAction');
+  expect(inbox.inboxUnread('m1')).toEqual([]);
+  expect(inbox.inboxList('m1')).toHaveLength(100);
+});
+
+test('a report is noted on its card, unless that is on the board of another mission', () => {
+  const { state, snapshot, pushes } = testState({
+    missions: [aMission(), aMission({ id: 'm2' })],
+    boardColumns: [aColumn()],
+    boardCards: [aCard()],
+  });
+  const report = { paneId: 'gone', status: 'failed', summary: 'No disk', cardId: 'card1' } as const;
+  state.inbox.inboxPush({ ...report, missionId: 'm2' });
+  expect(pushes).toEqual([]);
+  state.inbox.inboxPush({ ...report, missionId: 'm1' });
+  expect(snapshot.boardCards[0]!.activity).toMatchObject([{ actor: 'gone', message: 'report [failed]: No disk' }]);
+});
+
+test('a tool call keeps the mission of its pane awake', () => {
+  const { state } = testState({ panes: [aPane({ missionId: 'm1' })] });
+  const touched: unknown[] = [];
+  state.watchdog = { touch: (...call: unknown[]) => touched.push(call) } as unknown as typeof state.watchdog;
+  for (const caller of [{ missionId: 'm2' }, { paneId: 'p1' }, { paneId: 'gone' }, {}]) {
+    state.inbox.noteMissionActivity(caller);
+  }
+  expect(touched).toEqual([
+    ['m2', 'mcp'],
+    ['m1', 'mcp'],
+  ]);
+});
