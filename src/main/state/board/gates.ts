@@ -1,5 +1,5 @@
 import { type BoardCard, SECURITY_AGENT_ID, securityGateSatisfied } from '@halvek/shared/domain/board';
-import { columnRole } from '@halvek/shared/domain/columnRole';
+import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { StateContext } from '../core/context.ts';
 import { columnsOf } from './columns.ts';
 import {
@@ -42,11 +42,9 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext): GateQueries 
 
   const boardGateLoad: BoardGates['boardGateLoad'] = (missionId, gate) => {
     const { waitRole, testRole } = BOARD_GATES[gate];
-    const columnIds = new Set(
-      columnsOf(snapshot.boardColumns, missionId)
-        .filter((column) => [waitRole, testRole].includes(columnRole(column)!))
-        .map(({ id }) => id),
-    );
+    const isGate = (role: BoardColumnRole | null) => role === waitRole || role === testRole;
+    const columns = columnsOf(snapshot.boardColumns, missionId).filter((column) => isGate(columnRole(column)));
+    const columnIds = new Set(columns.map(({ id }) => id));
     const atGate = snapshot.boardCards.filter(({ columnId }) => columnIds.has(columnId));
     return gatePanes(missionId, gate).map(({ id: paneId, label }) => ({
       paneId,
