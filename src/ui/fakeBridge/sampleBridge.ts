@@ -52,6 +52,45 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         patch({ activeWorkspaceId: workspaceId });
         return { activeWorkspaceId: workspaceId };
       },
+      'workspace:close': ({ workspaceId }) => {
+        const workspaces = state.workspaces.map((old) => (old.id === workspaceId ? { ...old, closed: true } : old));
+        const activeWorkspaceId =
+          state.activeWorkspaceId === workspaceId
+            ? (workspaces.find(({ closed }) => !closed)?.id ?? null)
+            : state.activeWorkspaceId;
+        patch({ workspaces, activeWorkspaceId, panes: state.panes.filter((pane) => pane.workspaceId !== workspaceId) });
+        return structuredClone({ workspaces, activeWorkspaceId, panes: state.panes, tasks: state.tasks });
+      },
+      'workspace:pick': '/home/ana/code',
+      'workspace:inspect': ({ path }) => ({
+        path,
+        isProject: path !== '/home/ana/code',
+        isGitRepo: path !== '/home/ana/code',
+        subprojects: state.workspaces.map(({ path, name }) => ({ path, name, markers: ['git', 'package.json'] })),
+      }),
+      'workspace:open': ({ path }) => {
+        const workspace = state.workspaces.find((old) => old.path === path) ?? {
+          ...state.workspaces[0]!,
+          id: path,
+          path,
+          name: path.split('/').at(-1)!,
+          appUrl: null,
+        };
+        const { closed: _, ...open } = workspace;
+        state.workspaces = [...state.workspaces.filter((old) => old.id !== workspace.id), open];
+        state.activeWorkspaceId = workspace.id;
+        return structuredClone(state);
+      },
+      'workspace:setAppUrl': ({ workspaceId, appUrl }) => {
+        patch({ workspaces: state.workspaces.map((old) => (old.id === workspaceId ? { ...old, appUrl } : old)) });
+        return { appUrl };
+      },
+      'browser:openApp': ({ workspaceId }) => {
+        const { appUrl } = state.workspaces.find(({ id }) => id === workspaceId)!;
+        if (!appUrl) refuse('NO_APP_URL', 'This workspace has no app URL and no running preview was detected.');
+        return { paneId: 'pane-browser-5', url: appUrl! };
+      },
+      'plugins:views': { views: [] },
 
       'pane:create': ({ workspaceId, missionId, adapter, model }) => {
         const number = state.panes.length + 1;

@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { Button, describedBy, Dialog, Field, FIELD_CLASS, parseBrowserError } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
@@ -17,6 +17,7 @@ export function AppUrlDialog() {
 function AppUrlDialogBody() {
   const t = useText();
   const id = useId();
+  const field = useRef<HTMLInputElement>(null);
   const { workspaceId, reason, error, retryAfterSave, close } = useAppUrlPrompt();
   const saved = useApp((state) => state.workspaces.find((workspace) => workspace.id === workspaceId)?.appUrl);
   const [text, setText] = useState(saved ?? '');
@@ -44,6 +45,7 @@ function AppUrlDialogBody() {
     } catch (failure) {
       setRefusal(parseBrowserError(failure).message);
       setSaving(false);
+      field.current?.focus(); // the pressed button was disabled and has lost it
     }
   };
 
@@ -68,13 +70,14 @@ function AppUrlDialogBody() {
       <form id={`${id}-form`} onSubmit={save}>
         <Field id={id} label={t('browser.appUrl.label')} hint={invalid && <span className="text-warn">{invalid}</span>}>
           <input
+            ref={field}
             id={id}
             className={`${FIELD_CLASS} font-mono`}
             placeholder="http://localhost:3000"
             spellCheck={false}
             autoComplete="off"
             autoFocus
-            disabled={saving}
+            readOnly={saving}
             value={text}
             onChange={(event) => setText(event.target.value)}
             aria-describedby={describedBy(id, invalid)}
