@@ -4,6 +4,8 @@ import { paneDefaultModelFor } from '@halvek/adapters/specs';
 import { EVU_PANE_MODEL, findModelOption } from '@halvek/shared/domain/modelCatalog';
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import { resolveAgentEffort } from '@halvek/shared/domain/squad';
+import { WEB_ERROR_CODES } from '@halvek/shared/domain/web/guards';
+import { DomainError } from '../../domainError.ts';
 import { agentById } from '../../maestro/catalogue/agents.ts';
 import type { StateContext } from '../core/context.ts';
 import { PaneError } from '../core/errors.ts';
@@ -39,7 +41,10 @@ export const paneCreation = (
     if (adapter !== 'browser') {
       throw new PaneError('WEB_ACCOUNT_NOT_BROWSER', 'Only a browser pane can run on a web account partition.');
     }
-    return state.web.requireWebAccount(webAccountId).id;
+    if (!store.snapshot.webAccounts.some(({ id }) => id === webAccountId)) {
+      throw new DomainError(WEB_ERROR_CODES.NOT_FOUND, `web account ${webAccountId} not found`);
+    }
+    return webAccountId;
   };
 
   const buildPane = (request: PaneRequest): Pane => {
