@@ -5,12 +5,16 @@ import { useApp } from './store/app.ts';
 export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
   const { activeWorkspaceId, activeMissionId, settings, addPane } = useApp.getState();
   if (!activeWorkspaceId || !settings) return;
-  const pane = await evu.pane.create({
-    workspaceId: activeWorkspaceId,
-    adapter: pick?.adapter ?? settings.defaultAdapter,
-    ...(pick?.model && { model: pick.model }),
-    agentId: null,
-    missionId: activeMissionId,
-  });
-  addPane(pane);
+  try {
+    const pane = await evu.pane.create({
+      workspaceId: activeWorkspaceId,
+      adapter: pick?.adapter ?? settings.defaultAdapter,
+      ...(pick?.model && { model: pick.model }),
+      agentId: null,
+      missionId: activeMissionId,
+    });
+    addPane(pane);
+  } catch (error) {
+    console.error(error);
+  }
 };

@@ -2,7 +2,7 @@ import { openNewPane } from './newPane.ts';
 import { useApp } from './store/app.ts';
 
 const shortcuts: Readonly<Record<string, () => unknown>> = {
-  t: () => openNewPane().catch((error: unknown) => console.error(error)),
+  t: () => openNewPane(),
   b: () => useApp.getState().toggleSidebar(),
   ',': () => useApp.getState().setScreen('settings'),
 };
