@@ -128,6 +128,8 @@ export interface MaestroCapabilities {
   multiModel: boolean;
 }
 
+export const NO_CAPABILITIES: MaestroCapabilities = { memory: false, skills: false, gateway: false, multiModel: false };
+
 export interface MaestroUsage {
   /** Without what was read from the provider's prompt cache. */
   input: number;

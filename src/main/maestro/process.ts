@@ -8,6 +8,7 @@ import { resolveExecutable } from '../cli/program.ts';
 import { exitCodeOf } from '../cli/run.ts';
 import type { MaestroExit } from './contract.ts';
 import type { RunOutput } from './output.ts';
+import { noticeLine } from './render/notice.ts';
 
 /** A server that the CLI has left behind can hold its outputs open for ever. */
 const OUTPUTS_GRACE_MS = 2000;
@@ -59,11 +60,14 @@ export interface ProcessEnd {
   error?: Error;
 }
 
-/** What a run reports at its end; the reason of a failed start is the last line of its output. */
-export const exitOf = ({ code, error }: ProcessEnd, output: RunOutput): MaestroExit => ({
-  code,
-  output: error ? `${output.text}\n${error.message}` : output.text,
-});
+/** Ends a run. Why it could not start also stands in the pane. */
+export const endRun = ({ code, error }: ProcessEnd, output: RunOutput): MaestroExit => {
+  if (!error) return { code, output: output.text };
+  const isTooLong = (error as NodeJS.ErrnoException).code === 'E2BIG';
+  const reason = isTooLong ? 'o texto é longo demais para este CLI; encurte-o ou escolha outro maestro' : error.message;
+  output.addLines(noticeLine('error', `o maestro não iniciou: ${reason}`));
+  return { code, output: `${output.text}\n${error.message}` };
+};
 
 export class CliProcess {
   readonly #child: ChildProcess;

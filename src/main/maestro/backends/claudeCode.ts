@@ -3,13 +3,14 @@ import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForClaude } from '@halvek/adapters/mcp';
 import { run } from '../../cli/run.ts';
 import { createConfigDir, jsonText, removeConfigDirWhenDone, writePrivateFile } from '../configDir.ts';
-import type {
-  Maestro,
-  MaestroConfig,
-  MaestroConfigureOptions,
-  MaestroDetection,
-  MaestroHandle,
-  MaestroStartOptions,
+import {
+  type Maestro,
+  type MaestroConfig,
+  type MaestroConfigureOptions,
+  type MaestroDetection,
+  type MaestroHandle,
+  type MaestroStartOptions,
+  NO_CAPABILITIES,
 } from '../contract.ts';
 import { relayServer } from '../mcpFile.ts';
 import { VERSION_PROBE_MS } from '../probe.ts';
@@ -70,7 +71,7 @@ export class ClaudeCodeMaestro implements Maestro {
   }
 
   capabilities() {
-    return { memory: false, skills: false, gateway: false, multiModel: false };
+    return NO_CAPABILITIES;
   }
 
   createRenderer() {

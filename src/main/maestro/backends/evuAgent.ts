@@ -5,16 +5,17 @@ import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForEvuAgent } from '@halvek/adapters/mcp';
 import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
-import type {
-  Maestro,
-  MaestroConfig,
-  MaestroConfigureOptions,
-  MaestroDetection,
-  MaestroHandle,
-  MaestroStartOptions,
+import {
+  type Maestro,
+  type MaestroConfig,
+  type MaestroConfigureOptions,
+  type MaestroDetection,
+  type MaestroHandle,
+  type MaestroStartOptions,
+  NO_CAPABILITIES,
 } from '../contract.ts';
 import { relayServer } from '../mcpFile.ts';
-import { probeVersion } from '../probe.ts';
+import { detectionOf, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
 import { MAESTRO_PROMPT_FILE, promptPath } from './claudeCode.ts';
@@ -38,11 +39,12 @@ export class EvuAgentMaestro implements Maestro {
   }
 
   async detect(env?: Readonly<Record<string, string>>): Promise<MaestroDetection> {
-    const version = await probeVersion(this.bin);
-    if (version === null) return { installed: false, ready: false, reason: 'Evu Agent binary not found.' };
-    if (this.hasCredential(env)) return { installed: true, version, ready: true };
-    const reason = 'Evu Agent has no credential on this machine: sign in to it first.';
-    return { installed: true, version, ready: false, reason };
+    return detectionOf({
+      version: await probeVersion(this.bin),
+      isLoggedIn: () => this.hasCredential(env),
+      absent: 'Evu Agent binary not found.',
+      loggedOut: 'Evu Agent has no credential on this machine: sign in to it first.',
+    });
   }
 
   async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
@@ -77,7 +79,7 @@ export class EvuAgentMaestro implements Maestro {
   }
 
   capabilities() {
-    return { memory: false, skills: false, gateway: true, multiModel: false };
+    return { ...NO_CAPABILITIES, gateway: true };
   }
 
   createRenderer() {

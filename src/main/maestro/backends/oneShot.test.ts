@@ -100,6 +100,7 @@ test('usage of a process is told before its end, also what is read late', async 
 });
 
 test('a prompt that the system refuses ends the run with its reason', async () => {
-  const { run } = play(['x'.repeat(200_000)], []);
+  const { run, output } = play(['x'.repeat(200_000)], []);
   expect(await run.done).toEqual({ code: -1, output: expect.stringContaining('E2BIG') });
+  expect(output()).toContain('o texto é longo demais para este CLI');
 });

@@ -2,7 +2,7 @@
 import { MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../output.ts';
-import { CliProcess, exitOf, type ProcessEnd, type Program } from '../process.ts';
+import { CliProcess, endRun, type ProcessEnd, type Program } from '../process.ts';
 import { type JsonObject, objectOf } from '../render/fields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 
@@ -26,8 +26,8 @@ export interface OneShotSpec {
 }
 
 export interface UsageTap {
-  /** Answers when all that is known so far has been told. */
-  flush(): Promise<void>;
+  /** Tells all that is known so far. */
+  flush(): void | Promise<void>;
   dispose(): void;
 }
 
@@ -140,7 +140,11 @@ class OneShotRun implements MaestroHandle {
   async #processEnded(end: ProcessEnd): Promise<void> {
     const tap = this.#tap;
     this.#tap = null;
-    await tap?.flush().catch(() => {}); // the turn's own totals remain
+    try {
+      await tap?.flush();
+    } catch (error) {
+      console.warn(`[maestro] the last usage of ${this.#spec.label} is unknown:`, error);
+    }
     tap?.dispose();
 
     this.#process = null;
@@ -214,7 +218,7 @@ class OneShotRun implements MaestroHandle {
       const why = `o maestro ${this.#spec.label} terminou e não há sessão para retomar.`;
       this.#notice('warn', `mensagem do usuário não entregue — ${why}`);
     }
-    this.#settle(exitOf(end, this.#output));
+    this.#settle(endRun(end, this.#output));
   }
 }
 

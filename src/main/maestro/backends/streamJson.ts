@@ -2,7 +2,7 @@
 import { buildBrief, MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
 import { RunOutput } from '../output.ts';
-import { CliProcess, exitOf, type Program } from '../process.ts';
+import { CliProcess, endRun, type Program } from '../process.ts';
 
 interface StreamCli {
   program: Program;
@@ -37,7 +37,7 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
       if (type === 'assistant' || type === 'user') isInTurn = true;
       else if (type === 'result') isInTurn = false;
     },
-    onEnd: (end) => settle(exitOf(end, output)),
+    onEnd: (end) => settle(endRun(end, output)),
   });
 
   const say = (text: string) => {

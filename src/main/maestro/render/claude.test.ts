@@ -1,10 +1,8 @@
 import { expect, test } from 'vitest';
 import { RunOutput } from '../output.ts';
 import { createClaudeRenderer } from './claude.ts';
+import { plain } from './plain.ts';
 
-/** What is seen of it. */
-// oxlint-disable-next-line no-control-regex -- colours begin with it
-const plain = (text: string) => text.replace(/\x1b\[[\d;]*m/g, '');
 const line = (event: unknown) => `${JSON.stringify(event)}\n`;
 const assistant = (id: string | undefined, ...content: object[]) =>
   line({ type: 'assistant', message: { id, content, usage: { input_tokens: 10, output_tokens: 2 } } });

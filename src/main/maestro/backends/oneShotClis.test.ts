@@ -1,0 +1,95 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { Maestro } from '../contract.ts';
+import { CursorMaestro } from './cursor.ts';
+import { GeminiMaestro } from './gemini.ts';
+import { GrokMaestro } from './grok.ts';
+import type { PrivateHomes } from './privateHomes.ts';
+import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+
+const prepare = async () => {
+  const dir = await mkdtemp(join(tmpdir(), 'home-'));
+  return { dir, env: { PRIVATE_HOME: dir }, cleanup: () => rm(dir, { recursive: true }) };
+};
+const homes: PrivateHomes = {
+  prepareCursorHome: prepare,
+  prepareGrokHome: prepare,
+  releaseConfigDir: (dir) => rm(dir, { recursive: true }),
+};
+
+const CLI = `
+  const { CURSOR_CONFIG_DIR, GEMINI_SYSTEM_MD, GEMINI_CLI_SYSTEM_SETTINGS_PATH, PRIVATE_HOME } = process.env;
+  const read = (path) => path && readFileSync(path, 'utf8');
+  log({
+    args,
+    home: PRIVATE_HOME,
+    rules: read(CURSOR_CONFIG_DIR && CURSOR_CONFIG_DIR + '/cli-config.json') ?? read(GEMINI_CLI_SYSTEM_SETTINGS_PATH),
+    system: read(GEMINI_SYSTEM_MD),
+  });
+  print({ type: 'system', subtype: 'init', session_id: 's1' });
+  print({ type: 'init', session_id: 's1' });
+  print({ type: 'end', sessionId: 's1' });`;
+
+const MESSAGE = '[USER MESSAGE DURING MISSION] Go on';
+
+test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resumed: string; files: RegExp }]>([
+  [
+    'agent',
+    new CursorMaestro(homes),
+    'CURSOR_API_KEY',
+    (shop) => {
+      const common = `--print --output-format stream-json --force --trust --workspace ${shop} --model m`;
+      return {
+        first: new RegExp(`^${common} You are an autonomous .*You are the MAESTRO.*\n\n---\n\nmissionId: m1\n`, 's'),
+        resumed: `${common} --resume s1 ${MESSAGE}`,
+        files: /"home":".*Shell\(\*\)/,
+      };
+    },
+  ],
+  [
+    'gemini',
+    new GeminiMaestro(),
+    'GEMINI_API_KEY',
+    () => ({
+      first: /^-p missionId: m1\n.* --output-format stream-json --approval-mode yolo -m m$/s,
+      resumed: `--resume s1 -p ${MESSAGE} --output-format stream-json --approval-mode yolo -m m`,
+      files: /run_shell_command.*You are an autonomous .*You are the MAESTRO/,
+    }),
+  ],
+  [
+    'grok',
+    new GrokMaestro(homes),
+    'XAI_API_KEY',
+    (shop) => ({
+      first: /^-p missionId: m1\n.* --deny Write --rules In this CLI.*You are the MAESTRO.* -m m$/s,
+      resumed: `-p ${MESSAGE} --resume s1 --output-format streaming-json --always-approve --cwd ${shop} `,
+      files: /"home":"/,
+    }),
+  ],
+])('%s leads a mission', async (name, maestro, key, expected) => {
+  const { install, logged, leftovers, workspace } = scratch();
+  expect(await maestro.detect()).toMatchObject({ installed: false, ready: false });
+  install(name, `if (args[0] === 'status') process.exit(1);${CLI}`);
+  expect(await maestro.detect()).toMatchObject({ installed: true, ready: false });
+  expect(await maestro.detect({ [key]: 'key' })).toEqual({ installed: true, version: `${name} 1.0`, ready: true });
+
+  let output = '';
+  const config = await maestro.configure({ ...configureOptions(workspace), model: 'm' });
+  const run = await maestro.start(
+    startOptions((chunk) => (output += chunk)),
+    config,
+  );
+  await vi.waitFor(() => expect(output).toContain('em espera'));
+  run.send('Go on');
+  await vi.waitFor(() => expect(output).toMatch(/em espera.*em espera/s));
+  const [first, second] = logged();
+  const { first: firstArgs, resumed, files } = expected(workspace);
+  expect(first.args.join(' ')).toMatch(firstArgs);
+  expect(second.args.join(' ').startsWith(resumed)).toBe(true);
+  expect(JSON.stringify(second)).toMatch(files);
+
+  run.endInput();
+  await vi.waitFor(() => expect(leftovers()).toEqual([]));
+});

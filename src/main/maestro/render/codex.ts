@@ -1,0 +1,125 @@
+/** The events of `codex exec --json`. */
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from './fields.ts';
+import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { USAGE } from './notice.ts';
+import { NEWLINE, paint } from './palette.ts';
+import { callLine, firstLine, proseText, resultLine, saysNotOk, wrap } from './text.ts';
+
+const line = (text: string) => `${text}${NEWLINE}`;
+
+export const createCodexRenderer = (): MaestroRenderer => {
+  const announced = new Set<unknown>();
+  /** Each process is counted once: by the lines for its requests, or by the totals of its turn, whichever come first. */
+  let source: 'unknown' | 'live' | 'turn' = 'unknown';
+
+  const renderUsage = ({ usage }: JsonObject): RenderedOutput => {
+    if (source === 'turn') return EMPTY;
+    source = 'live';
+    const { input, output, cacheRead, cacheWrite } = objectOf(usage);
+    const request: MaestroUsage = {
+      input: countOf(input),
+      output: countOf(output),
+      cacheRead: countOf(cacheRead),
+      cacheWrite: countOf(cacheWrite),
+    };
+    return Object.values(request).some(Boolean) ? { text: '', usage: request } : EMPTY;
+  };
+
+  const renderTurnEnd = (event: JsonObject): RenderedOutput => {
+    const usage = objectOf(event['usage']);
+    const input = countOf(usage['input_tokens']);
+    const output = countOf(usage['output_tokens']);
+    const cacheRead = countOf(usage['cached_input_tokens']);
+    const details = paint('dim', `· ${input} in · ${output} out`);
+    const text = `${NEWLINE}${line(`${paint('amber', '▪ turno concluído')} ${details}`)}`;
+    if (source === 'live') return showing(text);
+    source = 'turn';
+    const cacheWrite = countOf(usage['cache_write_input_tokens']);
+    return { text, usage: { input: Math.max(0, input - cacheRead), output, cacheRead, cacheWrite } };
+  };
+
+  return createLineRenderer((event) => {
+    const type = shownOf(event['type'], '');
+    if (type.startsWith('item.') && isObject(event['item'])) {
+      const { item } = event;
+      const isFirst = !announced.has(item['id']);
+      if (item['id']) announced.add(item['id']);
+      return renderItem(item, isFirst, type === 'item.completed');
+    }
+    switch (type) {
+      case USAGE:
+        return renderUsage(event);
+      case 'thread.started': {
+        source = 'unknown';
+        announced.clear(); // each process numbers its items anew
+        const thread = paint('dim', `· thread ${shownOf(event['thread_id'])}`);
+        return showing(`${paint('amber', '▸ maestro iniciado (codex)')} ${thread}${NEWLINE}${NEWLINE}`);
+      }
+      case 'turn.completed':
+        return renderTurnEnd(event);
+      case 'turn.failed': {
+        const message = shownOf(objectOf(event['error'])['message'], 'erro desconhecido');
+        return showing(`${NEWLINE}${line(paint('red', `✗ turno falhou: ${message}`))}`);
+      }
+      case 'error':
+        return showing(line(paint('red', `✗ ${shownOf(event['message'], 'error')}`)));
+      default:
+        return EMPTY;
+    }
+  });
+};
+
+/** A call is shown at its first event, its result and everything else when the item is complete. */
+const renderItem = (item: JsonObject, isFirst: boolean, isCompleted: boolean): RenderedOutput => {
+  const failed = ['failed', 'declined', 'error'].includes(shownOf(item['status']));
+  const text = textOf(item['text'])?.trim() ? textOf(item['text'])! : '';
+  const callThenResult = (call: string, result: () => string) =>
+    showing(`${isFirst ? call : ''}${isCompleted ? result() : ''}`);
+
+  switch (item['type']) {
+    case 'mcp_tool_call':
+      return callThenResult(
+        callLine(shownOf(item['tool'], 'tool'), item['arguments'], item['server'] === 'evu'),
+        () => {
+          const body = mcpResultText(item['result'] ?? item['error']);
+          return resultLine(failed || Boolean(item['error']) || saysNotOk(body), firstLine(body));
+        },
+      );
+    case 'command_execution':
+      return callThenResult(line(paint('dim', `→ $ ${firstLine(shownOf(item['command'], ''))}`)), () => {
+        const output = firstLine(shownOf(item['aggregated_output'], ''));
+        const exitCode = numberOf(item['exit_code']);
+        return resultLine(failed || Boolean(exitCode), `exit ${exitCode ?? '?'}${output && ` · ${output}`}`);
+      });
+    case 'error':
+      return showing(line(paint('red', `✗ ${shownOf(item['message'], 'error')}`)));
+  }
+  if (!isCompleted) return EMPTY;
+  switch (item['type']) {
+    case 'agent_message':
+      return text ? { ...showing(proseText(text)), say: [text.trim()] } : EMPTY;
+    case 'reasoning':
+      return text ? showing(`${paint('dim', wrap(text))}${NEWLINE}${NEWLINE}`) : EMPTY;
+    case 'file_change': {
+      const changes = listOf(item['changes']).map(({ kind, path }) => `${shownOf(kind, 'edit')} ${shownOf(path, '')}`);
+      return showing(line(`${paint('red', '→ file_change')} ${paint('dim', changes.join(', '))}`));
+    }
+    case 'web_search':
+      return showing(line(paint('dim', `→ web_search(${shownOf(item['query'], '')})`)));
+    case 'todo_list': {
+      const items = listOf(item['items']).map(
+        (todo) => `  ${todo['completed'] ? '☑' : '☐'} ${shownOf(todo['text'], '')}`,
+      );
+      return items.length > 0 ? showing(line(paint('dim', items.join(NEWLINE)))) : EMPTY;
+    }
+    default:
+      return EMPTY;
+  }
+};
+
+export const mcpResultText = (result: unknown): string => {
+  if (typeof result === 'string') return result;
+  const texts = listOf(objectOf(result)['content']).flatMap(({ text }) => textOf(text) ?? []);
+  return texts.length > 0 ? texts.join('\n') : JSON.stringify(result ?? '');
+};

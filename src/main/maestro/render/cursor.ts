@@ -1,0 +1,133 @@
+/** The events of the Cursor CLI ("stream-json"). */
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from './fields.ts';
+import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { Prose, sessionStart, turnEnd } from './turns.ts';
+
+/** How the CLI marks the tools of our own server. */
+const OUR_PREFIX = /^(?:mcp[_-])?evu[_:-]+/;
+
+export const createCursorRenderer = (): MaestroRenderer => {
+  const prose = new Prose();
+  const toolNames = new Map<unknown, string>();
+  let cameInPieces = false;
+
+  /** A message comes in pieces, and once more as a whole. */
+  const assistant = (event: JsonObject): RenderedOutput => {
+    const isRepeated = typeof event['model_call_id'] === 'string';
+    if (!isRepeated && typeof event['timestamp_ms'] === 'number') {
+      prose.add(assistantText(event));
+      cameInPieces = true;
+      return EMPTY;
+    }
+    if (!isRepeated && !cameInPieces) prose.add(assistantText(event));
+    return flush();
+  };
+
+  const flush = (next?: string) => {
+    cameInPieces = false;
+    return prose.flush(next);
+  };
+
+  const toolCall = (event: JsonObject): RenderedOutput => {
+    const { name, input, result } = describeToolCall(event['tool_call']);
+    if (event['subtype'] === 'started') {
+      const tool = name.replace(OUR_PREFIX, '');
+      toolNames.set(event['call_id'], tool);
+      return flush(callLine(tool, input, tool !== name));
+    }
+    if (event['subtype'] !== 'completed') return EMPTY;
+    const failed = resultFailed(result);
+    const told = firstLine(resultBody(result)) || toolNames.get(event['call_id']);
+    return showing(resultLine(failed, told || (failed ? 'erro' : 'ok')));
+  };
+
+  const turnEnded = (event: JsonObject): RenderedOutput => {
+    const failed = event['is_error'] === true || (event['subtype'] ?? 'success') !== 'success';
+    const duration = numberOf(event['duration_ms']);
+    const result = textOf(event['result']);
+    const details = [
+      ...(duration === undefined ? [] : [` · ${(duration / 1000).toFixed(1)}s`]),
+      ...(failed && result !== undefined ? [` · ${firstLine(result)}`] : []),
+    ];
+    return { ...flush(turnEnd(failed, details.join(''))), usage: cursorUsage(event['usage']) };
+  };
+
+  return createLineRenderer((event) => {
+    switch (event['type']) {
+      case 'system':
+        return event['subtype'] === 'init' ? showing(sessionStart('cursor', event)) : EMPTY;
+      case 'assistant':
+        return assistant(event);
+      case 'tool_call':
+        return toolCall(event);
+      case 'result':
+        return turnEnded(event);
+      default:
+        return EMPTY;
+    }
+  });
+};
+
+export const assistantText = (event: JsonObject): string => {
+  const { content } = objectOf(event['message']);
+  const texts = listOf(content).map(({ type, text }) => (type === 'text' && textOf(text)) || '');
+  return textOf(content) ?? texts.join('');
+};
+
+const parseArgs = (raw: unknown): unknown => {
+  if (typeof raw !== 'string') return raw;
+  try {
+    return JSON.parse(raw);
+  } catch {
+    return undefined;
+  }
+};
+
+/** The record has one member: its name tells the kind of tool. */
+export const describeToolCall = (record: unknown): { name: string; input?: unknown; result?: unknown } => {
+  if (!isObject(record)) return { name: 'tool' };
+  const [kind = 'tool', value] = Object.entries(record)[0] ?? [];
+  const { name, args, arguments: rawArgs, result } = objectOf(value);
+  if (kind === 'function') return { name: textOf(name) ?? 'tool', input: parseArgs(rawArgs), result };
+  if (kind !== 'mcpToolCall') return { name: kind.replace(/ToolCall$/, ''), input: args, result };
+
+  const call = objectOf(args);
+  const provider = textOf(call['providerIdentifier']);
+  const tool = textOf(call['toolName']) ?? textOf(call['name']) ?? 'mcp';
+  const isComplete = !provider || tool.startsWith(provider);
+  return { name: isComplete ? tool : `${provider}_${tool}`, input: call['args'] ?? call, result };
+};
+
+export const resultFailed = (result: unknown): boolean =>
+  isObject(result) &&
+  ('error' in result || 'rejected' in result || result['isError'] === true || saysNotOk(resultBody(result)));
+
+const BODY_FIELDS = ['content', 'message', 'errorMessage', 'error', 'output'];
+
+export const resultBody = (result: unknown): string => {
+  const { success, error, rejected } = objectOf(result);
+  const inner = success ?? error ?? rejected ?? result;
+  if (inner === undefined || inner === null) return '';
+  if (typeof inner === 'string') return inner;
+  for (const field of BODY_FIELDS) {
+    const value = objectOf(inner)[field];
+    const body = textOf(value) ?? listOf(value).map(partText).join('');
+    if (body || value === '') return body;
+  }
+  return JSON.stringify(inner);
+};
+
+const partText = ({ text }: JsonObject) => textOf(text) ?? shownOf(objectOf(text)['text'], '');
+
+export const cursorUsage = (usage: unknown): MaestroUsage | null => {
+  const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens } = objectOf(usage);
+  const turn = {
+    input: countOf(inputTokens),
+    output: countOf(outputTokens),
+    cacheRead: countOf(cacheReadTokens),
+    cacheWrite: countOf(cacheWriteTokens),
+  };
+  return Object.values(turn).some(Boolean) ? turn : null;
+};

@@ -1,0 +1,65 @@
+/** The events of the Gemini CLI ("stream-json"). */
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from './fields.ts';
+import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { NEWLINE, paint } from './palette.ts';
+import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { Prose, sessionStart, turnEnd } from './turns.ts';
+
+/** How the CLI marks the tools of our own server. */
+const OUR_PREFIX = /^mcp_evu_/;
+
+export const createGeminiRenderer = (): MaestroRenderer => {
+  const prose = new Prose();
+
+  const message = ({ role, content, delta }: JsonObject): RenderedOutput => {
+    if (role !== 'assistant') return EMPTY;
+    prose.add(shownOf(content, ''));
+    return delta === true ? EMPTY : prose.flush();
+  };
+
+  const toolCall = (event: JsonObject): RenderedOutput => {
+    const name = shownOf(event['tool_name'], 'tool');
+    const tool = name.replace(OUR_PREFIX, '');
+    return prose.flush(callLine(tool, event['parameters'], tool !== name));
+  };
+
+  return createLineRenderer((event) => {
+    switch (event['type']) {
+      case 'init':
+        return showing(sessionStart('gemini', event));
+      case 'message':
+        return message(event);
+      case 'tool_use':
+        return toolCall(event);
+      case 'tool_result': {
+        const body = textOf(event['output']) ?? shownOf(objectOf(event['error'])['message'], '');
+        return showing(resultLine(event['status'] === 'error' || saysNotOk(body), firstLine(body)));
+      }
+      case 'error': {
+        const colour = event['severity'] === 'warning' ? 'amber' : 'red';
+        return prose.flush(`${paint(colour, `✗ ${shownOf(event['message'], 'error')}`)}${NEWLINE}`);
+      }
+      case 'result':
+        return {
+          ...prose.flush(turnEnd(event['status'] === 'error', endDetails(event))),
+          usage: usageOf(event['stats']),
+        };
+      default:
+        return EMPTY;
+    }
+  });
+};
+
+const endDetails = ({ stats, error }: JsonObject) => {
+  const { input_tokens: input, output_tokens: output, tool_calls: tools } = objectOf(stats);
+  const counts = ` · ${countOf(input)} in · ${countOf(output)} out · ${countOf(tools)} tools`;
+  return `${isObject(stats) ? counts : ''}${isObject(error) ? ` · ${shownOf(error['message'], '')}` : ''}`;
+};
+
+const usageOf = (stats: unknown): MaestroUsage | null => {
+  if (!isObject(stats)) return null;
+  const cacheRead = countOf(stats['cached']);
+  const input = stats['input'] ?? Math.max(0, countOf(stats['input_tokens']) - cacheRead);
+  return { input: countOf(input), output: countOf(stats['output_tokens']), cacheRead, cacheWrite: 0 };
+};

@@ -1,0 +1,121 @@
+/** The events of the Grok CLI ("streaming-json"). */
+import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { countOf, isObject, type JsonObject, numberOf, objectOf, shownOf, textOf } from './fields.ts';
+import { accumulate, createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { NEWLINE, paint } from './palette.ts';
+import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { Prose, turnEnd } from './turns.ts';
+
+/** How the CLI marks the tools of our own server. */
+const OUR_PREFIX = /^(?:mcp__)?evu__/;
+
+export const createGrokRenderer = (): MaestroRenderer => {
+  const prose = new Prose();
+  const toolNames = new Map<unknown, string>();
+  const announced = new Set<unknown>();
+  /** Booked for the turn so far. The CLI tells the turn's total again at its end. */
+  let counted: MaestroUsage | null = null;
+
+  const toolCall = (event: JsonObject): RenderedOutput => {
+    const id = event['toolCallId'];
+    const given = textOf(event['toolName']) ?? shownOf(event['title'], 'tool');
+    const { name, input } = unwrapUseTool(given, event['rawInput']);
+    const tool = name.replace(OUR_PREFIX, '');
+    toolNames.set(id, tool);
+    // The first event of a call may not know yet which tool it is for.
+    if (announced.has(id) || name === 'use_tool') return EMPTY;
+    announced.add(id);
+    return prose.flush(callLine(tool, input, tool !== name));
+  };
+
+  const toolResult = ({ toolCallId, status, rawOutput }: JsonObject): RenderedOutput => {
+    if (status !== 'completed' && status !== 'failed') return EMPTY;
+    const body = textOf(rawOutput) ?? (rawOutput ? JSON.stringify(rawOutput) : '');
+    const told = firstLine(body) || toolNames.get(toolCallId) || status;
+    return showing(resultLine(status === 'failed' || saysNotOk(body), told));
+  };
+
+  const request = (event: JsonObject): RenderedOutput => {
+    const usage = grokUsage(event['usage']);
+    if (!usage || !Object.values(usage).some(Boolean)) return EMPTY;
+    counted = accumulate(counted, usage);
+    return { text: '', usage };
+  };
+
+  /** What the total holds beyond the requests that were booked. */
+  const rest = (total: MaestroUsage | null) => {
+    const usage = remainder(total, counted);
+    if (total) counted = null;
+    return usage;
+  };
+
+  return createLineRenderer((event) => {
+    switch (event['type']) {
+      case 'text':
+        prose.add(shownOf(event['data'], ''));
+        return EMPTY;
+      case 'tool_call':
+        return toolCall(event);
+      case 'tool_call_update':
+        return toolResult(event);
+      case 'usage':
+        return request(event);
+      case 'error': {
+        const message = textOf(event['message']) ?? shownOf(event['data'], 'error');
+        return {
+          ...prose.flush(`${paint('red', `✗ ${message}`)}${NEWLINE}`),
+          usage: rest(grokUsage(event['usage'])),
+        };
+      }
+      case 'end': {
+        const output = { ...prose.flush(end(event)), usage: rest(grokUsage(event['usage'])) };
+        counted = null;
+        return output;
+      }
+      default:
+        return EMPTY;
+    }
+  });
+};
+
+const end = (event: JsonObject) => {
+  const usage = grokUsage(event['usage']);
+  const turns = numberOf(event['num_turns']);
+  const reason = shownOf(event['stopReason'], '');
+  const failed = ['error', 'refusal', 'cancelled'].includes(reason);
+  const counts = usage ? ` · ${usage.input + usage.cacheRead} in · ${usage.output} out` : '';
+  return turnEnd(failed, `${counts}${turns === undefined ? '' : ` · ${turns} turnos`}${failed ? ` · ${reason}` : ''}`);
+};
+
+/** The tool behind a call of the CLI's own tool for MCP servers. */
+export const unwrapUseTool = (toolName: string, rawInput: unknown): { name: string; input: unknown } => {
+  const { tool_name: target, tool_input: input } = toolName === 'use_tool' ? objectOf(rawInput) : {};
+  if (typeof target !== 'string' || !target) return { name: toolName, input: rawInput };
+  if (typeof input !== 'string') return { name: target, input };
+  try {
+    return { name: target, input: JSON.parse(input) as unknown };
+  } catch {
+    return { name: target, input };
+  }
+};
+
+export const grokUsage = (usage: unknown): MaestroUsage | null =>
+  isObject(usage)
+    ? {
+        input: countOf(usage['input_tokens']),
+        output: countOf(usage['output_tokens']),
+        cacheRead: countOf(usage['cache_read_input_tokens']),
+        cacheWrite: countOf(usage['cache_creation_input_tokens']),
+      }
+    : null;
+
+export const remainder = (total: MaestroUsage | null, booked: MaestroUsage | null): MaestroUsage | null => {
+  if (!total || !booked) return total;
+  const left = {
+    input: Math.max(0, total.input - booked.input),
+    output: Math.max(0, total.output - booked.output),
+    cacheRead: Math.max(0, total.cacheRead - booked.cacheRead),
+    cacheWrite: Math.max(0, total.cacheWrite - booked.cacheWrite),
+  };
+  return Object.values(left).some(Boolean) ? left : null;
+};
