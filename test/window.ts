@@ -148,7 +148,7 @@ export class App {
     const page = await until('the window', async () => {
       if (this.ended) throw new Error('The app has ended');
       const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as any[];
-      return targets.find(({ type, url }) => type === 'page' && url.startsWith('isolated-app:'));
+      return targets.find(({ type, url }) => (type === 'page' || type === 'app') && url.startsWith('isolated-app:'));
     });
     this.#socket = new WebSocket(page.webSocketDebuggerUrl);
     this.#socket.onmessage = ({ data }) => {
@@ -162,7 +162,9 @@ export class App {
       for (const { reject } of this.#replies.values()) reject(new Error('The window has gone'));
     };
     await new Promise((resolve, reject) => Object.assign(this.#socket!, { onopen: resolve, onerror: reject }));
-    await this.waitFor('document.querySelector("#root")?.childElementCount > 0');
+    // A page that is just being loaded may forget to answer.
+    const drawn = () => this.evaluate('document.querySelector("#root")?.childElementCount > 0');
+    await until('the first screen', () => Promise.race([drawn(), wait(1000, false)]));
   }
 
   send(method: string, params: object = {}): Promise<any> {
@@ -237,10 +239,13 @@ export class App {
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
   }
 
-  /** Kills the browser as a crash would, and finds the window that comes in its place. */
-  async crashBrowser(): Promise<void> {
-    rmSync(portFile(this.folder));
-    await this.send('Browser.crash').catch(() => {}); // it cannot answer
+  /** Ends the page or the whole browser as a fault of theirs would, and finds the window that comes in its place. */
+  async crash(what: 'Page.crash' | 'Browser.crash'): Promise<void> {
+    if (what === 'Browser.crash') rmSync(portFile(this.folder));
+    const logged = this.log.length;
+    this.send(what).catch(() => {}); // it cannot answer
+    await until('the crash', () => this.log.includes('has crashed', logged));
+    this.#socket!.close();
     await this.connect();
   }
 

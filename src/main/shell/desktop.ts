@@ -20,6 +20,14 @@ export class Desktop {
     return (await this.#runtime).openWindow(options);
   }
 
+  /** Why the browser did not start; null when it did. */
+  failure(): Promise<Error | null> {
+    return this.#runtime.then(
+      () => null,
+      (error: Error) => error,
+    );
+  }
+
   /** Whether a window that is gone went with the whole browser. Then the next one opens in a new browser. */
   async hasCrashed(): Promise<boolean> {
     const { ended } = await this.#runtime;

@@ -48,6 +48,11 @@ try {
   const { boot } = await import('./boot.ts'); // reading all services takes as long as the browser's start
   await boot({ desktop, identity, refs, env, quit });
 } catch (error) {
+  const noBrowser = await desktop.failure();
+  if (noBrowser) {
+    console.error(noBrowser.message); // says what to do; there is no window that could
+    await quit(1);
+  }
   console.error('[boot] initialization failed before the window was created:', error);
   await showFailure(error as Error);
 }
