@@ -7,6 +7,7 @@ export interface TourState extends OnboardingTourSettings {
   active: boolean;
   /** Takes the stored state from the first settings that arrive. */
   hydrateFromSettings: (settings: { onboardingTour: OnboardingTourSettings }) => void;
+  start: () => void;
 }
 
 export const useTour = create<TourState>()((set, get) => ({
@@ -29,6 +30,7 @@ export const useTour = create<TourState>()((set, get) => ({
   hydrateFromSettings: ({ onboardingTour }) => {
     if (!get().hydrated) set({ ...onboardingTour, hydrated: true });
   },
+  start: () => set({ active: true }),
 }));
 
 /** Whether the tour is about to start by itself. */

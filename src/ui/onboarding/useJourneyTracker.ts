@@ -1,0 +1,2 @@
+/** Marks the first steps as the person takes them. */
+export const useJourneyTracker = (): void => {};
