@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { isRunning } from '../../../test/isRunning.ts';
+import { scratch } from './backends/scratchCli.ts';
+import { RunOutput } from './output.ts';
+import { CliProcess, programOfScript, type ProcessEnd } from './process.ts';
+
+test('a killed CLI takes along the servers that it started', async () => {
+  const { workspace } = scratch();
+  const { promise: ended, resolve: onEnd } = Promise.withResolvers<ProcessEnd>();
+  const { promise: started, resolve: onEvent } = Promise.withResolvers<object>();
+  new CliProcess({
+    program: { file: 'sh', args: ['-c'] },
+    // The server keeps the CLI's outputs open, and does not heed signals that can be ignored.
+    args: [`(trap '' TERM HUP; sleep 60) & echo "{\\"cli\\":$$,\\"server\\":$!}"; wait`],
+    cwd: workspace,
+    env: process.env,
+    input: null,
+    output: new RunOutput(() => {}),
+    onEvent,
+    onEnd,
+  });
+  const { cli, server } = (await started) as { cli: number; server: number };
+  process.kill(cli, 'SIGKILL');
+  expect(await ended).toEqual({ code: 137 });
+  await vi.waitFor(() => expect(isRunning(server)).toBe(false), { timeout: 4000 });
+});
+
+test.each([
+  [
+    '"%_prog%"  "%dp0%\\node_modules\\codex\\bin\\codex.js" %*',
+    { file: 'node', args: ['/npm/node_modules/codex/bin/codex.js'] },
+  ],
+  ['"%~dp0\\node_modules\\claude\\claude.exe"   %*', { file: '/npm/node_modules/claude/claude.exe', args: [] }],
+  ['@echo off', null],
+])('the program behind a script of npm: %s', (lastLine, program) => {
+  const script = `@ECHO off\r\nIF EXIST "%dp0%\\node.exe" (\r\n  SET "_prog=%dp0%\\node.exe"\r\n)\r\n${lastLine}\r\n`;
+  expect(programOfScript('/npm/cli.cmd', script)).toEqual(program);
+});
