@@ -1,5 +1,8 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { openSecrets } from '../../runtime/secrets.ts';
+import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
+import { createMaestroRegistry } from '../maestro/registry.ts';
+import { McpBridge } from '../mcp/bridge.ts';
 import { HalvekPaneService, MaestroPaneService } from '../panes/echo.ts';
 import { MockPaneService } from '../panes/mock/mock.ts';
 import { PaneRouter } from '../panes/router.ts';
@@ -43,20 +46,20 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   const snapshot = await repository.load();
 
   // Not through the references: a pane that the shutdown closes still tells what its last turn has cost.
-  let state: AppState | undefined;
-  const sink = (event: PaneEvent) => state?.panes.onPaneEvent(event);
+  const sink = (event: PaneEvent) => state.panes.onPaneEvent(event);
 
   const terminal = new PtyPaneService(sink, {
-    onSession: (paneId, sessionId) => state?.restart.stampPaneSession(paneId, sessionId),
+    onSession: (paneId, sessionId) => state.restart.stampPaneSession(paneId, sessionId),
   });
+  const maestroPanes = new MaestroPaneService(sink);
   const router = new PaneRouter({
     terminal,
     mock: new MockPaneService(sink),
-    maestro: new MaestroPaneService(sink),
+    maestro: maestroPanes,
     browser: new AbsentBrowserPanes(),
     halvek: new HalvekPaneService(sink),
   });
-  state = new AppState({
+  const state: AppState = new AppState({
     snapshot,
     panes: router,
     repo: repository,
@@ -68,6 +71,19 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
     },
   });
   refs.state = state;
+
+  const bridge = new McpBridge(
+    {
+      get: () => state.get(),
+      announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
+      noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
+    },
+    { tools: () => [] },
+  );
+  await bridge.start();
+  // Looks for the installed CLIs, so whatever takes part in that has been attached before.
+  state.attachOrchestration(createMaestroRegistry(new ClaudeCodeMaestro()), bridge, maestroPanes, identity.locale);
+  refs.mcpBridge = bridge;
 
   const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {});
   await createWindow({ desktop, refs, broadcast, pushes, answer, quit });

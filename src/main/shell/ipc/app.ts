@@ -62,7 +62,7 @@ export const appHandlers = ({ state, getWindow, options }: IpcContext) => {
 
   return {
     'app:snapshot': () => state.get() as Result<'app:snapshot'>,
-    'app:catalog': () => state.models.catalog(),
+    'app:catalog': () => state.squads.catalog(),
     'app:detectClis': async () => {
       const clis = await (options.detectClis?.(serviceKeys()) ?? state.models.refreshClis());
       void state.models.refreshDiscoveredModels(clis, true);
@@ -174,7 +174,7 @@ export const appHandlers = ({ state, getWindow, options }: IpcContext) => {
       workspaces.sendBrowserAnnotations(paneId, { ...(note !== undefined && { note }), target }),
     'browser:openApp': ({ workspaceId, missionId }) => workspaces.openWorkspaceApp(workspaceId, missionId ?? null),
 
-    'attachment:pick': async ({ missionId }) => ({ files: await attachments.pickFiles(missionId) }),
+    'attachment:pick': async ({ missionId }) => ({ files: await attachments.pickFiles(getWindow(), missionId) }),
     'attachment:saveData': ({ missionId, name, data }) => attachments.saveData(missionId, name, data),
 
     'board:attachment:read': ({ cardId, attachmentId }) => board.boardAttachmentRead(cardId, attachmentId),
