@@ -156,6 +156,14 @@ export class AppState extends Engines {
     this.maestros.attachOrchestration(...parts);
   }
 
+  attachEvuProbe(...probe: Parameters<Models['attachEvuProbe']>): void {
+    this.models.attachEvuProbe(...probe);
+  }
+
+  attachModelDiscovery(...discover: Parameters<Models['attachModelDiscovery']>): void {
+    this.models.attachModelDiscovery(...discover);
+  }
+
   broadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
     this.#store.push(channel, payload);
   }

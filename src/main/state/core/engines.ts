@@ -1,6 +1,7 @@
 import type {
   BridgePort,
   BrowserPanesPort,
+  CliDetector,
   ContextEnginePort,
   ContextHooks,
   EvidencePort,
@@ -40,6 +41,7 @@ export class Engines {
   missionUsageSampler: MissionUsageSamplerPort | null = null;
   qaRecovery: QaRecoveryPort | null = null;
   usageServiceReader: UsageReader | null = null;
+  cliDetector: CliDetector | null = null;
   maestroSay: MaestroSay | null = null;
   /** The language of the computer, such as "pt-PT". */
   systemLocale = 'en';
@@ -65,6 +67,9 @@ export class Engines {
   }
   attachMemoryGovernor(governor: MemoryGovernorPort): void {
     this.memoryGovernor = governor;
+  }
+  attachCliDetector(detect: CliDetector): void {
+    this.cliDetector = detect;
   }
   attachUsageService(reader: UsageReader): void {
     this.usageServiceReader = reader;

@@ -3,6 +3,7 @@ import type { McpServerSpec } from '@halvek/adapters/mcp';
 import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
@@ -13,6 +14,7 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { ProviderSubscriptionUsage } from '@halvek/shared/domain/subscriptionUsage';
 import type { Task } from '@halvek/shared/domain/task';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../../maestro/contract.ts';
 import type { ContextLiveContext } from '../contextFeed/live.ts';
 
@@ -132,6 +134,12 @@ export interface BridgePort {
   serverEnv(): Record<string, string>;
 }
 
+/** Looks which agent CLIs this machine has. The keys of the settings make some of them ready. */
+export type CliDetector = (keys: { openaiApiKey: string; geminiApiKey: string }) => Promise<CliInfo[]>;
+/** The same for our own agent CLI. */
+export type EvuProbe = () => Promise<Omit<CliInfo, 'adapter'>>;
+/** Asks the ready CLIs which models the user's accounts have. */
+export type ModelDiscoverer = (clis: readonly CliInfo[]) => Promise<AppSnapshot['discoveredModels']>;
 export type UsageReader = () => ProviderSubscriptionUsage[];
 export type MaestroSay = (missionId: string, line: string) => void;
 

@@ -1,9 +1,13 @@
 import type { AdapterId } from '@halvek/shared/domain/adapter';
-import type { CliInfo } from '@halvek/shared/domain/cliInfo';
-import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
+import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
+import { backendAdapter, type MaestroBackend, resolveMaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Squad } from '@halvek/shared/domain/squad';
+import { EVU_MAESTRO_MODEL, findModelOption } from '@halvek/shared/domain/modelCatalog';
+import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
+import { own } from '@halvek/shared/values';
+import { pickMaestroInPool } from '../../maestro/modelPool.ts';
 import type { StateContext } from '../core/context.ts';
+import { MaestroError } from '../core/errors.ts';
 
 type Choices = Pick<Mission, 'modelPool' | 'agentModels'>;
 
@@ -11,6 +15,7 @@ type Choices = Pick<Mission, 'modelPool' | 'agentModels'>;
 export interface MaestroChoice {
   /** Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead. */
   resolveMaestro(): MaestroBackend;
+  /** Another backend than the given one when its CLI has none of the models that the mission may use. */
   resolveMaestroInPool(
     backend: MaestroBackend,
     squad: Squad | null,
@@ -23,13 +28,79 @@ export interface MaestroChoice {
   userDefaultAdapter(): Promise<AdapterId | null>;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
+/** Those that can be the default of executors. "claude" is the factory value, and so tells of no wish. */
+const VENDOR_ADAPTERS: readonly AdapterId[] = ['codex', 'gemini', 'grok', 'cursor'];
+
+/** The wanted models, the most wanted first, with gaps. `setting` is the model that the settings name. */
+const maestroModelPreferences = (squad: Squad | null, mission: Choices, setting: string | null) => {
+  const agentId = squad?.maestroAgentId ?? 'maestro';
+  return [own(mission.agentModels, agentId), own(squad?.agentModels ?? {}, agentId), squad?.maestroModel, setting];
 };
 
-export const createMaestroChoice = (_ctx: StateContext): MaestroChoice => ({
-  resolveMaestro: notBuilt,
-  resolveMaestroInPool: notBuilt,
-  resolveMaestroModel: notBuilt,
-  userDefaultAdapter: notBuilt,
+const resolveMaestroModelIgnoringPool = (backend: MaestroBackend, squad: Squad | null, setting: string | null) => {
+  const adapter = backendAdapter(backend);
+  const wanted = [squad?.maestroModel, setting].find((model) => findModelOption(model)?.adapter === adapter);
+  return wanted ?? (backend === 'evu-agent' ? EVU_MAESTRO_MODEL : null);
+};
+
+const unavailableMessage = (clis: readonly CliInfo[]): string => {
+  const agents = clis.filter(({ adapter, installed }) => installed && adapter !== 'shell');
+  const usable = agents.filter(isCliUsable).map(({ adapter }) => adapter);
+  const hints = agents
+    .filter(({ needsSetup }) => needsSetup)
+    .map(({ adapter, setupHint }) => `${adapter}: ${setupHint || 'needs setup'}`);
+  const advice =
+    agents.length === 0
+      ? ' Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once.'
+      : hints.length > 0
+        ? ` ${hints.join('; ')}.`
+        : '';
+  return `No maestro backend is usable. Usable CLIs: ${usable.join(', ') || 'none'}.${advice}`;
+};
+
+export const createMaestroChoice = ({ state, store }: StateContext): MaestroChoice => ({
+  resolveMaestro() {
+    const { maestro, maestroModel } = store.snapshot.settings;
+    const { clis } = state.models;
+    const { backend } = resolveMaestroBackend(maestro, clis ?? [], maestroModel);
+    if (backend) return backend;
+    if (!clis) return 'claude-code'; // nobody has looked yet; the start will
+    throw new MaestroError('MAESTRO_UNAVAILABLE', unavailableMessage(clis));
+  },
+
+  resolveMaestroInPool(backend, squad, mission, clis) {
+    const { maestroModel: setting } = store.snapshot.settings;
+    return pickMaestroInPool({
+      pool: resolveModelPool(mission.modelPool, squad?.modelPool),
+      backend,
+      model: resolveMaestroModelIgnoringPool(backend, squad, setting),
+      preferred: maestroModelPreferences(squad, mission, setting),
+      usable: (candidate) =>
+        !clis?.length || clis.some((cli) => cli.adapter === backendAdapter(candidate) && isCliUsable(cli)),
+      locked: false,
+    }).backend;
+  },
+
+  resolveMaestroModel(backend, squad, mission) {
+    const { maestroModel: setting } = store.snapshot.settings;
+    const model = resolveMaestroModelIgnoringPool(backend, squad, setting);
+    if (!mission) return model;
+    return pickMaestroInPool({
+      pool: resolveModelPool(mission.modelPool, squad?.modelPool),
+      backend,
+      model,
+      preferred: maestroModelPreferences(squad, mission, setting),
+      usable: () => true,
+      locked: true,
+    }).model;
+  },
+
+  async userDefaultAdapter() {
+    const { defaultAdapter, defaultEngine } = store.snapshot.settings;
+    if (!VENDOR_ADAPTERS.includes(defaultAdapter)) return null;
+    if (defaultEngine === 'mock') return defaultAdapter;
+    const clis = await state.models.clisFresh(false);
+    const cli = clis?.find(({ adapter }) => adapter === defaultAdapter);
+    return cli && !isCliUsable(cli) ? null : defaultAdapter;
+  },
 });

@@ -1,26 +1,34 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import type { PublishedWindows } from '@halvek/shared/domain/modelCatalog';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { StateContext } from '../core/context.ts';
+import type { EvuProbe, ModelDiscoverer } from '../core/ports.ts';
+import { createCliCache } from './clis.ts';
+import { createDiscovery } from './discovery.ts';
 
 /** The agent programs of this machine and the models that they offer. */
-export interface Models {
+export interface Models extends CliCache, Discovery {}
+
+export interface CliCache {
   /** What the last detection has found; null before the first. */
-  readonly clis: readonly CliInfo[] | null;
-  refreshClis(): Promise<readonly CliInfo[]>;
+  readonly clis: CliInfo[] | null;
+  /** Looks for them now. A failure leaves the last list. */
+  refreshClis(): Promise<CliInfo[]>;
   /** The last list, detected anew when it is too old. Before the first detection null, unless `detectIfNever`. */
-  clisFresh(detectIfNever: boolean, maxAgeMs?: number): Promise<readonly CliInfo[] | null>;
-  refreshDiscoveredModels(clis: readonly CliInfo[], force?: boolean): Promise<void>;
+  clisFresh(detectIfNever: boolean, maxAgeMs?: number): Promise<CliInfo[] | null>;
+  attachEvuProbe(probe: EvuProbe): void;
   /** The keys of the settings, for a maestro's program. */
   maestroEnv(): Record<string, string>;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+export interface Discovery {
+  attachModelDiscovery(discover: ModelDiscoverer): void;
+  /** Asks the agent programs for the account's models: when other programs are ready than last time, or it is long ago. */
+  refreshDiscoveredModels(clis: readonly CliInfo[], force?: boolean): Promise<void>;
+  setDiscoveredModels(next: AppSnapshot['discoveredModels']): void;
+  /** The context windows that our own agent's gateway publishes. */
+  setModelWindows(windows: PublishedWindows): void;
+}
 
-export const createModels = (_ctx: StateContext): Models => ({
-  clis: null,
-  refreshClis: notBuilt,
-  clisFresh: notBuilt,
-  refreshDiscoveredModels: notBuilt,
-  maestroEnv: notBuilt,
-});
+/** Assigned, not spread: `clis` is read anew each time. */
+export const createModels = (ctx: StateContext): Models => Object.assign(createCliCache(ctx), createDiscovery(ctx));

@@ -1,26 +1,90 @@
+import { randomUUID } from 'node:crypto';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { isCliUsable } from '@halvek/shared/domain/cliInfo';
 import type { Squad } from '@halvek/shared/domain/squad';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
+import { CATALOG, resolveEffectiveCatalog } from '../../maestro/catalogue/catalogue.ts';
+import { squadById as templateById } from '../../maestro/catalogue/squads.ts';
 import type { StateContext } from '../core/context.ts';
+import { SquadError } from '../core/errors.ts';
+import { validateSquad } from './validate.ts';
 
-/** Teams of agents that the person made, and the catalogue. */
+/** Teams of agents that the user made, and the catalogue. Operations fail with a `SquadError`, and change nothing then. */
 export interface Squads {
-  /** The person's own before the built-in ones. */
+  /** The user's own before the built-in ones. */
   squadById(squadId: string | null): Squad | null;
   createSquad(input: SquadCreateInput): Squad;
+  /** Replaces the whole squad. */
   updateSquad(squad: Squad): Squad;
+  /** False: the user has no such squad. */
   deleteSquad(squadId: string): boolean;
+  /** With the agents as this machine can run them. */
   catalog(): Catalog;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+export const createSquads = ({ state, store }: StateContext): Squads => {
+  const { snapshot } = store;
 
-export const createSquads = (_ctx: StateContext): Squads => ({
-  squadById: notBuilt,
-  createSquad: notBuilt,
-  updateSquad: notBuilt,
-  deleteSquad: notBuilt,
-  catalog: notBuilt,
-});
+  const changeCustomSquads = (squads: Squad[]) => {
+    snapshot.customSquads = squads;
+    store.patch('customSquads');
+    store.persist('customSquads');
+  };
+
+  const refuseTemplate = (squadId: string, done: string) => {
+    if (!templateById(squadId)) return;
+    throw new SquadError('SQUAD_TEMPLATE_READONLY', `squads template não podem ser ${done}`);
+  };
+
+  /** Our own agent CLI stands in for every other, so it counts without a look. */
+  const isAgentAdapterUsable = (adapter: AdapterId) =>
+    adapter === 'evu' || (state.models.clis ?? []).some((cli) => cli.adapter === adapter && isCliUsable(cli));
+
+  return {
+    squadById(squadId) {
+      if (squadId === null) return null;
+      return snapshot.customSquads.find(({ id }) => id === squadId) ?? templateById(squadId) ?? null;
+    },
+
+    createSquad(input) {
+      validateSquad(input);
+      const squad: Squad = { ...input, id: randomUUID(), source: 'custom' };
+      changeCustomSquads([...snapshot.customSquads, squad]);
+      return squad;
+    },
+
+    updateSquad(input) {
+      refuseTemplate(input.id, 'editados');
+      if (!snapshot.customSquads.some(({ id }) => id === input.id)) {
+        throw new SquadError('SQUAD_NOT_FOUND', `squad ${input.id} não existe`);
+      }
+      validateSquad(input);
+      const squad: Squad = { ...input, source: 'custom' };
+      changeCustomSquads(snapshot.customSquads.map((old) => (old.id === squad.id ? squad : old)));
+      return squad;
+    },
+
+    deleteSquad(squadId) {
+      refuseTemplate(squadId, 'removidos');
+      const user = snapshot.missions.find((mission) => mission.squadId === squadId && mission.status !== 'done');
+      if (user) {
+        throw new SquadError(
+          'SQUAD_IN_USE',
+          `a missão "${user.name}" ainda referencia este squad — exclua a missão antes de remover o squad`,
+        );
+      }
+      const rest = snapshot.customSquads.filter(({ id }) => id !== squadId);
+      if (rest.length === snapshot.customSquads.length) return false;
+      changeCustomSquads(rest);
+      return true;
+    },
+
+    catalog: () => ({
+      agents: resolveEffectiveCatalog(CATALOG.agents, isAgentAdapterUsable),
+      squads: [...CATALOG.squads, ...snapshot.customSquads],
+      recipes: [...CATALOG.recipes],
+      skills: [...CATALOG.skills],
+    }),
+  };
+};

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Task, TaskStatus } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
 
@@ -9,8 +10,47 @@ export interface Tasks {
   updateTask(taskId: string, status: TaskStatus, result: string | null, paneId: string | null): boolean;
 }
 
-const notBuilt = (): never => {
-  throw new Error('not built');
-};
+export const createTasks = ({ state, store, now }: StateContext): Tasks => {
+  const { snapshot } = store;
+  const findMission = (missionId: string) => snapshot.missions.find(({ id }) => id === missionId);
 
-export const createTasks = (_ctx: StateContext): Tasks => ({ setMissionPlan: notBuilt, updateTask: notBuilt });
+  return {
+    setMissionPlan(missionId, titles) {
+      const mission = findMission(missionId);
+      if (!mission) return null;
+      const old = snapshot.tasks.filter((task) => task.missionId === missionId);
+      const plan = titles.map((title, order): Task => ({
+        id: randomUUID(),
+        missionId,
+        title,
+        assignedPaneId: null,
+        status: 'pending',
+        result: null,
+        order,
+      }));
+      snapshot.tasks = [...snapshot.tasks.filter((task) => task.missionId !== missionId), ...plan];
+      if (mission.status === 'draft' || mission.status === 'planning') {
+        mission.status = 'running';
+        state.missions.missionChanged(mission);
+      }
+      store.patch('tasks'); // single tasks tell nobody that the old ones are gone
+      for (const task of plan) store.push('task:update', task);
+      for (const { id } of [...old, ...plan]) store.persistRow('tasks', id);
+      return plan;
+    },
+
+    updateTask(taskId, status, result, paneId) {
+      const task = snapshot.tasks.find(({ id }) => id === taskId);
+      if (!task) return false;
+      task.status = status;
+      if (result !== null) task.result = result;
+      if (paneId !== null) task.assignedPaneId = paneId;
+      store.push('task:update', task);
+      store.persistRow('tasks', taskId);
+      const { missionId } = task;
+      const workspaceId = findMission(missionId)?.workspaceId;
+      if (workspaceId) state.ctxHook((hooks) => hooks.onTaskChanged({ workspaceId, missionId, task, at: now() }));
+      return true;
+    },
+  };
+};
