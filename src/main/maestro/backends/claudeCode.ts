@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForClaude } from '@halvek/adapters/mcp';
 import { run } from '../../cli/run.ts';
-import { createConfigDir, jsonText, removeConfigDirWhenDone, writePrivateFile } from '../configDir.ts';
+import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -16,14 +16,11 @@ import { relayServer } from '../mcpFile.ts';
 import { VERSION_PROBE_MS } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
-import { startStreamCli } from './streamJson.ts';
+import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 /** Longer than our longest tool call, which waits for panes. */
 export const CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS = 900_000;
-
-export const MAESTRO_PROMPT_FILE = 'system-prompt.md';
-export const promptPath = (configDir: string): string => join(configDir, MAESTRO_PROMPT_FILE);
 
 export class ClaudeCodeMaestro implements Maestro {
   readonly id = 'claude-code';
@@ -38,20 +35,23 @@ export class ClaudeCodeMaestro implements Maestro {
 
   async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
     const mcpServers = { evu: relayServer(options), ...extraMcpServers(options, mcpServerForClaude) };
-    const configDir = await createConfigDir('evu-maestro-', { 'mcp.json': jsonText({ mcpServers }) });
+    const systemPrompt = systemPromptFor(options);
+    const configDir = await createConfigDir('evu-maestro-', {
+      'mcp.json': jsonText({ mcpServers }),
+      [MAESTRO_PROMPT_FILE]: systemPrompt,
+    });
     return {
       workspace: options.workspace,
       configDir,
       mcpConfigPath: join(configDir, 'mcp.json'),
-      systemPrompt: systemPromptFor(options),
+      systemPrompt,
       model: modelForBackend(options, this.id),
       env: options.env,
     };
   }
 
   async start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle> {
-    const { workspace, configDir, mcpConfigPath, systemPrompt, model } = config;
-    await writePrivateFile(promptPath(configDir), systemPrompt);
+    const { workspace, configDir, mcpConfigPath, model } = config;
     const env: NodeJS.ProcessEnv = {
       ...process.env,
       ...config.env,

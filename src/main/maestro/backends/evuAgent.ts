@@ -18,8 +18,7 @@ import { relayServer } from '../mcpFile.ts';
 import { detectionOf, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
-import { MAESTRO_PROMPT_FILE, promptPath } from './claudeCode.ts';
-import { startStreamCli } from './streamJson.ts';
+import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 export const EVU_ALIASES = ['evu-max', 'evu-core'] as const;

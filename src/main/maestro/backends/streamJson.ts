@@ -1,8 +1,13 @@
 /** Runs a CLI that takes messages and tells events as JSON lines, in one process for the whole start of a mission. */
+import { join } from 'node:path';
 import { buildBrief, MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
 import { RunOutput } from '../output.ts';
 import { CliProcess, endRun, type Program } from '../process.ts';
+
+/** Holds the standing instructions, in the run's private folder. */
+export const MAESTRO_PROMPT_FILE = 'system-prompt.md';
+export const promptPath = (configDir: string): string => join(configDir, MAESTRO_PROMPT_FILE);
 
 interface StreamCli {
   program: Program;
