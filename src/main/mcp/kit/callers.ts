@@ -1,0 +1,101 @@
+/** On whose behalf a tool works: an agent operates its own mission only. */
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
+import type { Workspace } from '@halvek/shared/domain/workspace';
+import { WorktreeService } from '../../maestro/worktrees.ts';
+import type { AppState } from '../../state/index.ts';
+import type { ToolCallContext } from '../tool.ts';
+import { ToolRefusal } from './refusal.ts';
+
+export const callerGuards = (state: AppState) => {
+  const missionOf = (ctx: ToolCallContext): Mission | undefined =>
+    ctx.missionId === null ? undefined : state.get().missions.find(({ id }) => id === ctx.missionId);
+
+  const missionSquadFor = (ctx: ToolCallContext): { mission: Mission | null; squad: Squad | null } => {
+    const mission = missionOf(ctx) ?? null;
+    return { mission, squad: mission?.squadId ? state.squads.squadById(mission.squadId) : null };
+  };
+
+  /** A pane of no mission belongs to every mission of its workspace. */
+  const ownPane = (ctx: ToolCallContext, pane: Pick<Pane, 'missionId' | 'workspaceId'>): boolean =>
+    ctx.missionId === null ||
+    pane.missionId === ctx.missionId ||
+    (pane.missionId === null && missionOf(ctx)?.workspaceId === pane.workspaceId);
+
+  return {
+    ownPane,
+    missionSquadFor,
+
+    /** Of the caller's mission or pane; the active one for a caller that has neither. */
+    workspaceFor(ctx: ToolCallContext): Workspace {
+      if (ctx.missionId !== null) {
+        const mission = missionOf(ctx);
+        if (!mission) throw new ToolRefusal('NO_MISSION', `Caller's mission "${ctx.missionId}" no longer exists.`);
+        const workspace = state.workspaces.findWorkspace(mission.workspaceId);
+        if (workspace) return workspace;
+        throw new ToolRefusal('NO_WORKSPACE', `The workspace for mission "${ctx.missionId}" no longer exists.`);
+      }
+      if (ctx.paneId !== null) {
+        const pane = state.panes.findPane(ctx.paneId);
+        if (!pane) throw new ToolRefusal('NO_PANE', `Caller's pane "${ctx.paneId}" no longer exists.`);
+        const workspace = state.workspaces.findWorkspace(pane.workspaceId);
+        if (workspace) return workspace;
+        throw new ToolRefusal('NO_WORKSPACE', `The workspace of pane "${ctx.paneId}" no longer exists.`);
+      }
+      const active = state.workspaces.findWorkspace(state.get().activeWorkspaceId);
+      if (!active) throw new ToolRefusal('NO_WORKSPACE', 'No active workspace.');
+      return active;
+    },
+
+    /** The pane, when the caller may see it, or with `writes` operate it. */
+    guardPane(ctx: ToolCallContext, paneId: string, { writes = false } = {}): Pane {
+      const pane = state.panes.findPane(paneId);
+      if (!pane) throw new ToolRefusal('NO_PANE', `Pane "${paneId}" does not exist.`);
+      if (writes && pane.engine === 'maestro') {
+        throw new ToolRefusal(
+          'MAESTRO_PANE',
+          `Pane "${paneId}" is the maestro conversation with the user — tools cannot write to it. Use user_notify / ask_user to talk to the user.`,
+        );
+      }
+      if (ownPane(ctx, pane)) return pane;
+      throw new ToolRefusal(
+        'FOREIGN_PANE',
+        `Pane "${paneId}" belongs to another mission — a maestro only operates panes of its own mission. Use pane_list to see yours.`,
+      );
+    },
+
+    guardMission(ctx: ToolCallContext, missionId: string): void {
+      if (ctx.missionId === null || ctx.missionId === missionId) return;
+      throw new ToolRefusal(
+        'FOREIGN_MISSION',
+        `Mission "${missionId}" is not the caller's — a maestro only operates its own mission.`,
+      );
+    },
+
+    /** The mission that the arguments name counts only for a caller without one. */
+    missionIdFor: (ctx: ToolCallContext, named?: string | null): string | null => ctx.missionId ?? named ?? null,
+
+    /** The models that panes may run; empty for all. */
+    modelPoolFor(ctx: ToolCallContext): string[] {
+      const { mission, squad } = missionSquadFor(ctx);
+      return resolveModelPool(mission?.modelPool, squad?.modelPool);
+    },
+
+    squadAgentIdsFor: (ctx: ToolCallContext): string[] => [...(missionSquadFor(ctx).squad?.agentIds ?? [])],
+
+    /** The model that the mission or its squad has chosen for the agent. */
+    agentModelOverrideFor(ctx: ToolCallContext, agentId: string): string | null {
+      const { mission, squad } = missionSquadFor(ctx);
+      return resolveAgentModel(agentId, mission?.agentModels, squad?.agentModels);
+    },
+
+    /** The folder of the mission's branch, where its panes start; undefined for the workspace itself. */
+    async defaultCwdFor(ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> {
+      const branch = missionOf(ctx)?.worktree;
+      if (!branch) return undefined;
+      const worktrees = new WorktreeService(workspacePath);
+      return (await worktrees.isRepo()) ? worktrees.folderOf(branch) : undefined;
+    },
+  };
+};

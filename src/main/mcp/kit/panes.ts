@@ -1,0 +1,29 @@
+/** How tools read panes and the programs behind them. */
+import { stripVTControlCharacters } from 'node:util';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import type { PendingPrompt } from '../../panes/contract.ts';
+
+/** A pane in one of these does not work. */
+export const PANE_IDLE: ReadonlySet<PaneStatus> = new Set(['idle', 'done', 'waiting_for_input', 'error']);
+/** How long a working executor may be silent before it counts as stalled. */
+export const STALL_SILENCE_MS = 5 * 60_000;
+/** How often the waiting tools look at the panes. */
+export const PANE_POLL_MS = 600;
+
+export const usableAdapters = (clis: readonly CliInfo[]): AdapterId[] =>
+  clis.filter((cli) => cli.adapter !== 'shell' && isCliUsable(cli)).map(({ adapter }) => adapter);
+
+/** A pane's question as the maestro may see it: nothing of a password prompt, which only the person answers. */
+export const describePending = ({ kind, question, choices }: PendingPrompt): { question: string; choices: string[] } =>
+  kind === 'password'
+    ? {
+        question:
+          'password prompt (sudo/ssh) — waiting for the user to type the password in the UI; do NOT answer, just wait with pane_wait',
+        choices: [],
+      }
+    : { question, choices: [...choices] };
+
+/** Without colours, cursor moves and window titles. */
+export const stripAnsi = (text: string): string => stripVTControlCharacters(text).replaceAll('\r', '');

@@ -1,0 +1,247 @@
+/**
+ * What the tools ask of other services. Each may be absent: its tools then say so, or do without. A function is asked at
+ * each use, as the service behind it may come later.
+ */
+import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
+import type {
+  Briefing,
+  BriefingRequest,
+  PlanCheckResult,
+  PlanCheckTask,
+} from '@halvek/shared/domain/contextEngine/briefing';
+import type {
+  ContextBlock,
+  ContextEpisode,
+  ContextEpisodeOutcome,
+  ContextFact,
+  ContextProvenance,
+} from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextFileNotes, ContextQuery, ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
+import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
+import type { ContextDigest } from '@halvek/shared/domain/contextEngine/status';
+import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Agent, Squad } from '@halvek/shared/domain/squad';
+import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
+
+export interface ToolServices {
+  /** The one of the start: whether its tools exist does not change while the app runs. */
+  contextEngine?: ContextEngine | null;
+  memoryGovernor?: () => MemoryGovernor | null;
+  decisions?: () => PaneDecisions | null;
+  decisionLog?: DecisionLog;
+  evolution?: () => AgentEvolution | null;
+  runningServices?: () => RunningServices | null;
+  halvek?: () => AppCommands | null;
+  skills?: SkillStore;
+  skillInstaller?: SkillInstaller;
+}
+
+type MaybePromise<T> = T | Promise<T>;
+
+export interface ContextEngine {
+  readonly enabled: boolean;
+  readonly settings: ContextEngineSettings;
+  status(): { degraded: boolean; error?: string | null | undefined };
+  search(query: ContextQuery): Promise<ContextSearchResult>;
+  fileNotes(
+    query: { workspaceId: string; missionId: string | null; paths: string[] },
+    live: ContextLiveContext | null,
+  ): Promise<ContextFileNotes[]>;
+  /** The fact replaces an older one of its kind and subject, or the one named. */
+  assertFact(
+    fact: Pick<
+      ContextFact,
+      | 'workspaceId'
+      | 'missionId'
+      | 'kind'
+      | 'subject'
+      | 'statement'
+      | 'tags'
+      | 'confidence'
+      | 'source'
+      | 'sourceRef'
+      | 'paneId'
+    > & { files: string[]; supersedes?: string | undefined },
+  ): Promise<{ fact: ContextFact; superseded: string | null }>;
+  appendBlock(change: BlockChange & { text: string }): BlockResult<'BLOCK_FULL' | 'READ_ONLY' | 'NO_BLOCK'>;
+  replaceBlock(
+    change: BlockChange & { oldText: string; newText: string },
+  ): BlockResult<'BLOCK_FULL' | 'READ_ONLY' | 'NO_BLOCK' | 'NO_MATCH' | 'AMBIGUOUS'>;
+  compiler: {
+    compile(
+      request: BriefingRequest,
+      live: ContextLiveContext,
+      extras?: { images?: string | undefined },
+    ): MaybePromise<Briefing>;
+  };
+  decisions: {
+    digest(live: ContextLiveContext, settings: ContextEngineSettings): Omit<ContextDigest, 'recycle'>;
+    planCheck(
+      plan: { workspaceId: string; missionId: string; tasks: PlanCheckTask[] },
+      live: ContextLiveContext,
+    ): MaybePromise<PlanCheckResult>;
+  };
+  recycle: {
+    /** null while the maestro's context is within its limit. Counts the calls beyond it, and refuses at last. */
+    check(
+      live: ContextLiveContext,
+      settings: ContextEngineSettings,
+    ): NonNullable<ContextDigest['recycle']> | { refuse: string } | null;
+  };
+  store: {
+    getFact(factId: string): ContextFact | null;
+    getBlock(workspaceId: string, missionId: string | null, label: ContextBlock['label']): ContextBlock | null;
+    /** The latest first. */
+    listEpisodes(query: {
+      workspaceId: string;
+      missionId?: string | undefined;
+      cardId?: string | undefined;
+      paths?: string[] | undefined;
+      outcome?: ContextEpisodeOutcome | undefined;
+      limit: number;
+    }): ContextEpisode[];
+    saveBriefing(briefing: Briefing): void;
+    latestBriefingForPane?(paneId: string): Briefing | null;
+    /** Characters that searches have given the pane. */
+    pilotCharsUsed(paneId: string): number;
+    addPilotChars(paneId: string, chars: number): number;
+  };
+}
+type BlockChange = {
+  workspaceId: string;
+  missionId: string | null;
+  label: ContextBlock['label'];
+  source: ContextProvenance;
+};
+type BlockResult<Code extends string> = { block: ContextBlock } | { error: Code };
+
+export interface MemoryGovernor {
+  admit(request: AdmissionRequest): Promise<AdmissionVerdict>;
+  snapshot(): Promise<{
+    host: { totalBytes: number; availableBytes: number; source: string; sampledAt: number };
+    panes: readonly { paneId: string; rssBytes: number }[];
+  }>;
+}
+export interface AdmissionRequest {
+  adapter: AdapterId;
+  model: string | null;
+  paneKind: 'agent' | 'shell' | 'browser';
+}
+export interface AdmissionVerdict {
+  admit: boolean;
+  estimateBytes: number;
+  headroomBytes: number;
+  reserveBytes: number;
+  pressure: 'ok' | 'tight' | 'critical';
+  code?: 'INSUFFICIENT_MEMORY';
+  reason: string;
+  suggestion: string;
+  basis: 'measured' | 'prior' | 'default';
+  decidedBy: 'policy' | 'ovix';
+}
+
+/** Chooses agent and model of a new pane, and may hold it back. A refusal leaves the choice to the fixed rules. */
+export interface PaneDecisions {
+  enabled(): boolean;
+  routeAgent(
+    request: RoutingFrame & { pinnedAdapter: AdapterId | null; crossProvider: boolean; suppressModelDecision: boolean },
+  ): Promise<AgentRouting>;
+  routeModel(
+    request: RoutingFrame & { adapter: AdapterId; crossProvider: boolean; agent: Agent | null },
+  ): Promise<ModelRouting>;
+  admitPane(request: AdmissionFrame & { policy: AdmissionVerdict }): Promise<{ verdict: AdmissionVerdict }>;
+}
+export interface RoutingFrame {
+  mission: Mission | null;
+  squad: Squad | null;
+  catalogAgents: readonly Agent[];
+  effort: Effort | null;
+  card: { id: string; title: string; description: string } | null;
+  constraints: { usableAdapters: AdapterId[]; defaultAdapter: AdapterId | null };
+}
+export interface AdmissionFrame extends RoutingFrame {
+  adapter: AdapterId;
+  paneKind: 'agent' | 'shell';
+  agent: Agent | null;
+  openPanes: number | null;
+  openPaneBytes: number | null;
+}
+interface Routing {
+  refusal: string | null;
+  candidatesOffered: string[];
+  confidence: number | null;
+  guard: number | null;
+  latencyMs: number | null;
+}
+export interface ModelRouting extends Routing {
+  model: string | null;
+  /** Where the pane moves to, when it may. */
+  adapter?: AdapterId;
+}
+export interface AgentRouting extends Routing {
+  agentId: string | null;
+  /** The model that the same question has answered. */
+  model: (ModelRouting & { frameAdapter: AdapterId; crossProvider: boolean }) | null;
+}
+
+/** Where a decision was taken. */
+export interface DecisionSite {
+  workspaceId: string | null;
+  missionId: string | null;
+  squadId: string | null;
+  adapter: AdapterId;
+  agentId: string | null;
+  taskType: null;
+  cardId: string | null;
+  paneId: string | null;
+}
+/** Keeps what was decided. It never fails. */
+export interface DecisionLog {
+  recordModelRouting(site: DecisionSite, result: ModelRouting): void;
+  recordAgentRouting(site: DecisionSite, result: AgentRouting): void;
+  recordPaneAdmission(site: DecisionSite, result: { verdict: AdmissionVerdict }): void;
+  recordEnforcement(
+    site: DecisionSite,
+    override: {
+      decision: 'which_agent' | 'which_model';
+      enforcement: 'agent_dropped' | 'model_reallocated';
+      chosen: string;
+      replacedWith: string | null;
+    },
+  ): void;
+}
+
+export interface AgentEvolution {
+  /** What the pane's agent has learned, to go before its first prompt. */
+  overlayForPane(paneId: string): MaybePromise<{ text: string; commit(): unknown } | null>;
+}
+
+export interface RunningServices {
+  /** Replaces those that the mission has declared. Fails for an address that is not one of the web. */
+  setDeclared(
+    missionId: string,
+    services: { label: string; url: string; kind?: 'web' | 'api' | 'docs' | 'unknown' | undefined }[],
+  ): unknown;
+}
+
+export interface AppCommands {
+  /** Has the UI carry them out, and waits for its answer. */
+  execute(commands: unknown[]): Promise<object>;
+}
+
+export interface SkillStore {
+  list(): MaybePromise<InstalledSkill[]>;
+  /** Fails for an id that leads out of the store. */
+  describe(skillId: string): MaybePromise<InstalledSkill | null | undefined>;
+  view(skillId: string, file?: string): MaybePromise<string | null | undefined>;
+}
+
+export interface SkillInstaller {
+  installFromLink(link: string): Promise<SkillInstallResult>;
+  installFromPath(path: string): Promise<SkillInstallResult>;
+}
+export interface SkillInstallResult {
+  installed: InstalledSkill[];
+  skipped: string[];
+}

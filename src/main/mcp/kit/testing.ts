@@ -1,0 +1,31 @@
+/** A family of tools over a state for tests. */
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { testState } from '../../state/testing.ts';
+import type { ToolCallContext, ToolDefinition } from '../tool.ts';
+import { createToolKit, type ToolKit } from './index.ts';
+import { answeringRefusals } from './refusal.ts';
+import type { ToolServices } from './services.ts';
+
+export * from '../../state/testRecords.ts';
+
+/** `call` checks the arguments and returns the result, refusals too. Its caller is the maestro of mission "m1". */
+export const testTools = (
+  family: (kit: ToolKit) => readonly ToolDefinition[],
+  fields: Partial<AppSnapshot> = {},
+  services: ToolServices = {},
+) => {
+  const harness = testState(fields);
+  const tools = new Map(
+    family(createToolKit(harness.state, services)).map((tool) => [tool.name, answeringRefusals(tool)]),
+  );
+  const call = async (name: string, args: unknown = {}, caller: Partial<ToolCallContext> = { missionId: 'm1' }) => {
+    const tool = tools.get(name);
+    if (!tool) throw new Error(`no tool ${name}`);
+    const context = { caller: 'maestro', missionId: null, paneId: null, botId: null, server: null, ...caller } as const;
+    return (await tool.handler(tool.input.parse(args), context)) as Record<string, any>;
+  };
+  return { ...harness, call };
+};
+
+/** The caller of a tool that runs in a pane. */
+export const pilot = (paneId: string): Partial<ToolCallContext> => ({ caller: 'pilot', paneId });
