@@ -1,8 +1,9 @@
 /** Stands in for every agent CLI: the first argument is its name. See `scenario.ts` for what it can be told to do. */
-import { PANE_DIALECTS } from './dialects.ts';
+import { DIALECTS } from './dialects/index.ts';
 import { playPane } from './pane.ts';
 import { answerProbe } from './probes.ts';
 import { log, partFor } from './scenario.ts';
+import { playStream } from './stream.ts';
 
 const [given = '', ...args] = process.argv.slice(2);
 const name = given === 'agent' ? 'cursor-agent' : given;
@@ -14,8 +15,5 @@ await answerProbe(name, args);
 const VENDOR_KEYS = ['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GEMINI_API_KEY', 'XAI_API_KEY', 'CURSOR_API_KEY'];
 if (name === 'evu-agent' && VENDOR_KEYS.some((key) => process.env[key])) process.exit(9);
 
-if (!inPane) {
-  console.error(`The fake ${name} speaks no stream yet: ${args.join(' ')}`);
-  process.exit(64);
-}
-await playPane(name, partFor(name, args, inPane), PANE_DIALECTS[name]!);
+const play = inPane ? playPane : playStream;
+await play(name, args, partFor(name, args, inPane), DIALECTS[name]!);

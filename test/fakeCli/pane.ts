@@ -1,19 +1,8 @@
 /** A fake CLI in a terminal: it draws a screen, reads keys and plays one turn for each prompt. */
-import { doCommonStep, log, type Part, type Question, type Step } from './scenario.ts';
-
-/** How one CLI shows its work, on the screen and in its files. */
-export interface PaneDialect {
-  /** What it shows when it waits for a prompt. */
-  composer: string;
-  /** What it shows while it works. */
-  busy: string;
-  /** Ran before the first screen, such as a question whether the folder is trusted. */
-  gate?(): Question | undefined;
-  turnStarts?(prompt: string): void;
-  /** Every step that is not common to all; the screen shows it as well. */
-  step?(step: Step): void | Promise<void>;
-  turnEnds?(how: 'done' | 'interrupted'): void;
-}
+import type { Dialect } from './dialects/dialect.ts';
+import { McpServers } from './mcp.ts';
+import { log, type Part, type Question } from './scenario.ts';
+import { playSteps, playTurn, Prompts, type Told } from './turn.ts';
 
 const ESC = '\x1b';
 const PASTE_START = `${ESC}[200~`;
@@ -55,20 +44,36 @@ class Keyboard {
 
 const print = (text: string) => void process.stdout.write(text);
 
+const show = (told: Told) => {
+  if (told.type === 'say') print(`${told.text}\n`);
+  else if (told.type === 'call') print(`● ${told.call.tool}(${Object.values(told.call.input).join(', ')})\n`);
+  else if (told.type === 'image') print(`Image: ${told.name}\n`);
+  else if (told.type === 'end' && told.how === 'interrupted') print('\nInterrupted\n');
+  else if (told.type === 'end' && told.how === 'failed') print(`Error: ${told.message}\n`);
+};
+
 const screenOf = ({ kind, text = 'Do you want to proceed?', choices = ['Yes', 'No'] }: Question): string => {
-  if (kind === 'password') return text;
+  if (kind === 'password' || kind === 'gate') return text;
   if (kind === 'confirm') return `${text} (y/n) `;
-  if (kind === 'gate') return text;
   const menu = choices.map((choice, index) => `${index ? ' ' : '❯'} ${index + 1}. ${choice}\n`).join('');
   return `${text}\n${menu}\nEnter to confirm · Esc to cancel`;
 };
 
-export const playPane = async (name: string, part: Part, dialect: PaneDialect): Promise<void> => {
+export const playPane = async (name: string, args: readonly string[], part: Part, dialect: Dialect): Promise<void> => {
   const keyboard = new Keyboard();
+  const prompts = new Prompts(name);
+  keyboard.onEscape = () => prompts.interrupt();
+  keyboard.onSubmit = (text) => {
+    const answer = dialect.command?.(text);
+    if (answer === undefined) return prompts.add(text);
+    log({ event: 'command', name, text });
+    print(`\n${answer}\n${dialect.composer}`);
+  };
 
   const ask = (question: Question) =>
     new Promise<void>((answered) => {
-      print(`\n${screenOf(question)}`);
+      const text = question.text ?? (question.kind === 'gate' ? dialect.gate : undefined);
+      print(`\n${screenOf({ ...question, ...(text !== undefined && { text }) })}`);
       let answer = '';
       keyboard.onKey = (key) => {
         if (key !== '\r' && question.kind !== 'password') print(key);
@@ -81,48 +86,24 @@ export const playPane = async (name: string, part: Part, dialect: PaneDialect): 
       };
     });
 
-  const play = async (steps: readonly Step[], signal: AbortSignal) => {
-    for (const step of steps) {
-      signal.throwIfAborted();
-      if (await doCommonStep(step, signal)) continue;
-      if ('ask' in step) await ask(step.ask);
-      else if ('say' in step) print(`${step.say}\n`);
-      else if ('tool' in step) print(`● ${step.tool}(${step.detail ?? ''})\n`);
-      else if ('error' in step) print(`Error: ${step.error}\n`);
-      await dialect.step?.(step);
-    }
+  const writeDown = dialect.files?.(args);
+  const stage = {
+    servers: new McpServers(dialect.servers(args)),
+    ask,
+    tell: (told: Told) => {
+      show(told);
+      writeDown?.(told);
+    },
   };
 
-  const waiting: { prompt: string; signal: AbortSignal }[] = [];
-  let wakeUp = () => {};
-  let escape = new AbortController(); // stops all turns that were asked for before the key
-  keyboard.onSubmit = (text) => {
-    log({ event: 'prompt', name, text });
-    waiting.push({ prompt: text, signal: escape.signal });
-    wakeUp();
-  };
-  keyboard.onEscape = () => {
-    escape.abort();
-    escape = new AbortController();
-  };
-
-  const gate = dialect.gate?.();
-  if (gate) await ask(gate);
+  const question = dialect.firstQuestion?.();
+  if (question) await ask(question);
   print(`${name} is ready\n`);
-  await play(part.start, new AbortController().signal);
+  await playSteps(part.start, { ...stage, signal: new AbortController().signal });
   for (let count = 0; ; count++) {
     print(dialect.composer);
-    while (!waiting.length) await new Promise<void>((resolve) => (wakeUp = resolve));
-    const { prompt, signal } = waiting.shift()!;
-    dialect.turnStarts?.(prompt);
+    const { prompt, signal } = (await prompts.next())!;
     print(`\n${dialect.busy}\n`);
-    try {
-      await play(part.turns[count] ?? [{ say: 'ok' }], signal);
-      dialect.turnEnds?.('done');
-    } catch (error) {
-      if (!signal.aborted) throw error;
-      print('\nInterrupted\n');
-      dialect.turnEnds?.('interrupted');
-    }
+    await playTurn(prompt, part.turns[count] ?? [{ say: 'ok' }], { ...stage, signal });
   }
 };

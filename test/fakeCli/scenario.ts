@@ -1,4 +1,7 @@
-/** What a fake CLI does, written once for all of them in the JSON file that `FAKE_CLI_SCRIPT` names. */
+/**
+ * What a fake CLI does, written once for all of them in the JSON file that `FAKE_CLI_SCRIPT` names. What the roles leave
+ * for each other lies in a folder beside it, so every scenario needs a file name of its own.
+ */
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -10,12 +13,25 @@ export type Step =
   | { think: string }
   | { tool: string; detail?: string }
   | { usage: [input: number, output: number, cacheRead?: number, cacheWrite?: number] }
-  /** Calls a tool of a configured server. `save` keeps parts of the result: a name, and the path to its value. */
-  | { mcp: string; args?: object; server?: string; expect?: object; save?: Record<string, string> }
-  | { image: string }
-  | { error: string }
+  | McpStep
+  | { image: string } // a file name; what is there already is shown as it is
+  | { error: string } // ends the turn
   | { ask: Question }
   | CommonStep;
+
+/** Calls a tool of a configured server; "tools/list" gives the names of all. A wrong result ends the process with 70. */
+export interface McpStep {
+  mcp: string;
+  args?: object;
+  /** Else the app's own. */
+  server?: string;
+  /** What the result must hold; `ok` is true unless told otherwise. See `differenceOf`. */
+  expect?: object;
+  /** Calls again until the result is as expected, for so many ms. */
+  within?: number;
+  /** Keeps parts of the result for all roles: a name, and the path to the value. "$name" stands for it from then on. */
+  save?: Record<string, string>;
+}
 
 /** What every dialect does alike. */
 type CommonStep =
@@ -53,12 +69,17 @@ interface Script {
 const scriptPath = process.env.FAKE_CLI_SCRIPT;
 export const script: Script = scriptPath ? (JSON.parse(readFileSync(scriptPath, 'utf8')) as Script) : {};
 
+/** The value that follows the first of these flags. */
+export const flag = (args: readonly string[], ...names: string[]): string | undefined => {
+  const at = args.findIndex((arg) => names.includes(arg));
+  return at < 0 ? undefined : args[at + 1];
+};
+
 const MODEL_ROLES: Record<string, string> = { fable: 'pilot', opus: 'reviewer' };
 
-/** A one-shot or streaming run leads a mission; in a pane, the model tells the role, else the name of the CLI. */
+/** A run without a terminal leads a mission; in a pane, the model tells the role, else the name of the CLI. */
 export const partFor = (name: string, args: readonly string[], inPane: boolean): Part => {
-  const model = args[args.indexOf('--model') + 1] ?? '';
-  const roles = inPane ? [MODEL_ROLES[model] ?? '', name, 'pane'] : ['maestro', name];
+  const roles = inPane ? [MODEL_ROLES[flag(args, '--model') ?? ''] ?? '', name, 'pane'] : ['maestro', name];
   const part = roles.map((role) => script[role]).find(Boolean) as Step[][] | Partial<Part> | undefined;
   return Array.isArray(part) ? { start: [], turns: part } : { start: [], turns: [], ...part };
 };
@@ -68,15 +89,44 @@ export const log = (entry: object): void => {
   if (process.env.FAKE_CLI_LOG) appendFileSync(process.env.FAKE_CLI_LOG, `${JSON.stringify(entry)}\n`);
 };
 
-const markPath = (name: string) => `${scriptPath}.marks/${name}`;
+const shared = (name: string) => `${scriptPath}.shared/${name}`;
+const putShared = (name: string, text: string, put: (path: string, text: string) => void = writeFileSync) => {
+  mkdirSync(dirname(shared(name)), { recursive: true });
+  put(shared(name), text);
+};
+const markPath = (name: string) => shared(`marks/${name}`);
+
+/** Which prompt of all runs without a terminal this is: a maestro that is started again goes on with the next turn. */
+export const countRun = (name: string): number => {
+  if (!scriptPath) return 0;
+  putShared(`${name}.turns`, '.', appendFileSync);
+  return readFileSync(shared(`${name}.turns`), 'utf8').length - 1;
+};
+
+export const saveValue = (name: string, value: unknown): void => putShared(`saved/${name}`, JSON.stringify(value));
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
+
+/** Puts saved values in the place of their names. */
+export const withSaved = (value: unknown): unknown => {
+  if (Array.isArray(value)) return value.map(withSaved);
+  if (typeof value === 'object' && value !== null) {
+    return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withSaved(member)]));
+  }
+  if (typeof value !== 'string') return value;
+  const read = (name: string): unknown =>
+    existsSync(shared(`saved/${name}`)) ? JSON.parse(readFileSync(shared(`saved/${name}`), 'utf8')) : undefined;
+  const whole = /^\$(\w+)$/.exec(value);
+  if (whole) return read(whole[1]!) ?? value;
+  return value.replace(/\$(\w+)/g, (text, name: string) => textOf(read(name) ?? text));
+};
 
 /** Does a step that has nothing to do with the dialect; false when it is another. */
 export const doCommonStep = async (step: Step, signal: AbortSignal): Promise<boolean> => {
   if ('run' in step) {
     execFileSync('bash', ['-c', step.run], { stdio: ['ignore', 'ignore', 'inherit'] });
   } else if ('mark' in step) {
-    mkdirSync(dirname(markPath(step.mark)), { recursive: true });
-    writeFileSync(markPath(step.mark), '');
+    putShared(`marks/${step.mark}`, '');
   } else if ('await' in step) {
     while (!existsSync(markPath(step.await))) await sleep(20, undefined, { signal });
   } else if ('write' in step) {

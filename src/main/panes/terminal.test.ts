@@ -8,7 +8,6 @@ import { fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
 import { isRunning } from '../../../test/isRunning.ts';
 import { paneRecord } from '../../../test/paneRecord.ts';
 import { PtyPaneService, type TerminalHooks } from './terminal.ts';
-import type { ScreenReader } from './terminalSession.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'evu-terminal-'));
 const [home, work, scriptFile, logFile] = ['home', 'work', 'script.json', 'log'].map((name) => join(root, name)) as [
@@ -25,26 +24,6 @@ beforeAll(() => {
   fakeLogin(home, 'codex');
 });
 afterAll(() => rmSync(root, { recursive: true, force: true }));
-
-/** Reads what the fakes and the shell scripts below print. */
-const screen: ScreenReader = {
-  detectPrompt: (raw) => {
-    // oxlint-disable no-control-regex -- terminal sequences begin with it
-    const lines = raw
-      .replace(/\x1b\[[\d;?]*[A-Za-z]|\x1b\][^\x07]*\x07|\r/g, '')
-      .trimEnd()
-      .split('\n');
-    const question = lines.at(-1)!.trim();
-    if (/^\[sudo\] password for \w+:$/.test(question)) return { kind: 'password', question, choices: [] };
-    if (/\(\w+\/\w+\)$/.test(question)) return { kind: 'confirm', question, choices: ['yes', 'no'] };
-    if (!question.startsWith('Enter to confirm')) return null;
-    const choices = lines.flatMap((line) => /^\W*\d\. (.*)/.exec(line)?.[1] ?? []);
-    return { kind: 'choice', question: 'menu', choices };
-  },
-  looksLikeShellPrompt: (raw) => /[$#] \S*$/.test(raw),
-  agentBusyIn: (chunk) => chunk.includes('esc to'),
-  looksLikeAgentIdle: (_, raw) => !raw.slice(-400).includes('esc to'),
-};
 
 const timings = {
   READY_QUIET_MS: 150,
@@ -63,7 +42,7 @@ const start = async (fields: Partial<Pane>, script: object = {}, hooks: Terminal
   writeFileSync(scriptFile, JSON.stringify(script));
   writeFileSync(logFile, '');
   const own: PaneEvent[] = (events = []); // the pane of an earlier test may still be ending
-  panes = new PtyPaneService((event) => own.push(event), { screen, timings, ...hooks });
+  panes = new PtyPaneService((event) => own.push(event), { timings, ...hooks });
   await panes.create({}, paneRecord({ cwd: work, ...fields }));
   await panes.whenReady('pane');
 };
@@ -177,27 +156,13 @@ describe('the end of a program', () => {
     ['with a failure', [{ print: 'broken' }, { exit: 3 }], 3, 'error'],
     ['by a signal', [{ run: 'kill -9 $PPID' }], 137, 'error'],
   ])('%s', async (_, begin, code, status) => {
-    const drain = vi.fn<() => void>();
-    await start(
-      { adapter: 'claude', sessionId: 's' },
-      { claude: { start: begin } },
-      {
-        sessions: {
-          claudeSessionFile: () => '/none',
-          findCodexRollout: () => null,
-          watchClaude: () => ({ start: () => {}, drain, dispose: () => {} }),
-          watchCodex: () => ({ start: () => {}, drain, dispose: () => {} }),
-          watchEvu: () => ({ start: () => {}, drain, dispose: () => {} }),
-        },
-      },
-    );
+    await start({ adapter: 'claude' }, { claude: { start: begin } });
     await expect
       .poll(() => events.slice(-2))
       .toEqual([
         { type: 'exit', paneId: 'pane', code },
         { type: 'status', paneId: 'pane', status },
       ]);
-    expect(drain).toHaveBeenCalledOnce();
     expect(panes.scrollback('pane')).toContain('claude is ready');
 
     const { length } = events;

@@ -1,15 +1,19 @@
-import { access, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
+import { paneUsageResumes } from '../state/restart/sessionFiles.ts';
+import { ClaudeUsageWatcher } from './claudeWatcher.ts';
+import { CodexUsageWatcher } from './codexWatcher.ts';
 import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';
+import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import { Terminal } from './pty.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
-import { TerminalSession, TIMINGS, type PaneWatcher, type ScreenReader } from './terminalSession.ts';
+import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
 
 /** How a pane's program gets its MCP servers. */
 export interface PaneMcpConfig extends Pick<
@@ -35,23 +39,7 @@ export interface EvuGatewayCredentials {
   gatewayUrl: string;
 }
 
-/** The files in which the CLIs write down their sessions. */
-export interface CliSessions {
-  claudeSessionFile(cwd: string, sessionId: string): string;
-  findCodexRollout(sessionId: string): Promise<string | null> | string | null;
-  watchClaude(paneId: string, cwd: string, model: string, sink: PaneSink, sessionId: string): PaneWatcher;
-  watchCodex(paneId: string, cwd: string, model: string, sink: PaneSink, options: CodexWatchOptions): PaneWatcher;
-  watchEvu(paneId: string, model: string, sink: PaneSink, file: string): PaneWatcher;
-}
-export interface CodexWatchOptions {
-  emitStatus: true;
-  sessionId: string | undefined;
-  onSessionId: (sessionId: string) => void;
-}
-
 export interface TerminalHooks {
-  screen?: ScreenReader;
-  sessions?: CliSessions;
   /** Told the CLI's own session id, with which the pane goes on after a restart. */
   onSession?: (paneId: string, sessionId: string) => void;
   mcpConfig?: (pane: Pane) => Promise<PaneMcpConfig | string | undefined> | PaneMcpConfig | string | undefined;
@@ -61,14 +49,6 @@ export interface TerminalHooks {
   scrollbackCap?: number;
   timings?: Partial<typeof TIMINGS>;
 }
-
-/** Reads nothing: every pane is then taken as it reports itself. */
-const BLIND: ScreenReader = {
-  detectPrompt: () => null,
-  looksLikeShellPrompt: () => false,
-  agentBusyIn: () => false,
-  looksLikeAgentIdle: () => false,
-};
 
 /** Why a pane's program did not start: shown in the pane, which stays. */
 class LaunchFailure extends Error {}
@@ -121,7 +101,7 @@ export class PtyPaneService implements PaneService {
     evuFiles: { authFilePath?: string; evuEventsPath?: string },
     release: () => Promise<void>,
   ): Promise<void> {
-    const resumes = await this.#canResume(pane);
+    const resumes = paneUsageResumes(pane);
     const extraEnv = await attempt(() => this.#hooks.extraEnv?.(pane));
     const binPath = pane.adapter === 'evu' ? await this.#prepareEvuAgent(pane, evuFiles) : undefined;
 
@@ -158,7 +138,6 @@ export class PtyPaneService implements PaneService {
       adapter,
       terminal,
       sink: this.#sink,
-      screen: this.#hooks.screen ?? BLIND,
       scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
       timings: { ...TIMINGS, ...this.#hooks.timings },
       release,
@@ -166,13 +145,6 @@ export class PtyPaneService implements PaneService {
     this.#sessions.set(pane.id, { session, hasPrivateHome: config.privateDir !== undefined });
 
     session.start(this.#watcherFor(pane, session.onWatched, resumes, evuFiles.evuEventsPath));
-  }
-
-  async #canResume({ adapter, sessionId, cwd }: Pane): Promise<boolean> {
-    const { sessions } = this.#hooks;
-    if (!sessionId || !sessions) return false;
-    if (adapter === 'codex') return Boolean(await attempt(() => sessions.findCodexRollout(sessionId)));
-    return exists(sessions.claudeSessionFile(cwd, sessionId));
   }
 
   /** Finds our own agent CLI and writes the two files that it is given; answers its path. */
@@ -200,20 +172,17 @@ export class PtyPaneService implements PaneService {
   }
 
   #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, eventsPath?: string): PaneWatcher | undefined {
-    const { sessions, onSession } = this.#hooks;
     const { id, adapter, cwd, model, sessionId } = pane;
+    const onSessionId = (found: string) => this.#hooks.onSession?.(id, found);
     if (adapter === 'claude' && sessionId) {
-      onSession?.(id, sessionId);
-      return sessions?.watchClaude(id, cwd, model, sink, sessionId);
+      onSessionId(sessionId);
+      return new ClaudeUsageWatcher(id, cwd, model, sink, sessionId);
     }
     if (adapter === 'codex') {
-      return sessions?.watchCodex(id, cwd, model, sink, {
-        emitStatus: true,
-        sessionId: resumes ? (sessionId ?? undefined) : undefined,
-        onSessionId: (found) => onSession?.(id, found),
-      });
+      const known = resumes && sessionId ? { sessionId } : {};
+      return new CodexUsageWatcher(id, cwd, model, sink, { ...known, emitStatus: true, onSessionId });
     }
-    return eventsPath ? sessions?.watchEvu(id, model, sink, eventsPath) : undefined;
+    return eventsPath ? new EvuAgentEventsWatcher(id, model, sink, eventsPath) : undefined;
   }
 
   #get(paneId: string): TerminalSession | undefined {
@@ -261,12 +230,12 @@ export class PtyPaneService implements PaneService {
     return [...this.#sessions].flatMap(([paneId, { session }]) => (session.pid ? [{ paneId, pid: session.pid }] : []));
   }
 
-  /** While the window can't keep up, programs wait when they print, as in any terminal. */
-  pauseOutput(): void {
-    for (const { session } of this.#sessions.values()) session.pause();
+  /** While the window can't keep up with a program, it waits when it prints, as in any terminal. */
+  pauseOutput(paneId: string): void {
+    this.#sessions.get(paneId)?.session.pause();
   }
-  resumeOutput(): void {
-    for (const { session } of this.#sessions.values()) session.resume();
+  resumeOutput(paneId: string): void {
+    this.#sessions.get(paneId)?.session.resume();
   }
 }
 
@@ -279,12 +248,6 @@ const attempt = async <T>(ask: () => Promise<T> | T): Promise<T | undefined> => 
     return undefined;
   }
 };
-
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );
 
 const isFolder = (path: string) =>
   stat(path).then(

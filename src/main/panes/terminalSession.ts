@@ -6,23 +6,16 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
+import { agentBusyIn, detectPrompt, looksLikeAgentIdle, looksLikeShellPrompt } from './detect.ts';
 import type { Terminal } from './pty.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
-
-/** What can be read from the characters that a program draws. */
-export interface ScreenReader {
-  detectPrompt(raw: string): PendingPrompt | null | undefined;
-  looksLikeShellPrompt(raw: string): boolean;
-  agentBusyIn(chunk: string): boolean;
-  looksLikeAgentIdle(adapter: AdapterId, raw: string): boolean;
-}
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
   start(): void;
   /** Reads to the end of the file at once: the program has ended. */
-  drain(): void;
+  flush(): void;
   dispose(): void;
 }
 
@@ -82,7 +75,6 @@ export interface SessionOptions {
   adapter: AgentAdapter;
   terminal: Terminal;
   sink: PaneSink;
-  screen: ScreenReader;
   scrollbackCap: number;
   timings: typeof TIMINGS;
   /** Frees what the program was given: its login file, its configuration, its private home. */
@@ -181,7 +173,7 @@ export class TerminalSession {
     if (isPlainTerminal(this.#adapterId)) return;
     // A turn that the user started by typing. The cheap conditions come first: this runs on every chunk.
     if (this.#booted && this.#lastStatus === 'idle' && !this.#statusFromFiles && isQuiescentAgent(this.#adapterId)) {
-      if (this.#options.screen.agentBusyIn(chunk)) this.#setStatus('thinking');
+      if (agentBusyIn(chunk)) this.#setStatus('thinking');
     }
     this.#idle.touch();
   };
@@ -189,11 +181,10 @@ export class TerminalSession {
   readonly #onQuiet = () => {
     this.#ready.resolve();
     this.#booted = true;
-    const { screen } = this.#options;
-    const prompt = screen.detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)));
+    const prompt = detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)));
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
-      const isShellIdle = () => screen.looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
+      const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
       if (this.#adapterId === 'shell' && this.#isBusy && isShellIdle()) this.#setStatus('idle');
     } else if (prompt.question === this.#pending?.question) {
       this.#pending = prompt;
@@ -205,7 +196,7 @@ export class TerminalSession {
 
   readonly #onIdle = () => {
     if (!this.#isBusy || this.#pending) return;
-    if (this.#options.screen.looksLikeAgentIdle(this.#adapterId, this.#buffer.tail(IDLE_WINDOW))) {
+    if (looksLikeAgentIdle(this.#adapterId, this.#buffer.tail(IDLE_WINDOW))) {
       this.#setStatus('idle');
     }
   };
@@ -318,7 +309,7 @@ export class TerminalSession {
 
   #stop() {
     // The last request's tokens and costs belong to the budget: read them before the program counts as ended.
-    this.#watcher?.drain();
+    this.#watcher?.flush();
     this.#watcher?.dispose();
     this.#watcher = undefined;
     this.#quiet.stop();

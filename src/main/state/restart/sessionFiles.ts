@@ -1,11 +1,20 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
 
+/** A folder as the programs that run in it see it: without links. */
+export const realFolder = (path: string): string => {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+};
+
 /** Where Claude Code keeps the transcript of a session that runs in this folder. */
 export const claudeSessionFile = (cwd: string, sessionId: string): string =>
-  join(homedir(), '.claude', 'projects', cwd.replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`);
+  join(homedir(), '.claude', 'projects', realFolder(cwd).replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`);
 
 export const codexSessionsRoot = (): string => join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'sessions');
 

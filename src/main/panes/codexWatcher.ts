@@ -1,0 +1,264 @@
+import { statSync } from 'node:fs';
+import { open, readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
+import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
+import { cutText } from '@halvek/shared/values';
+import { countOf, isObject, type JsonObject, objectOf, textOf } from '../maestro/render/fields.ts';
+import { codexSessionsRoot, findCodexRollout, realFolder } from '../state/restart/sessionFiles.ts';
+import type { PaneSink } from './contract.ts';
+import { JsonlFollower } from './jsonl.ts';
+import type { PaneWatcher } from './terminalSession.ts';
+
+const POLL_MS = 1200;
+/** The caller knows the session, and waits for its file. */
+const KNOWN_POLL_MS = 300;
+const SLOW_POLL_MS = 10_000;
+const SLOW_AFTER_TRIES = 150;
+
+/** How much earlier than its watcher a new session may have begun. */
+const BIRTH_WINDOW_MS = 60_000;
+const FIRST_LINE_MAX = 1024 * 1024;
+const FIRST_LINE_PIECE = 64 * 1024;
+
+export interface CodexUsage extends TokenCounts {
+  /** All input of the request, cached or not. */
+  contextTokens: number;
+}
+
+export interface CodexWatchOptions {
+  /** The sessions folder. */
+  root?: string;
+  /** Follow exactly this session; else the one that begins now in the pane's folder. */
+  sessionId?: string | undefined;
+  /** Also tell the status and the tools in use. */
+  emitStatus?: boolean;
+  onBound?: () => void;
+  onSessionId?: (sessionId: string) => void;
+  onRequest?: (usage: CodexUsage, atMs: number) => void;
+}
+
+interface Session {
+  path: string;
+  id: string | undefined;
+  startedAt: number;
+}
+
+/** The rollouts that some watcher follows: two panes in one folder must not follow the same. */
+const claimedFiles = new Set<string>();
+
+/** Finds the file in which Codex records a session, its "rollout", and follows it. */
+export class CodexUsageWatcher implements PaneWatcher {
+  readonly #paneId: string;
+  /** As the programs see it, without links. */
+  readonly #cwd: string;
+  readonly #model: string;
+  readonly #sink: PaneSink;
+  readonly #options: CodexWatchOptions;
+  readonly #root: string;
+  readonly #metrics = emptyMetrics();
+  #startedAt = 0;
+  #bound: { path: string; follower: JsonlFollower } | undefined;
+  #poll: NodeJS.Timeout | undefined;
+  #disposed = false;
+  #lastTotal = '';
+  #lastStatus: PaneStatus | undefined;
+
+  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, options: CodexWatchOptions = {}) {
+    this.#paneId = paneId;
+    this.#cwd = realFolder(cwd);
+    this.#model = fallbackModel;
+    this.#sink = sink;
+    this.#options = options;
+    this.#root = options.root ?? codexSessionsRoot();
+  }
+
+  start(): void {
+    this.#startedAt = Date.now();
+    const { sessionId } = this.#options;
+    const earlier = sessionId ? findCodexRollout(sessionId, this.#root) : null;
+    void this.#discover(1, earlier ? [earlier] : undefined, earlier ? statSync(earlier).size : 0);
+  }
+
+  async #discover(tries: number, paths?: string[], historyBytes = 0): Promise<void> {
+    const read = (paths ?? (await this.#candidates())).map((path) => this.#sessionIn(path));
+    const sessions = (await Promise.all(read)).filter((session) => session !== null);
+    if (this.#disposed) return;
+    // Chosen only now, in one go: other watchers have claimed theirs while the files were read.
+    const free = sessions.filter(({ path }) => !claimedFiles.has(path)).toSorted((a, b) => a.startedAt - b.startedAt);
+    const found = free.find(({ startedAt }) => startedAt >= this.#startedAt) ?? free[0];
+    if (found) return this.#bind(found, historyBytes);
+    const delay = this.#options.sessionId ? KNOWN_POLL_MS : tries < SLOW_AFTER_TRIES ? POLL_MS : SLOW_POLL_MS;
+    this.#poll = setTimeout(() => void this.#discover(tries + 1), delay).unref();
+  }
+
+  async #candidates(): Promise<string[]> {
+    const paths = await newestRollouts(this.#root);
+    const { sessionId } = this.#options;
+    if (sessionId) return paths.filter((path) => path.endsWith(`-${sessionId}.jsonl`));
+    const modified = await Promise.all(paths.map(modifiedAt));
+    return paths.filter((_, index) => modified[index]! >= this.#startedAt - BIRTH_WINDOW_MS);
+  }
+
+  /** The session that a rollout records, when it can be the one of this pane. */
+  async #sessionIn(path: string): Promise<Session | null> {
+    if (claimedFiles.has(path)) return null;
+    const line = parse(await firstLine(path));
+    const payload = line['payload'];
+    if (line['type'] !== 'session_meta' || !isObject(payload)) return null;
+    const ids = [payload['id'], payload['session_id']].map(textOf);
+    const startedAt = Date.parse(textOf(line['timestamp']) ?? textOf(payload['timestamp']) ?? '');
+    const { sessionId } = this.#options;
+    if (sessionId) return ids.includes(sessionId) ? { path, id: sessionId, startedAt } : null;
+
+    // Turns of a maestro and pictures are drawn in one-shot runs, which may go on in the same folder.
+    const isOneShot = payload['source'] === 'exec' || payload['originator'] === 'codex_exec';
+    if (payload['cwd'] !== this.#cwd || isOneShot || !(startedAt >= this.#startedAt - BIRTH_WINDOW_MS)) return null;
+    return { path, id: ids.find(Boolean), startedAt };
+  }
+
+  #bind({ path, id }: Session, historyBytes: number) {
+    claimedFiles.add(path);
+    const reader = { record: this.#read, historyRead: () => this.#tellMetrics() };
+    const follower = new JsonlFollower(path, reader, historyBytes);
+    this.#bound = { path, follower };
+    this.#options.onBound?.();
+    if (id) this.#options.onSessionId?.(id);
+    follower.start();
+  }
+
+  flush(): void {
+    this.#bound?.follower.drain();
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    clearTimeout(this.#poll);
+    if (!this.#bound) return;
+    this.#bound.follower.dispose();
+    claimedFiles.delete(this.#bound.path);
+  }
+
+  readonly #read = (line: JsonObject, isHistory: boolean): void => {
+    const payload = objectOf(line['payload']);
+    if (this.#options.emitStatus && !isHistory) this.#readStatus(line['type'], payload);
+    if (line['type'] === 'event_msg' && payload['type'] === 'token_count') {
+      this.#count(objectOf(payload['info']), Date.parse(textOf(line['timestamp']) ?? ''), isHistory);
+    }
+  };
+
+  #count(info: JsonObject, atMs: number, isHistory: boolean) {
+    const total = info['total_token_usage'];
+    if (!isObject(total)) return;
+    const totalText = JSON.stringify(total);
+    if (totalText === this.#lastTotal) return; // Codex may write the same count twice
+    this.#lastTotal = totalText;
+
+    const request = splitCodexUsage(isObject(info['last_token_usage']) ? info['last_token_usage'] : total);
+    const { contextTokens: _, ...counts } = splitCodexUsage(total);
+    const metrics = Object.assign(this.#metrics, counts);
+    metrics.turns++;
+    metrics.requests++;
+    metrics.contextTokens = request.contextTokens;
+    metrics.contextPeak = Math.max(metrics.contextPeak, request.contextTokens);
+    metrics.usd = computeUsd(this.#model, metrics);
+    if (!isHistory) this.#tellMetrics();
+    this.#options.onRequest?.(request, Number.isNaN(atMs) ? Date.now() : atMs);
+  }
+
+  #readStatus(type: unknown, payload: JsonObject) {
+    const kind = textOf(payload['type']) ?? '';
+    const status = STATUSES[`${textOf(type)} ${kind}`];
+    if (!status) return;
+    if (status !== this.#lastStatus) this.#sink({ type: 'status', paneId: this.#paneId, status });
+    this.#lastStatus = status;
+    if (status !== 'tool_use') return;
+    const tool = textOf(payload['name']) ?? (kind === 'local_shell_call' ? 'shell' : kind);
+    this.#sink({ type: 'tool_use', paneId: this.#paneId, tool, detail: codexToolDetail(payload) });
+  }
+
+  #tellMetrics() {
+    this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: { ...this.#metrics } });
+  }
+}
+
+/** Versions of Codex name the ends of a turn differently. */
+const STATUSES: Readonly<Record<string, PaneStatus>> = {
+  'event_msg task_started': 'thinking',
+  'event_msg turn_started': 'thinking',
+  'event_msg task_complete': 'idle',
+  'event_msg turn_complete': 'idle',
+  'event_msg turn_aborted': 'idle',
+  'response_item function_call': 'tool_use',
+  'response_item custom_tool_call': 'tool_use',
+  'response_item local_shell_call': 'tool_use',
+  'response_item web_search_call': 'tool_use',
+  'response_item function_call_output': 'thinking',
+  'response_item custom_tool_call_output': 'thinking',
+  'response_item reasoning': 'thinking',
+};
+
+export const splitCodexUsage = (usage: JsonObject): CodexUsage => {
+  const contextTokens = countOf(usage['input_tokens']);
+  const cacheRead = countOf(usage['cached_input_tokens']);
+  const cacheWrite = countOf(usage['cache_write_input_tokens']);
+  return {
+    inputTokens: Math.max(0, contextTokens - cacheRead - cacheWrite),
+    cacheRead,
+    cacheWrite,
+    outputTokens: countOf(usage['output_tokens']),
+    contextTokens,
+  };
+};
+
+export const codexToolDetail = (payload: JsonObject): string => {
+  const input = payload['arguments'] ?? payload['input'] ?? payload['action'] ?? '';
+  return cutText(typeof input === 'string' ? input : JSON.stringify(input), 200);
+};
+
+/** Years of sessions lie in folders for year, month and day. A new one is in one of the last two, also at midnight. */
+const newestRollouts = async (folder: string, depth = 3): Promise<string[]> => {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const names = (isFolder: boolean) =>
+    entries.flatMap((entry) => (entry.isDirectory() === isFolder ? entry.name : [])).toSorted();
+  const folders = depth > 0 ? names(true).slice(-2) : [];
+  const deeper = await Promise.all(folders.map((name) => newestRollouts(join(folder, name), depth - 1)));
+  const rollouts = names(false).filter((name) => name.startsWith('rollout-') && name.endsWith('.jsonl'));
+  return [...deeper.flat(), ...rollouts.map((name) => join(folder, name))];
+};
+
+const modifiedAt = (path: string) =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+
+/** Only the first line is read, not the whole file, and not more than a first line can need. */
+const firstLine = async (path: string): Promise<string> => {
+  const file = await open(path).catch(() => null);
+  if (!file) return '';
+  const pieces: Buffer[] = [];
+  try {
+    for (let offset = 0; offset < FIRST_LINE_MAX;) {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(FIRST_LINE_PIECE), 0, FIRST_LINE_PIECE, offset);
+      const piece = buffer.subarray(0, bytesRead);
+      const end = piece.indexOf('\n');
+      pieces.push(end < 0 ? piece : piece.subarray(0, end));
+      if (end >= 0 || !bytesRead) break;
+      offset += bytesRead;
+    }
+    return Buffer.concat(pieces).toString();
+  } catch {
+    return '';
+  } finally {
+    await file.close();
+  }
+};
+
+const parse = (text: string): JsonObject => {
+  try {
+    return objectOf(JSON.parse(text));
+  } catch {
+    return {};
+  }
+};

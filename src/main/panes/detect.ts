@@ -1,0 +1,161 @@
+/** What a pane's program is doing, read from the characters that it draws. The markers are the CLIs' own texts. */
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { PendingPrompt } from './contract.ts';
+
+// A title ends at the first BEL or ESC: were it allowed to hold them, an unfinished one would swallow what follows, and
+// a binary file on the screen would stop the app for seconds.
+const CONTROL_SEQUENCES =
+  // oxlint-disable-next-line no-control-regex -- these are the ones to remove
+  /\x1b\[[\d;?]*[A-Za-z]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b[()][A-Z\d]|\r/g;
+
+/** The text without colours, cursor moves, window titles and carriage returns. */
+export const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCES, '');
+
+const TEXT_WINDOW = 4000;
+const GATE_WINDOW = 1500;
+
+/** Finds the question that a program waits on, in the end of its raw output. */
+export const detectPrompt = (raw: string): PendingPrompt | null => {
+  const text = stripAnsi(raw).slice(-TEXT_WINDOW);
+  const lines = text.split('\n').map((line) => line.trimEnd());
+  const lastLine = lines.findLast(Boolean)?.trim() ?? '';
+  return (
+    detectStartupGate(text) ??
+    (CONFIRMATION_HINT.test(text) ? menuIn(lines) : null) ??
+    detectUsageLimit(lines) ??
+    (YES_NO_QUESTION.test(lastLine) ? { kind: 'confirm', question: lastLine, choices: ['yes', 'no'] } : null) ??
+    (isPasswordPrompt(lastLine) ? { kind: 'password', question: lastLine, choices: [] } : null)
+  );
+};
+
+interface Gate {
+  marker: RegExp;
+  question: string;
+  options: { key: string; label: string; shown: RegExp }[];
+}
+
+/** What a CLI asks before it starts at all. Its keys are heard without Enter. */
+const STARTUP_GATES: Gate[] = [
+  {
+    marker: /Workspace Trust Required/,
+    question: 'Cursor: Workspace Trust Required — do you trust the contents of this directory?',
+    options: [
+      { key: 'a', label: 'Trust this workspace', shown: /Trust this workspace(?!, but)/ },
+      {
+        key: 'w',
+        label: "Trust this workspace, but don't enable all MCP servers",
+        shown: /Trust this workspace, but don.t enable all MCP servers/,
+      },
+      { key: 'q', label: 'Quit', shown: /\bQuit\b/ },
+    ],
+  },
+  {
+    marker: /Do you trust the contents of this directory\?/,
+    question: 'Grok: Do you trust the contents of this directory?',
+    options: [
+      { key: 'y', label: 'Yes, proceed', shown: /Yes, proceed/ },
+      { key: 'n', label: 'No, quit', shown: /No, quit/ },
+    ],
+  },
+  {
+    marker: /Login with \S+/,
+    question: 'Grok: not logged in — sign in (a human must complete the browser login) or quit.',
+    options: [
+      { key: 'l', label: 'Login', shown: /Login with \S+/ },
+      { key: 'q', label: 'Quit', shown: /\bQuit\b/ },
+    ],
+  },
+];
+
+export const detectStartupGate = (text: string): PendingPrompt | null => {
+  const screen = text.slice(-GATE_WINDOW);
+  for (const { marker, question, options } of STARTUP_GATES) {
+    const from = screen.search(marker);
+    const shown = from < 0 ? [] : options.filter((option) => option.shown.test(screen.slice(from)));
+    if (shown.length < 2) continue;
+    return { kind: 'choice', question, choices: shown.map(({ label }) => label), keys: shown.map(({ key }) => key) };
+  }
+  return null;
+};
+
+/** Without it, a numbered list is just part of an answer. */
+const CONFIRMATION_HINT = /enter\s+to\s+confirm|esc\s+to\s+cancel|↵|press\s+enter/i;
+const CHOICE_LINE = /^\s*[❯>▶*›]?\s*(\d+)[.)]\s+(.{1,120})$/;
+/** How far apart two choices may stand. */
+const CHOICE_GAP = 3;
+const QUESTION_LINES = 8;
+
+/** The last menu on the screen; null when its beginning has scrolled away. */
+const menuIn = (lines: readonly string[]): PendingPrompt | null => {
+  const menu: { number: number; label: string; line: number }[] = [];
+  for (let line = lines.length - 1; line >= 0; line--) {
+    const [, digits, label] = CHOICE_LINE.exec(lines[line]!) ?? [];
+    if (!digits || !label) continue;
+    const number = Number(digits);
+    const next = menu[0];
+    if (next && (number !== next.number - 1 || next.line - line > CHOICE_GAP)) break;
+    menu.unshift({ number, label: label.trim(), line });
+  }
+  const [first] = menu;
+  if (menu.length < 2 || first!.number !== 1) return null;
+  const above = lines.slice(Math.max(0, first!.line - QUESTION_LINES), first!.line);
+  return { kind: 'choice', question: above.filter(Boolean).join('\n').trim(), choices: menu.map(({ label }) => label) };
+};
+
+const USAGE_LIMIT_RE = /you['’]ve\s+(?:hit|used|reached)\s+your\s+(?:usage\s+)?limit/i;
+
+export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {
+  const last = lines.slice(-14);
+  const from = last.findIndex((line) => USAGE_LIMIT_RE.test(line));
+  if (from < 0) return null;
+  const notice = last.slice(from).map((line) => line.trim());
+  return { kind: 'text', question: notice.filter(Boolean).slice(0, 3).join('\n'), choices: [] };
+};
+
+const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;
+
+const PASSWORD_PROMPTS = [
+  /\[sudo\] password for .+:$/i,
+  /^password(?: for .+)?:$/i,
+  /'s password:$/i, // ssh
+  /\[sudo\] senha para .+:$/i,
+  /^senha(?: de .+)?:$/i,
+];
+
+export const isPasswordPrompt = (line: string): boolean => PASSWORD_PROMPTS.some((prompt) => prompt.test(line.trim()));
+
+/** Whether the cursor stands behind a shell's prompt. */
+export const looksLikeShellPrompt = (raw: string): boolean => {
+  const text = stripAnsi(raw);
+  return /[$#%❯](?:\s|$)/.test(text.slice(text.lastIndexOf('\n') + 1).trimEnd());
+};
+
+// oxlint-disable-next-line no-control-regex -- window titles begin and end with these
+const OSC_TITLE_RE = /\x1b\]0;([^\x07\x1b]*)(?:\x07|\x1b\\)/g;
+const BRAILLE_SPINNER_RE = /[\u2800-\u28ff]/;
+const BUSY_MARKERS = /esc to (?:interrupt|cancel)/i;
+
+/** What an agent shows when its input box is open; the others show nothing that is theirs alone. */
+const COMPOSER_MARKERS: Partial<Record<AdapterId, RegExp>> = {
+  codex: /Ask Codex|›\s*$/im,
+  gemini: /Type your message|>\s*$/im,
+};
+
+/** The last window title in raw output; null when there is none. */
+export const lastTitle = (raw: string): string | null => {
+  let title: string | null = null;
+  for (const [, found] of raw.matchAll(OSC_TITLE_RE)) title = found!;
+  return title;
+};
+
+const titleSpins = (raw: string) => BRAILLE_SPINNER_RE.test(lastTitle(raw) ?? '');
+
+/** Whether one piece of output shows an agent at work. */
+export const agentBusyIn = (chunk: string): boolean => titleSpins(chunk) || BUSY_MARKERS.test(stripAnsi(chunk));
+
+/** Whether the end of an agent's output shows it waiting for a prompt. */
+export const looksLikeAgentIdle = (adapter: AdapterId, raw: string): boolean => {
+  if (titleSpins(raw)) return false;
+  const text = stripAnsi(raw).slice(-2000);
+  return (COMPOSER_MARKERS[adapter]?.test(text) ?? false) || !BUSY_MARKERS.test(text.slice(-400));
+};

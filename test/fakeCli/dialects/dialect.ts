@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs';
+import type { McpServer } from '../mcp.ts';
+import type { Question } from '../scenario.ts';
+import type { Tell } from '../turn.ts';
+
+/** How one CLI is configured, and how it shows its work. */
+export interface Dialect {
+  /** What its screen shows when it waits for a prompt, and while it works. */
+  composer: string;
+  busy: string;
+  /** What it asks when a scenario has it ask for trust; answered by a single key. */
+  gate?: string;
+  /** Asked by itself before the first screen. */
+  firstQuestion?(): Question | undefined;
+  /** Answers a command on the screen alone, without a turn. */
+  command?(text: string): string | undefined;
+  servers(args: readonly string[]): Record<string, McpServer>;
+  /** Writes down what happens in a pane. */
+  files?(args: readonly string[]): Tell;
+  stream(args: readonly string[]): Stream;
+}
+
+/** A run without a terminal. */
+export interface Stream {
+  /** Else all of the standard input is one prompt. */
+  prompt?: string;
+  /** Prompts come as JSON lines, one turn each. */
+  takesMessages?: boolean;
+  tell: Tell;
+}
+
+export const title = (text: string) => `\x1b]0;${text}\x07`;
+
+/** Like the real ones, wide enough to push what was shown during the turn out of sight. */
+export const box = (content: string) => `${'─'.repeat(210)}\n${content}\n${'─'.repeat(210)}\n`;
+
+/** An object of a JSON file; empty when it is not there. */
+export const objectInFile = <T>(path: string | undefined, key: string): Record<string, T> => {
+  try {
+    return ((JSON.parse(readFileSync(path!, 'utf8')) as Record<string, unknown>)[key] ?? {}) as Record<string, T>;
+  } catch {
+    return {};
+  }
+};
+
+export interface ServerEntry {
+  command: string;
+  args?: string[];
+  env?: Record<string, string>;
+  url?: string;
+  httpUrl?: string;
+  headers?: Record<string, string>;
+}
+
+/** The `mcpServers` of a JSON file, in the form of any of the CLIs that have one. */
+export const serversInFile = (path: string | undefined): Record<string, McpServer> =>
+  Object.fromEntries(
+    Object.entries(objectInFile<ServerEntry>(path, 'mcpServers')).map(([name, entry]) => {
+      const url = entry.url ?? entry.httpUrl;
+      return [name, url ? { url, headers: entry.headers ?? {} } : entry];
+    }),
+  );
+
+/** The smallest PNG there is. */
+export const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);

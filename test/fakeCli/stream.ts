@@ -1,0 +1,52 @@
+/** A fake CLI without a terminal: it takes prompts and tells events as JSON lines. */
+import { text } from 'node:stream/consumers';
+import { lineSplitter } from '@halvek/shared/lines';
+import type { Dialect } from './dialects/dialect.ts';
+import { McpServers } from './mcp.ts';
+import { countRun, type Part } from './scenario.ts';
+import { playSteps, playTurn, Prompts } from './turn.ts';
+
+export const printLine = (event: object): void => void process.stdout.write(`${JSON.stringify(event)}\n`);
+
+export const playStream = async (name: string, args: readonly string[], part: Part, dialect: Dialect) => {
+  const { prompt, takesMessages, tell } = dialect.stream(args);
+  const servers = new McpServers(dialect.servers(args));
+  const ask = () => Promise.reject(new Error('Questions need a terminal.'));
+  const prompts = new Prompts(name);
+
+  if (takesMessages) {
+    process.stdin.setEncoding('utf8').on(
+      'data',
+      lineSplitter((line) => readMessage(line, prompts)),
+    );
+    process.stdin.on('end', () => prompts.end());
+  } else {
+    prompts.add(prompt ?? (await text(process.stdin)));
+    prompts.end();
+  }
+
+  await playSteps(part.start, { tell, servers, ask, signal: new AbortController().signal });
+  let isFine = true;
+  for (let next = await prompts.next(); next; next = await prompts.next()) {
+    const steps = part.turns[countRun(name)] ?? [{ say: 'ok' }];
+    isFine = await playTurn(next.prompt, steps, { tell, servers, ask, signal: next.signal });
+  }
+  await servers.close();
+  process.exitCode = isFine || takesMessages ? 0 : 1;
+};
+
+const readMessage = (line: string, prompts: Prompts) => {
+  if (!line.trim()) return;
+  const message = JSON.parse(line) as {
+    type: string;
+    request_id?: string;
+    request?: { subtype: string };
+    message?: { content: { type: string; text?: string }[] };
+  };
+  if (message.type === 'user') {
+    prompts.add(message.message!.content.map((block) => block.text ?? `[${block.type}]`).join('\n'));
+  } else if (message.request?.subtype === 'interrupt') {
+    prompts.interrupt();
+    printLine({ type: 'control_response', response: { subtype: 'success', request_id: message.request_id } });
+  }
+};
