@@ -1,7 +1,9 @@
 /** Valid records for tests; a test names only the fields that matter to it. */
 import { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
+import { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { Mission } from '@halvek/shared/domain/mission';
 import { emptyMetrics, Pane } from '@halvek/shared/domain/pane';
+import { Squad } from '@halvek/shared/domain/squad';
 import { Task } from '@halvek/shared/domain/task';
 import { Workspace } from '@halvek/shared/domain/workspace';
 
@@ -80,5 +82,35 @@ export const aCard = (fields: Partial<BoardCard> = {}): BoardCard =>
     order: 0,
     createdAt: 1,
     updatedAt: 1,
+    ...fields,
+  });
+
+export const aSquad = (fields: Partial<Squad> = {}): Squad =>
+  Squad.parse({
+    id: 's1',
+    name: 'Squad',
+    outcome: 'Site',
+    description: '',
+    maestroAgentId: 'maestro',
+    agentIds: ['pilot'],
+    recipeIds: [],
+    briefTemplate: '',
+    tier: 'free',
+    expectedPanes: 1,
+    gates: 0,
+    ...fields,
+  });
+
+/** An agent CLI that is ready to use. */
+export const aCli = (fields: Partial<CliInfo> = {}): CliInfo =>
+  CliInfo.parse({
+    adapter: 'claude',
+    installed: true,
+    version: '1.0',
+    loggedIn: true,
+    needsSetup: false,
+    setupHint: null,
+    path: '/bin/cli',
+    accountLabel: null,
     ...fields,
   });

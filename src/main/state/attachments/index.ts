@@ -23,6 +23,9 @@ interface FileDialog {
   chooseFiles(): Promise<string[]>;
 }
 
+/** Holds the files of all missions that did not exist yet when the files were given. */
+const UNASSIGNED = 'unassigned';
+
 const checkSize = (name: string, bytes: number) => {
   if (bytes <= MAX_ATTACHMENT_BYTES) return;
   throw new Error(`"${name}" tem ${(bytes / 1048576).toFixed(1)} MB — o limite por anexo é 50 MB.`);
@@ -35,7 +38,7 @@ const decodedSize = (base64: string) =>
 export const createAttachments = ({ folders }: StateContext): Attachments => {
   const missionFolder = (missionId: string | undefined) => {
     if (!folders.attachments) throw new Error('There is no folder for attached files.');
-    return path.join(folders.attachments, missionId ? sanitize(missionId) : 'unassigned');
+    return path.join(folders.attachments, missionId ? sanitize(missionId) : UNASSIGNED);
   };
 
   /** Makes an empty file under the first free name, so that two files of one name never meet. */
@@ -90,7 +93,13 @@ export const createAttachments = ({ folders }: StateContext): Attachments => {
     },
 
     async removeMissionDir(missionId) {
-      if (folders.attachments) await rm(missionFolder(missionId), { recursive: true, force: true });
+      // The id may name no mission at all.
+      if (!folders.attachments || missionFolder(missionId) === missionFolder(undefined)) return;
+      try {
+        await rm(missionFolder(missionId), { recursive: true, force: true });
+      } catch (error) {
+        console.error(`[attachments] the files of mission ${missionId} stay:`, error); // the mission itself is gone
+      }
     },
 
     isDeniedAttachmentSource,
