@@ -31,7 +31,7 @@ export const createWire = (page: Transport): Wire => ({
     // A function of its own, so that a listener given twice hears everything twice and can leave once.
     page.on(channel, (payload) => {
       try {
-        listener(payload);
+        return listener(payload);
       } catch (error) {
         console.error(error); // it must not keep the push from the others, nor end the stream that brings them
       }

@@ -13,6 +13,7 @@ import { createBroadcast } from './broadcast.ts';
 import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
 import { registerIpc } from './ipc/registry.ts';
+import { OutputBrake } from './outputBrake.ts';
 import type { Refs } from './refs.ts';
 import { createWindow } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
@@ -30,7 +31,9 @@ export interface BootOptions {
 export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions): Promise<void> => {
   const folder = identity.userData;
   const pushes = new WindowPushes((channel, payload) => {
-    if (refs.win && !refs.win.closed) refs.win.push(channel, payload);
+    const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
+    if (refs.win && !refs.win.closed) refs.win.push(channel, payload, taken);
+    else taken?.();
   });
   const broadcast = createBroadcast(refs, pushes);
 
@@ -51,6 +54,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   const terminal = new PtyPaneService(sink, {
     onSession: (paneId, sessionId) => state.restart.stampPaneSession(paneId, sessionId),
   });
+  const brake = new OutputBrake(terminal);
   const maestroPanes = new MaestroPaneService(sink);
   const router = new PaneRouter({
     terminal,
