@@ -35,7 +35,7 @@ test('events become lines of the pane, prose also goes to the chat', () => {
   expect(plain(started!.text)).toBe('▸ maestro iniciado · 2 tools · mcp: evu:connected\r\n\r\n');
   expect(plain(turn!.text)).toBe(' One \r\n\r\nTwo\r\n\r\n→ pane_list(a, b, c)\r\n→ mcp__figma__get()\r\n');
   expect(turn!.say).toEqual(['One\n\nTwo']);
-  expect(plain(results!.text)).toMatch(/^ {2}✓ fine\r\n {2}✗ /);
+  expect(plain(results!.text)).toBe('  ✓ fine\r\n  ✗ { "ok": false }\r\n');
   expect(plain(end!.text)).toBe('\r\n▪ turno concluído · ? turnos · $0.5000 (relatado pelo CLI)\r\n');
 });
 

@@ -4,7 +4,7 @@ import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.
 import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from './fields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { callLine, firstLine, proseText, resultLine, saysNotOk } from './text.ts';
+import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';
 
 export const createClaudeRenderer = ({ label = 'maestro' } = {}): MaestroRenderer => {
   // One response comes as several events, each with the usage of the whole.
@@ -76,7 +76,7 @@ const usageOf = (usage: JsonObject): MaestroUsage => ({
 const isToolResult = ({ type }: JsonObject) => type === 'tool_result';
 
 const toolResult = ({ content, is_error: isError }: JsonObject) => {
-  const body = textOf(content) ?? JSON.stringify(content) ?? '';
+  const body = textOf(content) ?? mcpResultText({ content });
   return resultLine(isError === true || saysNotOk(body), firstLine(body));
 };
 

@@ -4,7 +4,7 @@ import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { callLine, firstLine, proseText, resultLine, saysNotOk, wrap } from './text.ts';
+import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk, wrap } from './text.ts';
 
 const line = (text: string) => `${text}${NEWLINE}`;
 
@@ -116,10 +116,4 @@ const renderItem = (item: JsonObject, isFirst: boolean, isCompleted: boolean): R
     default:
       return EMPTY;
   }
-};
-
-export const mcpResultText = (result: unknown): string => {
-  if (typeof result === 'string') return result;
-  const texts = listOf(objectOf(result)['content']).flatMap(({ text }) => textOf(text) ?? []);
-  return texts.length > 0 ? texts.join('\n') : JSON.stringify(result ?? '');
 };

@@ -1,6 +1,6 @@
 /** Shortens and wraps what a maestro's pane shows. */
 import { cutText } from '@halvek/shared/values';
-import { isObject } from './fields.ts';
+import { isObject, listOf, objectOf, textOf } from './fields.ts';
 import { NEWLINE, paint } from './palette.ts';
 
 const WIDTH = 100;
@@ -32,7 +32,18 @@ export const describeInput = (input: unknown): string => {
   return telling === undefined ? Object.keys(input).slice(0, 3).join(', ') : shorten(telling, 60);
 };
 
-export const firstLine = (text: string): string => shorten(text.split('\n').find((line) => line.trim()) ?? '', 110);
+export const firstLine = (text: string): string => {
+  const line = text.split('\n').find((candidate) => candidate.trim()) ?? '';
+  // Our tools answer with JSON on many lines, of which the first says nothing.
+  return shorten(/^\s*[[{]\s*$/.test(line) ? text.trim().replace(/\s*\n\s*/g, ' ') : line, 110);
+};
+
+/** What an MCP tool has answered, as text. */
+export const mcpResultText = (result: unknown): string => {
+  if (typeof result === 'string') return result;
+  const texts = listOf(objectOf(result)['content']).flatMap(({ text }) => textOf(text) ?? []);
+  return texts.length > 0 ? texts.join('\n') : JSON.stringify(result ?? '');
+};
 
 export const proseText = (text: string): string => `${paint('white', wrap(text))}${NEWLINE}${NEWLINE}`;
 
@@ -43,5 +54,5 @@ export const callLine = (tool: string, input: unknown, isOurs: boolean): string 
 export const resultLine = (failed: boolean, text: string): string =>
   `${paint(failed ? 'red' : 'green', failed ? '  ✗' : '  ✓')} ${paint('dim', text)}${NEWLINE}`;
 
-/** Our tools answer a refusal with these words, escaped or not; the CLIs count such a call as a success. */
-export const saysNotOk = (body: string): boolean => /"ok\\?": ?false/.test(body);
+/** Our tools answer a refusal with these words; the CLIs count such a call as a success. */
+export const saysNotOk = (body: string): boolean => /"ok": ?false/.test(body);
