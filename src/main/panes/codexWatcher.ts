@@ -16,8 +16,11 @@ const KNOWN_POLL_MS = 300;
 const SLOW_POLL_MS = 10_000;
 const SLOW_AFTER_TRIES = 150;
 
-/** How much earlier than its watcher a new session may have begun. */
-const BIRTH_WINDOW_MS = 60_000;
+/**
+ * How much earlier than its watcher a new session may have begun, for times cut to whole seconds. Any more, and a pane
+ * would take the session of one that was closed just before in the same folder.
+ */
+const BIRTH_WINDOW_MS = 1000;
 const FIRST_LINE_MAX = 1024 * 1024;
 const FIRST_LINE_PIECE = 64 * 1024;
 

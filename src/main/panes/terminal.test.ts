@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -24,6 +25,9 @@ beforeAll(() => {
   fakeLogin(home, 'codex');
 });
 afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+const harness = { installed: true, binPath: join(root, 'bin/evu-agent'), version: '0.1.0', versionOk: true };
+const credentials = { agentKey: 'key-1', deviceId: 'device', gatewayUrl: 'http://gateway' };
 
 const timings = {
   READY_QUIET_MS: 150,
@@ -110,6 +114,25 @@ describe('prompts', () => {
   });
 });
 
+test.each([
+  ['claude', 'sonnet', 0.01],
+  ['codex', 'gpt-6-sol', 0.01],
+  ['evu', 'evu-core', 0],
+] as const)('%s tells its status, tools and costs through its files', async (adapter, model, usd) => {
+  const steps = [{ think: 'hm' }, { tool: 'Bash', detail: 'npm test' }, { wait: 300 }, { usage: [2500, 500] }];
+  await start(
+    { adapter, model, sessionId: adapter === 'claude' ? randomUUID() : null },
+    { [adapter === 'evu' ? 'evu-agent' : adapter]: [steps] },
+    { evuHarness: async () => harness, evuCredentials: () => credentials },
+  );
+  await panes.send('pane', 'go');
+  await expect.poll(statuses, { timeout: 3000 }).toEqual(expect.arrayContaining(['thinking', 'tool_use', 'idle']));
+  await expect.poll(() => statuses().at(-1), { timeout: 3000 }).toBe('idle');
+  expect(events).toContainEqual({ type: 'tool_use', paneId: 'pane', tool: 'Bash', detail: expect.any(String) });
+  const metrics = events.flatMap((event) => (event.type === 'metrics' ? event.metrics : [])).at(-1);
+  expect(metrics).toMatchObject({ inputTokens: 2500, outputTokens: 500, requests: 1, turns: 1, usd });
+});
+
 describe('questions', () => {
   test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {
     const menu = { ask: { kind: 'menu', choices: ['Yes', 'Always', 'No'] } };
@@ -190,9 +213,6 @@ describe('the end of a program', () => {
 });
 
 describe('our own agent CLI', () => {
-  const harness = { installed: true, binPath: join(root, 'bin/evu-agent'), version: '0.1.0', versionOk: true };
-  const credentials = { agentKey: 'key-1', deviceId: 'device', gatewayUrl: 'http://gateway' };
-
   test.each([
     ['missing', { evuHarness: async () => ({ ...harness, installed: false }) }, 'Evu Agent binary not found.'],
     [

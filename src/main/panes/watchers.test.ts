@@ -1,0 +1,191 @@
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { claudeSessionFile } from '../state/restart/sessionFiles.ts';
+import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
+import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
+import { EvuAgentEventsWatcher } from './evuWatcher.ts';
+import { JsonlFollower } from './jsonl.ts';
+import type { PaneWatcher } from './terminalSession.ts';
+
+const sample = (name: string) =>
+  readFileSync(join(import.meta.dirname, '../../../test/fakeCli/samples', `${name}.jsonl`), 'utf8');
+
+let root: string;
+let events: PaneEvent[];
+const sink = (event: PaneEvent) => void events.push(event);
+beforeEach(() => {
+  events = [];
+  root = mkdtempSync(join(tmpdir(), 'evu-watchers-'));
+  vi.stubEnv('HOME', root);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(root, { recursive: true });
+  });
+});
+const write = (path: string, text: string) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+};
+const start = <T extends PaneWatcher>(watcher: T): T => {
+  watcher.start();
+  onTestFinished(() => watcher.dispose());
+  return watcher;
+};
+/** Statuses and tools, in their order. */
+const story = () =>
+  events.flatMap((event) => {
+    if (event.type === 'status') return event.status;
+    return event.type === 'tool_use' ? `${event.tool} ${event.detail}` : [];
+  });
+const metrics = () => events.flatMap((event) => (event.type === 'metrics' ? event.metrics : []));
+
+describe('a file that grows', () => {
+  test('every line once, whole, also the last one of a burst', async () => {
+    const path = join(root, 'log');
+    write(path, '');
+    const seen: unknown[] = [];
+    const follower = new JsonlFollower(path, { record: ({ n }) => seen.push(n) });
+    follower.start();
+    onTestFinished(() => follower.dispose());
+    const count = 3000;
+    for (let n = 0; n < count; n++) {
+      const line = Buffer.from(`${JSON.stringify({ n, text: 'é'.repeat(n % 700) })}\n`);
+      appendFileSync(path, line.subarray(0, 15)); // can cut a character
+      if (n % 50 === 0) await new Promise(setImmediate);
+      appendFileSync(path, line.subarray(15));
+    }
+    await expect.poll(() => seen.length).toBe(count);
+    expect(seen).toEqual(Array.from({ length: count }, (_, n) => n));
+  });
+
+  test('what the end of the program leaves is read at once, and once only', async () => {
+    const path = join(root, 'log');
+    write(path, '{"n":1}\n{"n":2}');
+    const seen: unknown[] = [];
+    const follower = new JsonlFollower(path, { record: ({ n }) => seen.push(n) });
+    follower.start();
+    follower.drain();
+    expect(seen).toEqual([1, 2]);
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    follower.dispose();
+    expect(seen).toEqual([1, 2]);
+  });
+});
+
+describe('Claude Code', () => {
+  const watch = () => start(new ClaudeUsageWatcher('p', '/shop', 'sonnet', sink, 's1'));
+  const totals = {
+    inputTokens: 2100,
+    outputTokens: 1300,
+    cacheRead: 4000,
+    cacheWrite: 500,
+    turns: 1,
+    requests: 3,
+    contextTokens: 100,
+    contextPeak: 5500,
+    usd: 0.0197, // 0.0137 for the agent, and 0.006 for a sub-agent on a cheaper model
+  };
+
+  test('a turn counts each response once, at its own price', () => {
+    const watcher = watch();
+    write(claudeSessionFile('/shop', 's1'), sample('claudeTranscript'));
+    watcher.flush();
+    expect(story()).toEqual(['thinking', 'Write page.html', 'tool_use', 'idle', 'idle']);
+    expect(metrics().at(-1)).toEqual(totals);
+  });
+
+  test('a resumed session keeps its counters, and nothing happens again', async () => {
+    write(claudeSessionFile('/shop', 's1'), sample('claudeTranscript'));
+    watch();
+    await expect.poll(() => events).toEqual([{ type: 'metrics', paneId: 'p', metrics: totals }]);
+    const line = { type: 'assistant', message: { stop_reason: 'end_turn', content: [] } };
+    appendFileSync(claudeSessionFile('/shop', 's1'), `${JSON.stringify(line)}\n`);
+    await expect.poll(story).toEqual(['idle']);
+    expect(metrics().at(-1)!.turns).toBe(2);
+  });
+
+  test.each([
+    [{ description: 'd', command: 'ls' }, 'ls'],
+    [{ file_path: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
+    [{ other: 'a' }, ''],
+    ['text', ''],
+  ])('detail of %j', (input, detail) => {
+    expect(describeToolInput(input)).toBe(detail);
+  });
+});
+
+describe('Codex', () => {
+  const rollout = (id: string) => join(root, '.codex/sessions/2026/01/31', `rollout-2026-01-31T10-00-00-${id}.jsonl`);
+  const watch = (options: CodexWatchOptions = {}) =>
+    start(new CodexUsageWatcher('p', '/shop', 'gpt-6-sol', sink, { emitStatus: true, ...options }));
+  const meta = (id: string, fields: object = {}) => {
+    const payload = { id, cwd: '/shop', source: 'cli', ...fields };
+    return `${JSON.stringify({ timestamp: new Date(), type: 'session_meta', payload })}\n`;
+  };
+
+  test('a new session: its status, tools and tokens', async () => {
+    const onSessionId = vi.fn<(id: string) => void>();
+    const onRequest = vi.fn<NonNullable<CodexWatchOptions['onRequest']>>();
+    write(rollout('exec'), meta('exec', { source: 'exec' }));
+    write(rollout('elsewhere'), meta('elsewhere', { cwd: '/other' }));
+    write(
+      rollout('thread-1'),
+      meta('thread-1') + sample('codexRollout').slice(sample('codexRollout').indexOf('\n') + 1),
+    );
+    watch({ onSessionId, onRequest });
+    await expect.poll(story).toEqual(['thinking', 'tool_use', 'shell {"command":["ls","-l"]}', 'thinking', 'idle']);
+    expect(onSessionId.mock.calls).toEqual([['thread-1']]);
+    expect(metrics()).toMatchObject([
+      { inputTokens: 400, cacheRead: 600, outputTokens: 50, requests: 1, contextTokens: 1000 },
+      { inputTokens: 0, cacheRead: 1500, cacheWrite: 400, outputTokens: 90, requests: 2, contextPeak: 1000 },
+    ]);
+    expect(onRequest.mock.calls.map(([usage, at]) => [usage.outputTokens, at])).toEqual([
+      [50, Date.parse('2026-01-31T10:00:04.000Z')],
+      [40, Date.parse('2026-01-31T10:00:06.000Z')],
+    ]);
+  });
+
+  test('a resumed session keeps its counters, and nothing happens again', async () => {
+    write(rollout('thread-1'), sample('codexRollout'));
+    watch({ sessionId: 'thread-1' });
+    await expect.poll(metrics).toMatchObject([{ requests: 2, outputTokens: 90 }]);
+    expect(story()).toEqual([]);
+  });
+
+  test('two panes in one folder follow a session each, and free it when they close', async () => {
+    const bound: string[] = [];
+    const options = { onSessionId: (id: string) => void bound.push(id) };
+    const panes = [watch(options), watch(options)];
+    write(rollout('a'), meta('a'));
+    write(rollout('b'), meta('b'));
+    await expect.poll(() => bound.toSorted(), { timeout: 3000 }).toEqual(['a', 'b']);
+    for (const pane of panes) pane.dispose();
+    watch({ ...options, sessionId: 'a' });
+    await expect.poll(() => bound.at(2)).toBe('a');
+  });
+});
+
+test('our own agent CLI', () => {
+  const path = join(root, 'events.jsonl');
+  write(path, '');
+  const watcher = start(new EvuAgentEventsWatcher('p', 'evu-core', sink, path));
+  appendFileSync(path, sample('evuEvents'));
+  watcher.flush();
+  expect(story()).toEqual(['thinking', 'tool_use', 'edit src/a', 'idle']);
+  expect(events.flatMap((event) => (event.type === 'prompt' ? event.kind : []))).toEqual(['password', null]);
+  expect(events).toContainEqual({ type: 'error', paneId: 'p', message: 'UNKNOWN: evu-agent error' });
+  expect(metrics().map(({ turns }) => turns)).toEqual([0, 0, 1]);
+  expect(metrics().at(-1)).toMatchObject({
+    inputTokens: 5000,
+    outputTokens: 200,
+    cacheRead: 0,
+    credits: 2,
+    contextTokens: 3000,
+    contextPeak: 5000,
+    requests: 2,
+    usd: 0,
+  });
+});
