@@ -28,7 +28,7 @@ export const callerGuards = (state: AppState) => {
     missionSquadFor,
 
     /** Of the caller's mission or pane; the active one for a caller that has neither. */
-    workspaceFor(ctx: ToolCallContext): Workspace {
+    workspaceFor: (ctx: ToolCallContext): Workspace => {
       if (ctx.missionId !== null) {
         const mission = missionOf(ctx);
         if (!mission) throw new ToolRefusal('NO_MISSION', `Caller's mission "${ctx.missionId}" no longer exists.`);
@@ -49,7 +49,7 @@ export const callerGuards = (state: AppState) => {
     },
 
     /** The pane, when the caller may see it, or with `writes` operate it. */
-    guardPane(ctx: ToolCallContext, paneId: string, { writes = false } = {}): Pane {
+    guardPane: (ctx: ToolCallContext, paneId: string, { writes = false } = {}): Pane => {
       const pane = state.panes.findPane(paneId);
       if (!pane) throw new ToolRefusal('NO_PANE', `Pane "${paneId}" does not exist.`);
       if (writes && pane.engine === 'maestro') {
@@ -65,7 +65,7 @@ export const callerGuards = (state: AppState) => {
       );
     },
 
-    guardMission(ctx: ToolCallContext, missionId: string): void {
+    guardMission: (ctx: ToolCallContext, missionId: string): void => {
       if (ctx.missionId === null || ctx.missionId === missionId) return;
       throw new ToolRefusal(
         'FOREIGN_MISSION',
@@ -77,7 +77,7 @@ export const callerGuards = (state: AppState) => {
     missionIdFor: (ctx: ToolCallContext, named?: string | null): string | null => ctx.missionId ?? named ?? null,
 
     /** The models that panes may run; empty for all. */
-    modelPoolFor(ctx: ToolCallContext): string[] {
+    modelPoolFor: (ctx: ToolCallContext): string[] => {
       const { mission, squad } = missionSquadFor(ctx);
       return resolveModelPool(mission?.modelPool, squad?.modelPool);
     },
@@ -85,13 +85,13 @@ export const callerGuards = (state: AppState) => {
     squadAgentIdsFor: (ctx: ToolCallContext): string[] => [...(missionSquadFor(ctx).squad?.agentIds ?? [])],
 
     /** The model that the mission or its squad has chosen for the agent. */
-    agentModelOverrideFor(ctx: ToolCallContext, agentId: string): string | null {
+    agentModelOverrideFor: (ctx: ToolCallContext, agentId: string): string | null => {
       const { mission, squad } = missionSquadFor(ctx);
       return resolveAgentModel(agentId, mission?.agentModels, squad?.agentModels);
     },
 
     /** The folder of the mission's branch, where its panes start; undefined for the workspace itself. */
-    async defaultCwdFor(ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> {
+    defaultCwdFor: async (ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> => {
       const branch = missionOf(ctx)?.worktree;
       if (!branch) return undefined;
       const worktrees = new WorktreeService(workspacePath);

@@ -57,7 +57,7 @@ export const cardGuards = (
       ctx.paneId === null ? guardMaestroCard(ctx, cardId) : guardPilotCard(ctx, cardId),
 
     /** An executor's board is that of its pane's mission, whatever its arguments name. */
-    boardMissionFor(ctx: ToolCallContext, named?: string | null): string {
+    boardMissionFor: (ctx: ToolCallContext, named?: string | null): string => {
       if (ctx.paneId === null) return namedMission(ctx, named);
       const { missionId } = callerPane(ctx.paneId);
       if (missionId) return missionId;
@@ -70,7 +70,7 @@ export const cardGuards = (
       ctx.paneId === null ? 'maestro' : (state.panes.findPane(ctx.paneId)?.label ?? ctx.paneId),
 
     /** The caller, when it is the security agent of a mission. */
-    securityPaneFor(ctx: ToolCallContext, toolName: string): { pane: Pane; missionId: string } {
+    securityPaneFor: (ctx: ToolCallContext, toolName: string): { pane: Pane; missionId: string } => {
       if (ctx.paneId === null) {
         throw new ToolRefusal(
           'EXECUTOR_ONLY',
@@ -92,7 +92,7 @@ export const cardGuards = (
     },
 
     /** Of the pane's cards, the one that was touched last. */
-    currentCardFor(missionId: string, paneId: string): string | null {
+    currentCardFor: (missionId: string, paneId: string): string | null => {
       const held = state
         .get()
         .boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === paneId)
@@ -101,7 +101,7 @@ export const cardGuards = (
     },
 
     /** How often the card has come back from its review. */
-    qaRoundTripsOf(missionId: string, card: Pick<BoardCard, 'activity'> | null | undefined): number {
+    qaRoundTripsOf: (missionId: string, card: Pick<BoardCard, 'activity'> | null | undefined): number => {
       const bugs = state
         .get()
         .boardColumns.find((column) => column.missionId === missionId && columnRole(column) === 'bug');

@@ -24,12 +24,12 @@ export const createToolKit = (state: AppState, services: ToolServices = {}) => {
     ...contextGuards(state, engine),
     ...memoryGates(state, services),
 
-    paneDecisionSite(
+    paneDecisionSite: (
       ctx: ToolCallContext,
       adapter: AdapterId,
       agentId: string | null,
       paneId: string | null = null,
-    ): DecisionSite {
+    ): DecisionSite => {
       const { mission } = callers.missionSquadFor(ctx);
       return {
         workspaceId: mission?.workspaceId ?? state.get().activeWorkspaceId,

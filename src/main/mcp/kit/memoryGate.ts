@@ -15,10 +15,10 @@ type MemorySnapshot = Awaited<ReturnType<MemoryGovernor['snapshot']>>;
 /** Keeps new panes from taking the memory that the running ones need. What fails here lets the pane open. */
 export const memoryGates = (state: AppState, { memoryGovernor, decisionLog }: ToolServices) => ({
   /** Refuses a pane for which there is no room. `decision` may hold back one that would fit. */
-  async memoryGate(
+  memoryGate: async (
     request: AdmissionRequest,
     decision?: { by: PaneDecisions; frame: AdmissionFrame; site: DecisionSite },
-  ): Promise<void> {
+  ): Promise<void> => {
     const governor = memoryGovernor?.();
     if (!governor || state.getSettings().paneMemoryGateDisabled) return;
     let verdict: AdmissionVerdict;
@@ -42,7 +42,7 @@ export const memoryGates = (state: AppState, { memoryGovernor, decisionLog }: To
     throw new ToolRefusal('INSUFFICIENT_MEMORY', reason, { suggestion, estimateBytes, headroomBytes, pressure });
   },
 
-  async safeMemorySnapshot(): Promise<MemorySnapshot | null> {
+  safeMemorySnapshot: async (): Promise<MemorySnapshot | null> => {
     try {
       return (await memoryGovernor?.()?.snapshot()) ?? null;
     } catch (error) {

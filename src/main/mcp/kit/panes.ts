@@ -1,5 +1,4 @@
 /** How tools read panes and the programs behind them. */
-import { stripVTControlCharacters } from 'node:util';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
@@ -24,6 +23,3 @@ export const describePending = ({ kind, question, choices }: PendingPrompt): { q
         choices: [],
       }
     : { question, choices: [...choices] };
-
-/** Without colours, cursor moves and window titles. */
-export const stripAnsi = (text: string): string => stripVTControlCharacters(text).replaceAll('\r', '');

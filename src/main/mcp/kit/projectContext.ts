@@ -34,7 +34,7 @@ export const contextGuards = (state: AppState, engine: ContextEngine | null) => 
   return {
     contextGuard,
 
-    pilotBudgetGuard({ paneId }: ToolCallContext): void {
+    pilotBudgetGuard: ({ paneId }: ToolCallContext): void => {
       if (paneId === null || !engine) return;
       const used = engine.store.pilotCharsUsed(paneId);
       const budget = engine.settings.pilotSearchCharBudget;
@@ -46,13 +46,13 @@ export const contextGuards = (state: AppState, engine: ContextEngine | null) => 
     },
 
     /** Books what an executor was given, and tells what is left; null for others. */
-    recordPilotChars({ paneId }: ToolCallContext, chars: number): number | null {
+    recordPilotChars: ({ paneId }: ToolCallContext, chars: number): number | null => {
       if (paneId === null || !engine) return null;
       return Math.max(0, engine.settings.pilotSearchCharBudget - engine.store.addPilotChars(paneId, chars));
     },
 
     /** What the work of the pane is measured by, as its last briefing said. */
-    acceptanceForPane(paneId: string | null): string[] {
+    acceptanceForPane: (paneId: string | null): string[] => {
       try {
         return (paneId && engine?.store.latestBriefingForPane?.(paneId)?.request.task.acceptance) || [];
       } catch {
@@ -60,7 +60,7 @@ export const contextGuards = (state: AppState, engine: ContextEngine | null) => 
       }
     },
 
-    liveContextFor({ missionId }: ToolCallContext): ContextLiveContext | null {
+    liveContextFor: ({ missionId }: ToolCallContext): ContextLiveContext | null => {
       try {
         return missionId === null ? null : state.contextFeed.contextLive(missionId);
       } catch {
@@ -68,7 +68,7 @@ export const contextGuards = (state: AppState, engine: ContextEngine | null) => 
       }
     },
 
-    readBlock(workspaceId: string, missionId: string | null, label: ContextBlockLabel): ContextBlock {
+    readBlock: (workspaceId: string, missionId: string | null, label: ContextBlockLabel): ContextBlock => {
       const context = engine ?? contextGuard();
       const ofProject = label.startsWith('project:');
       const owner = ofProject ? null : missionId;

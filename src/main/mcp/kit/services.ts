@@ -31,6 +31,8 @@ export interface ToolServices {
   decisions?: () => PaneDecisions | null;
   decisionLog?: DecisionLog;
   evolution?: () => AgentEvolution | null;
+  /** What a briefing says about making images; undefined when the task needs none. It never fails. */
+  imagesSection?: (task: { title: string; description: string }) => Promise<string | undefined>;
   runningServices?: () => RunningServices | null;
   halvek?: () => AppCommands | null;
   skills?: SkillStore;
@@ -227,7 +229,7 @@ export interface RunningServices {
 
 export interface AppCommands {
   /** Has the UI carry them out, and waits for its answer. */
-  execute(commands: unknown[]): Promise<object>;
+  executeCommands(commands: unknown[]): Promise<object>;
 }
 
 export interface SkillStore {

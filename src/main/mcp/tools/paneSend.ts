@@ -1,0 +1,131 @@
+/** Hands an executor its work, with what it should know before. */
+import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
+import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { withoutDefaults } from '@halvek/shared/schema';
+import { definedOnly } from '@halvek/shared/values';
+import { z } from 'zod';
+import type { ToolKit } from '../kit/index.ts';
+import { describePending } from '../kit/panes.ts';
+import type { AgentEvolution, ContextEngine } from '../kit/services.ts';
+import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+
+const Prompt = z.object({ paneId: z.string(), prompt: z.string() });
+
+const BriefingWish = z.object({
+  cardId: z.string(),
+  budgetTokens: z.int().optional(),
+  include: z.array(BriefingSectionId).optional(),
+  exclude: z.array(BriefingSectionId).optional(),
+  handoffFromPaneId: z.string().optional(),
+  task: z
+    .object(withoutDefaults(BriefingTask.shape))
+    .partial()
+    .optional()
+    .describe("Overrides the card's title and description as the TASK section"),
+});
+type BriefingWish = z.infer<typeof BriefingWish>;
+
+const BriefedPrompt = Prompt.extend({ briefing: BriefingWish.optional() });
+type BriefedPrompt = z.infer<typeof BriefedPrompt>;
+
+export const paneSendTool = (kit: ToolKit) => {
+  const { state, services, engine } = kit;
+  const input: z.ZodType<BriefedPrompt> = kit.contextAtStart ? BriefedPrompt : Prompt;
+  return defineTool({
+    name: 'pane_send',
+    title: 'Send a prompt to a pane',
+    description: `Injects a prompt into the pane, without blocking: wait with pane_wait or pane_wait_any. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
+      kit.contextAtStart
+        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria."
+        : ''
+    }`,
+    input,
+    destructive: true,
+    async handler({ paneId, prompt, briefing: wish }, ctx) {
+      const pane = kit.guardPane(ctx, paneId, { writes: true });
+      const { contextTokens } = pane.metrics;
+      const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
+      if (limit !== null && contextTokens > limit) {
+        const refusal = fail(
+          'PANE_CONTEXT_EXHAUSTED',
+          `Pane "${paneId}" is carrying ${contextTokens} tokens of context, over the ${limit} limit. Every turn re-reads all of it, so this pane is now the most expensive way to do the work. Close it with pane_close and open a fresh pane for this task, putting what the executor needs into the new prompt.`,
+        );
+        return { ...refusal, contextTokens, limit };
+      }
+
+      const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
+      const overlay = await overlayFor(services.evolution?.(), paneId);
+      const whole = [overlay?.text, text, prompt].filter(Boolean).join('\n\n');
+      if (await state.panes.sendToPane(paneId, whole)) {
+        await Promise.try(() => overlay?.commit()).catch((error) =>
+          console.error('[evolution] profile delivery not recorded:', error),
+        );
+        state.evolutionFeed.noteMaestroPaneMessage(paneId);
+        return { ok: true, sent: true, ...compiled };
+      }
+      const pending = state.panes.pendingPrompt(paneId);
+      if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
+      const shown = describePending(pending);
+      const refusal = fail(
+        'PANE_WAITING',
+        pending.kind === 'password'
+          ? 'The executor is blocked on a password prompt; the user types it in the UI. Wait with pane_wait and send again afterwards.'
+          : `The executor is blocked on a question and did not receive the prompt: "${shown.question}". Answer with pane_answer and send again.`,
+      );
+      return { ...refusal, ...shown };
+    },
+  });
+};
+
+/** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
+const brief = async (
+  kit: ToolKit,
+  engine: ContextEngine,
+  ctx: ToolCallContext,
+  { id: paneId, adapter, model }: Pane,
+  { cardId, task, ...wish }: BriefingWish,
+) => {
+  try {
+    const { missionId } = ctx;
+    const workspaceId = kit.workspaceFor(ctx).id;
+    if (missionId === null) throw new Error('the caller has no mission identity — briefing needs one');
+    const card = kit.state.get().boardCards.find(({ id }) => id === cardId);
+    if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
+    const live = kit.liveContextFor(ctx);
+    if (!live) throw new Error('live mission context is unavailable right now');
+
+    const { title = card.title, description = card.description, acceptance = [], files = [] } = task ?? {};
+    const images = await kit.services.imagesSection?.({ title, description });
+    const briefing = await engine.compiler.compile(
+      {
+        budgetTokens: engine.settings.briefingBudgetTokens,
+        ...definedOnly(wish),
+        workspaceId,
+        missionId,
+        cardId,
+        paneId,
+        task: { title, description, acceptance, files },
+        adapter,
+        model,
+        pinnedFactIds: [],
+      },
+      live,
+      { images },
+    );
+    engine.store.saveBriefing({ ...briefing, paneId });
+    const { id, text, tokensEstimate, warnings } = briefing;
+    return { text, briefing: { id, tokensEstimate, warnings } };
+  } catch (error) {
+    return { text: '', briefingError: { code: 'BRIEFING_COMPILE_FAILED', message: (error as Error).message } };
+  }
+};
+
+const overlayFor = async (evolution: AgentEvolution | null | undefined, paneId: string) => {
+  try {
+    return await evolution?.overlayForPane(paneId);
+  } catch (error) {
+    console.error('[evolution] profile delivery skipped:', error);
+    return null;
+  }
+};

@@ -1,0 +1,156 @@
+/** The maestro's hands: it opens executors, gives them work, watches and answers them, and closes them. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import { z } from 'zod';
+import { stripAnsi } from '../../panes/detect.ts';
+import type { ToolKit } from '../kit/index.ts';
+import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { defineTool, fail } from '../tool.ts';
+import { paneCreateTool } from './paneCreate.ts';
+import { paneSendTool } from './paneSend.ts';
+
+const PaneOnly = z.object({ paneId: z.string() });
+
+export const paneTools = (kit: ToolKit) => {
+  const { state } = kit;
+  /** What a pane's question adds to a result. */
+  const questionOf = (paneId: string) => {
+    const pending = state.panes.pendingPrompt(paneId);
+    return pending && { needsAnswer: true, ...describePending(pending) };
+  };
+
+  return [
+    defineTool({
+      name: 'pane_list',
+      title: 'List panes',
+      description:
+        'Lists the open panes with agent, model, status, accumulated cost and contextTokens, the size of the window that each carries. Use it to find finished panes that should be closed: every further turn on a pane re-reads its whole context. Where memory is measured, a pane also has rssBytes (its live process tree), and the result has hostMemory, the numbers that pane_create admits on.',
+      input: z.object({}),
+      halvek: true,
+      async handler(_args, ctx) {
+        const memory = await kit.safeMemorySnapshot();
+        const rss = new Map(memory?.panes.map(({ paneId, rssBytes }) => [paneId, rssBytes]));
+        return {
+          ok: true,
+          panes: state
+            .get()
+            .panes.filter((pane) => kit.ownPane(ctx, pane))
+            .map((pane) => ({
+              paneId: pane.id,
+              label: pane.label,
+              agent: pane.agentLabel ?? pane.adapter,
+              model: pane.model,
+              status: pane.status,
+              usd: pane.metrics.usd,
+              contextTokens: pane.metrics.contextTokens,
+              missionId: pane.missionId,
+              ...(rss.has(pane.id) && { rssBytes: rss.get(pane.id) }),
+            })),
+          ...(memory && { hostMemory: memory.host }),
+        };
+      },
+    }),
+
+    paneCreateTool(kit),
+    paneSendTool(kit),
+
+    defineTool({
+      name: 'pane_read',
+      title: 'Read a pane output',
+      description: "Returns the last lines of the pane's terminal, without colour codes.",
+      input: PaneOnly.extend({ lines: z.int().positive().max(400).default(60) }),
+      halvek: true,
+      handler({ paneId, lines }, ctx) {
+        kit.guardPane(ctx, paneId);
+        const output = state.panes.scrollback(paneId);
+        if (!output) return fail('NO_PANE', `No output for pane "${paneId}".`);
+        const written = stripAnsi(output)
+          .split('\n')
+          .filter((line) => line.trim());
+        return { ok: true, output: written.slice(-lines).join('\n') };
+      },
+    }),
+
+    defineTool({
+      name: 'pane_status',
+      title: 'Pane status',
+      description:
+        'Current status of a pane, its accumulated metrics, and contextTokens, the window that it carries and re-reads each turn.',
+      input: PaneOnly,
+      handler({ paneId }, ctx) {
+        const { status, metrics } = kit.guardPane(ctx, paneId);
+        const { usd, inputTokens, outputTokens, turns, contextTokens } = metrics;
+        return { ok: true, status, usd, inputTokens, outputTokens, turns, contextTokens, ...questionOf(paneId) };
+      },
+    }),
+
+    defineTool({
+      name: 'pane_wait',
+      title: 'Wait for a pane',
+      description:
+        'Blocks until one pane goes idle or the time runs out. Only for when a single pane is live: blocking on one pane stalls the fleet, so watch several with pane_wait_any.',
+      input: PaneOnly.extend({ timeoutMs: z.int().positive().max(600_000).default(120_000) }),
+      async handler({ paneId, timeoutMs }, ctx) {
+        kit.guardPane(ctx, paneId);
+        const deadline = performance.now() + timeoutMs;
+        while (performance.now() < deadline) {
+          const pane = state.panes.findPane(paneId);
+          if (!pane) return fail('NO_PANE', `Pane "${paneId}" is gone.`);
+          const { status, metrics } = pane;
+          if (PANE_IDLE.has(status)) {
+            const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
+            const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
+            return { ok: true, status, usd: metrics.usd, ...question };
+          }
+          if (ctx.signal?.aborted) break; // nobody reads the answer
+          await sleep(Math.min(PANE_POLL_MS, deadline - performance.now()), undefined, { signal: ctx.signal }).catch(
+            () => {},
+          );
+        }
+        return fail('TIMEOUT', `Pane still busy after ${timeoutMs}ms.`);
+      },
+    }),
+
+    defineTool({
+      name: 'pane_answer',
+      title: 'Answer a pane question',
+      description:
+        'Answers the question that blocks an executor. You are the coordinator: decide on your own, without waiting for the human. Use choice (counted from 1) for menus and text for free answers.',
+      input: PaneOnly.extend({
+        choice: z.int().positive().optional().describe('Option index, starting at 1'),
+        text: z.string().optional().describe('Free-form answer, when there is no menu'),
+      }),
+      destructive: true,
+      async handler({ paneId, choice, text }, ctx) {
+        kit.guardPane(ctx, paneId, { writes: true });
+        if (choice === undefined && text === undefined) return fail('NO_ANSWER', 'Provide `choice` or `text`.');
+        if (state.panes.pendingPrompt(paneId)?.kind === 'password') {
+          return fail(
+            'PASSWORD_PROMPT',
+            'This pane is waiting for a PASSWORD, which only the human types in the UI — it never passes through the maestro. Do not answer; wait with pane_wait until the user unblocks the pane.',
+          );
+        }
+        const isDelivered = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
+        return isDelivered
+          ? { ok: true, answered: true }
+          : fail('NOT_WAITING', 'This pane is not waiting for an answer right now.');
+      },
+    }),
+
+    defineTool({
+      name: 'pane_close',
+      title: 'Close pane',
+      description:
+        'Ends the pane and its CLI process; do it when the task is finished. A pane that still works is refused with PANE_BUSY: pane_wait_any returning does not mean that every pane has finished, so close only the ids that it listed in `ready`. Use force only for a genuinely stuck pane that you are replacing (a stalled reviewer, a usage-limit freeze).',
+      input: PaneOnly.extend({ force: z.boolean().optional() }),
+      destructive: true,
+      async handler({ paneId, force }, ctx) {
+        const { status } = kit.guardPane(ctx, paneId, { writes: true });
+        if (force || PANE_IDLE.has(status)) return { ok: true, closed: await state.panes.closePane(paneId) };
+        return fail(
+          'PANE_BUSY',
+          `Pane is still working (status "${status}") — closing it now discards the work and the report. pane_wait_any returns as soon as ANY pane is ready, so close only the ids it listed in \`ready\`. If this pane is genuinely stuck and you are replacing it, call again with force=true.`,
+        );
+      },
+    }),
+  ];
+};
