@@ -37,10 +37,13 @@ export const resolveExecutable = (bin: string): Promise<string | null> => {
   if (process.platform !== 'win32') return Promise.resolve(bin);
   let found = foundOnWindows.get(bin);
   if (!found) foundOnWindows.set(bin, (found = searchOnWindows(bin)));
-  return found;
+  return found.then((path) => {
+    if (!path) foundOnWindows.delete(bin); // it may be installed later
+    return path;
+  });
 };
 
-const searchOnWindows = (bin: string) =>
+export const searchOnWindows = (bin: string) =>
   new Promise<string | null>((done) => {
     execFile('where.exe', [bin], { timeout: WINDOWS_SEARCH_MS, windowsHide: true }, (error, stdout) =>
       done(error ? null : stdout.split(/\r?\n/)[0]!.trim() || null),

@@ -1,0 +1,96 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FAKE_EMAIL, fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
+import { detectClis } from './detect.ts';
+import { jwtPayload, readinessFor } from './logins.ts';
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'evu-detect-'));
+  vi.stubEnv('HOME', home);
+  const logins = 'OPENAI_API_KEY GEMINI_API_KEY XAI_API_KEY CURSOR_API_KEY GROK_HOME CURSOR_CONFIG_DIR XDG_CONFIG_HOME';
+  for (const name of logins.split(' ')) vi.stubEnv(name, undefined);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+const write = (path: string, content: unknown) => {
+  mkdirSync(join(home, path, '..'), { recursive: true });
+  writeFileSync(join(home, path), typeof content === 'string' ? content : JSON.stringify(content), { mode: 0o755 });
+};
+
+test('finds the CLIs of this machine with their versions and accounts', async () => {
+  const bin = join(home, 'bin');
+  installFakeClis(bin, ['claude', 'codex', 'gemini']);
+  write('early/claude/folder', '');
+  write('bin/grok', `#!/bin/sh\necho '${'x'.repeat(80)}'\necho second line\n`);
+  write('bin/cursor-agent', '#!/bin/sh\necho 1.0\nexit 3\n');
+  vi.stubEnv('PATH', [join(home, 'early'), bin, '/bin'].join(delimiter));
+  fakeLogin(home, 'claude', 'wizard');
+  fakeLogin(home, 'codex', 'in');
+
+  const ready = { installed: true, loggedIn: true, needsSetup: false, setupHint: null };
+  expect(await detectClis({ geminiApiKey: 'key' })).toMatchObject([
+    {
+      ...ready,
+      adapter: 'claude',
+      version: '2.4.0 (Claude Code)',
+      path: join(bin, 'claude'),
+      needsSetup: true,
+      setupHint: expect.stringMatching(/^Authenticated, but the CLI's first-run wizard was not completed/),
+      accountLabel: FAKE_EMAIL,
+    },
+    { ...ready, adapter: 'codex', accountLabel: `${FAKE_EMAIL} · plus` },
+    { ...ready, adapter: 'gemini', accountLabel: 'API key (settings)' },
+    { adapter: 'grok', installed: true, version: 'x'.repeat(60), loggedIn: false, needsSetup: true },
+    { adapter: 'cursor', installed: true, version: null },
+    { adapter: 'shell', installed: true, loggedIn: null, needsSetup: false, setupHint: null, accountLabel: null },
+  ]);
+  vi.stubEnv('PATH', '');
+  expect((await detectClis()).map(({ installed }) => installed)).toEqual(Array(6).fill(false));
+});
+
+const claude = (oauthAccount: object) => ({ '.claude.json': { oauthAccount, hasCompletedOnboarding: true } });
+
+test.each<[string, Parameters<typeof readinessFor>[0], Record<string, unknown>, Record<string, string>, string | null]>(
+  [
+    ['an e-mail and a plan', 'claude', claude({ emailAddress: 'a@b', subscriptionType: 'max' }), {}, 'a@b · max'],
+    ['an organisation only', 'claude', claude({ organizationName: 'Acme' }), {}, 'Acme'],
+    ['a token that is none', 'codex', { '.codex/auth.json': { tokens: { id_token: 'x.y' } } }, {}, null],
+    ['a key in the login file', 'codex', { '.codex/auth.json': { OPENAI_API_KEY: 'k' } }, {}, 'API key'],
+    ['a key in the environment', 'codex', { '.codex/auth.json': '{' }, { OPENAI_API_KEY: 'k' }, 'API key (env)'],
+    ['a chosen method', 'gemini', { '.gemini/settings.json': { security: { auth: { selectedType: 'v' } } } }, {}, 'v'],
+    ['a blank folder variable', 'grok', { '.grok/auth.json': {} }, { GROK_HOME: ' ' }, null],
+    [
+      'a token in the home folder',
+      'cursor',
+      { '.cursor/auth.json': { accessToken: 't' } },
+      { CURSOR_CONFIG_DIR: '/x' },
+      null,
+    ],
+  ],
+)('%s makes %s ready', async (_, adapter, files, env, accountLabel) => {
+  for (const [path, content] of Object.entries(files)) write(path, content);
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  expect(await readinessFor(adapter, { openaiApiKey: ' ' }, home)).toEqual({
+    loggedIn: true,
+    needsSetup: false,
+    setupHint: null,
+    accountLabel,
+  });
+});
+
+test('a token payload that is no object is none', () => {
+  const token = (payload: string) => `h.${Buffer.from(payload).toString('base64url')}.s`;
+  expect([token('{"a":"é?"}'), token('null'), token('5'), 'h', null].map(jwtPayload)).toEqual([
+    { a: 'é?' },
+    null,
+    null,
+    null,
+    null,
+  ]);
+});

@@ -1,0 +1,157 @@
+/** Who is logged in to the agent CLIs, read from the files that they keep. Nothing here changes a file. */
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import { CODEX_AUTH_CLAIM } from './endpoints.ts';
+
+export type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
+
+/** The keys of the settings, which can take the place of a login. */
+export interface ServiceKeys {
+  openaiApiKey?: string;
+  geminiApiKey?: string;
+}
+
+/** Of a CLI that is not installed, and of the shell, which has no login. */
+export const NOT_APPLICABLE: Readiness = { loggedIn: null, needsSetup: false, setupHint: null, accountLabel: null };
+
+const ready = (accountLabel: string | null = null): Readiness => ({
+  loggedIn: true,
+  needsSetup: false,
+  setupHint: null,
+  accountLabel,
+});
+const loggedOut = (setupHint: string): Readiness => ({
+  loggedIn: false,
+  needsSetup: true,
+  setupHint,
+  accountLabel: null,
+});
+
+const READINESS: { readonly [Id in AdapterId]?: (keys: ServiceKeys, home: string) => Promise<Readiness> } = {
+  async claude(_keys, home) {
+    const config = await readJson(join(home, '.claude.json'));
+    if (!member(config, 'oauthAccount') && !existsSync(join(home, '.claude/.credentials.json'))) {
+      return loggedOut('Run `claude` in a terminal and log in once.');
+    }
+    const found = ready(claudeLabel(config));
+    if (member(config, 'hasCompletedOnboarding') === true) return found;
+    const setupHint =
+      "Authenticated, but the CLI's first-run wizard was not completed. Run `claude` in a terminal once and pick the theme.";
+    return { ...found, needsSetup: true, setupHint };
+  },
+
+  async codex({ openaiApiKey }, home) {
+    const login = await readJson(join(home, '.codex/auth.json'));
+    if (login) return ready(codexLabel(login));
+    const source = apiKeySource(openaiApiKey, 'OPENAI_API_KEY');
+    if (source) return ready(`API key (${source})`);
+    return loggedOut('Run `codex login` in a terminal, or set an OpenAI API key in Settings.');
+  },
+
+  async gemini({ geminiApiKey }, home) {
+    const login = await readJson(join(home, '.gemini/oauth_creds.json'));
+    if (login) return ready(filledText(jwtPayload(member(login, 'id_token'))?.email));
+    const source = apiKeySource(geminiApiKey, 'GEMINI_API_KEY');
+    if (source) return ready(`API key (${source})`);
+    const settings = await readJson(join(home, '.gemini/settings.json'));
+    const method = filledText(member(settings, 'security', 'auth', 'selectedType'));
+    if (method) return ready(method);
+    return loggedOut('Run `gemini` in a terminal and pick a login method, or set a Gemini API key in Settings.');
+  },
+
+  async grok(_keys, home) {
+    if (existsSync(join(process.env.GROK_HOME?.trim() || join(home, '.grok'), 'auth.json'))) return ready();
+    if (filledText(process.env.XAI_API_KEY)) return ready('API key (env)');
+    return loggedOut('Run `grok login` in a terminal (SuperGrok or X Premium+), or set XAI_API_KEY.');
+  },
+
+  async cursor(_keys, home) {
+    const ownFolder = join(home, '.cursor');
+    const configFolder = join(process.env.XDG_CONFIG_HOME?.trim() || join(home, '.config'), 'cursor');
+    const chosen = process.env.CURSOR_CONFIG_DIR?.trim();
+    for (const folder of chosen ? [chosen] : [configFolder, ownFolder]) {
+      const email = filledText(member(await readJson(join(folder, 'cli-config.json')), 'authInfo', 'email'));
+      if (email) return ready(email);
+    }
+    const login = (await readJson(join(configFolder, 'auth.json'))) ?? (await readJson(join(ownFolder, 'auth.json')));
+    if (filledText(member(login, 'accessToken')) || filledText(member(login, 'apiKey'))) return ready();
+    if (filledText(process.env.CURSOR_API_KEY)) return ready('API key (env)');
+    return loggedOut('Run `cursor-agent login` in a terminal, or set CURSOR_API_KEY.');
+  },
+};
+
+/** Whether a pane of an installed CLI would work at once, and what the user can do when not. */
+export const readinessFor = async (adapter: AdapterId, keys: ServiceKeys = {}, home = homedir()): Promise<Readiness> =>
+  (await READINESS[adapter]?.(keys, home)) ?? NOT_APPLICABLE;
+
+export const apiKeySource = (fromSettings: string | undefined, envName: string): 'settings' | 'env' | null => {
+  if (filledText(fromSettings)) return 'settings';
+  return filledText(process.env[envName]) ? 'env' : null;
+};
+
+export interface ClaudeAccount {
+  email: string | null;
+  plan: string | null;
+  organizationName: string | null;
+}
+
+/** From the parsed configuration file of Claude Code. */
+export const claudeAccountFrom = (config: unknown): ClaudeAccount => {
+  const account = member(config, 'oauthAccount');
+  return {
+    email: filledText(member(account, 'emailAddress')),
+    plan: filledText(member(account, 'organizationType')) ?? filledText(member(account, 'subscriptionType')),
+    organizationName: filledText(member(account, 'organizationName')),
+  };
+};
+
+export const readClaudeAccount = async (home = homedir()): Promise<ClaudeAccount> =>
+  claudeAccountFrom(await readJson(join(home, '.claude.json')));
+
+const claudeLabel = (config: unknown) => {
+  const { email, plan, organizationName } = claudeAccountFrom(config);
+  return accountLabel(email, plan) ?? organizationName;
+};
+
+const codexLabel = (login: unknown) => {
+  const account = jwtPayload(member(login, 'tokens', 'id_token'));
+  const plan = filledText(member(account, CODEX_AUTH_CLAIM, 'chatgpt_plan_type'));
+  return accountLabel(filledText(account?.email), plan) ?? (filledText(member(login, 'OPENAI_API_KEY')) && 'API key');
+};
+
+const accountLabel = (email: string | null, plan: string | null) => (email && plan ? `${email} · ${plan}` : email);
+
+/** What a JSON Web Token says, unproven: good for labels only. */
+export const jwtPayload = (token: unknown): Record<string, unknown> | null => {
+  const part = typeof token === 'string' ? token.split('.')[1] : undefined;
+  if (!part) return null;
+  try {
+    const payload: unknown = JSON.parse(Buffer.from(part, 'base64url').toString());
+    return typeof payload === 'object' ? (payload as Record<string, unknown> | null) : null;
+  } catch {
+    return null;
+  }
+};
+
+/** undefined when the file is missing or damaged: the user may be about to log in. */
+const readJson = async (path: string): Promise<unknown> => {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'));
+  } catch {
+    return undefined;
+  }
+};
+
+/** The value at a path of member names; undefined where it breaks off. */
+const member = (value: unknown, ...names: string[]): unknown =>
+  names.reduce<unknown>(
+    (inner, name) =>
+      typeof inner === 'object' && inner !== null ? (inner as Record<string, unknown>)[name] : undefined,
+    value,
+  );
+
+const filledText = (value: unknown): string | null => (typeof value === 'string' && value.trim() ? value : null);
