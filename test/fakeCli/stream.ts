@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { lineSplitter } from '@halvek/shared/lines';
 import type { Dialect } from './dialects/dialect.ts';
 import { McpServers } from './mcp.ts';
-import { countRun, type Part } from './scenario.ts';
+import { countRun, log, type Part } from './scenario.ts';
 import { playSteps, playTurn, Prompts } from './turn.ts';
 
 export const printLine = (event: object): void => void process.stdout.write(`${JSON.stringify(event)}\n`);
@@ -46,6 +46,7 @@ const readMessage = (line: string, prompts: Prompts) => {
   if (message.type === 'user') {
     prompts.add(message.message!.content.map((block) => block.text ?? `[${block.type}]`).join('\n'));
   } else if (message.request?.subtype === 'interrupt') {
+    log({ event: 'interrupt', text: message.request_id });
     prompts.interrupt();
     printLine({ type: 'control_response', response: { subtype: 'success', request_id: message.request_id } });
   }
