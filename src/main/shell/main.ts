@@ -21,7 +21,11 @@ const { values: options } = parseArgs({
 });
 const { env } = process;
 const identity = pinAppIdentity(options['user-data-dir'], env);
-if (!(await lockFolder(identity.userData))) {
+const locked = await lockFolder(identity.userData).catch((error: Error) => {
+  console.error(`${APP_DISPLAY_NAME} cannot keep its data in ${identity.userData}: ${error.message}.`);
+  process.exit(1);
+});
+if (!locked) {
   console.error(`${APP_DISPLAY_NAME} is running already, with its data in ${identity.userData}.`);
   process.exit(1);
 }
