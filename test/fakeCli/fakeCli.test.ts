@@ -11,6 +11,7 @@ import { McpBridge } from '../../src/main/mcp/bridge.ts';
 import { defineTool, fail } from '../../src/main/mcp/tool.ts';
 import { installFakeClis } from './install.ts';
 import { differenceOf } from './mcp.ts';
+import { startFakeServices } from './services.ts';
 
 const cancelled: string[] = [];
 const tools = [
@@ -224,6 +225,26 @@ test('a failed turn: one JSON object, and an exit code', async () => {
   child.stdin.end('draft');
   expect([await exit, errors()]).toEqual([1, '429 rate limit\n']);
   expect(events).toEqual([expect.objectContaining({ type: 'result', is_error: true, result: '429 rate limit' })]);
+});
+
+test('the web services answer as the scenario says at that moment', async () => {
+  const file = join(run, 'script.json');
+  const answer = (status: number, body: unknown) =>
+    writeFileSync(
+      file,
+      JSON.stringify({ services: { '/usage': { status, headers: { 'retry-after': '120' }, body } } }),
+    );
+  answer(429, 'busy');
+  const { url, requests, close } = await startFakeServices(file);
+  const ask = () => fetch(`${url}/usage?of=me`, { headers: { authorization: 'Bearer t' } });
+  const refused = await ask();
+  expect([refused.status, refused.headers.get('retry-after'), await refused.text()]).toEqual([429, '120', 'busy']);
+  answer(200, { used: 12 });
+  expect(await (await ask()).json()).toEqual({ used: 12 });
+  expect(requests.map(({ path, authorization }) => [path, authorization])).toEqual(
+    Array(2).fill(['/usage', 'Bearer t']),
+  );
+  close();
 });
 
 test.each([

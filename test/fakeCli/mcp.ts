@@ -1,7 +1,7 @@
 /** Reaches the tools of the configured servers, with the client library that real CLIs use as well. */
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { log, type McpStep, saveValue, withSaved } from './scenario.ts';
+import { type McpStep, saveValue, stop, withSaved } from './scenario.ts';
 
 export type McpServer =
   | { command: string; args?: string[]; env?: Record<string, string> }
@@ -98,13 +98,6 @@ const connect = async (server: McpServer): Promise<Client> => {
     await client.connect(new StdioClientTransport({ ...server, env, stderr: 'inherit' }));
   }
   return client;
-};
-
-/** The scenario does not go as written: says so, and ends. */
-const stop = (message: string, details: object = {}): never => {
-  log({ event: 'failure', message, ...details });
-  console.error(`[fake cli] ${message}`);
-  process.exit(70);
 };
 
 /** Follows "cards.0.id". */

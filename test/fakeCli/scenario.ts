@@ -89,6 +89,13 @@ export const log = (entry: object): void => {
   if (process.env.FAKE_CLI_LOG) appendFileSync(process.env.FAKE_CLI_LOG, `${JSON.stringify(entry)}\n`);
 };
 
+/** The scenario does not go as written: says so, and ends. */
+export const stop = (message: string, details: object = {}): never => {
+  log({ event: 'failure', message, ...details });
+  console.error(`[fake cli] ${message}`);
+  process.exit(70);
+};
+
 const shared = (name: string) => `${scriptPath}.shared/${name}`;
 const putShared = (name: string, text: string, put: (path: string, text: string) => void = writeFileSync) => {
   mkdirSync(dirname(shared(name)), { recursive: true });
@@ -124,7 +131,11 @@ export const withSaved = (value: unknown): unknown => {
 /** Does a step that has nothing to do with the dialect; false when it is another. */
 export const doCommonStep = async (step: Step, signal: AbortSignal): Promise<boolean> => {
   if ('run' in step) {
-    execFileSync('bash', ['-c', step.run], { stdio: ['ignore', 'ignore', 'inherit'] });
+    try {
+      execFileSync('bash', ['-c', step.run], { stdio: ['ignore', 'ignore', 'inherit'] });
+    } catch (error) {
+      stop((error as Error).message);
+    }
   } else if ('mark' in step) {
     putShared(`marks/${step.mark}`, '');
   } else if ('await' in step) {

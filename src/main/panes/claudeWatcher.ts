@@ -32,7 +32,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#fallbackModel = fallbackModel;
     this.#sink = sink;
     this.#path = claudeSessionFile(cwd, sessionId);
-    const reader = { record: this.#read, historyRead: () => this.#tellMetrics() };
+    const reader = { record: this.#consume, historyRead: () => this.#tellMetrics() };
     this.#follower = new JsonlFollower(this.#path, reader, sizeOf(this.#path));
   }
 
@@ -55,7 +55,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#follower.dispose();
   }
 
-  readonly #read = (line: JsonObject, isHistory: boolean): void => {
+  readonly #consume = (line: JsonObject, isHistory: boolean): void => {
     const message = line['message'];
     if (line['type'] !== 'assistant' || !isObject(message)) return;
     // One response comes as several lines, each with its id and the usage of the whole.

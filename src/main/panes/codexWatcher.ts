@@ -122,7 +122,7 @@ export class CodexUsageWatcher implements PaneWatcher {
 
   #bind({ path, id }: Session, historyBytes: number) {
     claimedFiles.add(path);
-    const reader = { record: this.#read, historyRead: () => this.#tellMetrics() };
+    const reader = { record: this.#consume, historyRead: () => this.#tellMetrics() };
     const follower = new JsonlFollower(path, reader, historyBytes);
     this.#bound = { path, follower };
     this.#options.onBound?.();
@@ -142,9 +142,9 @@ export class CodexUsageWatcher implements PaneWatcher {
     claimedFiles.delete(this.#bound.path);
   }
 
-  readonly #read = (line: JsonObject, isHistory: boolean): void => {
+  readonly #consume = (line: JsonObject, isHistory: boolean): void => {
     const payload = objectOf(line['payload']);
-    if (this.#options.emitStatus && !isHistory) this.#readStatus(line['type'], payload);
+    if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], payload);
     if (line['type'] === 'event_msg' && payload['type'] === 'token_count') {
       this.#count(objectOf(payload['info']), Date.parse(textOf(line['timestamp']) ?? ''), isHistory);
     }
@@ -169,7 +169,7 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#options.onRequest?.(request, Number.isNaN(atMs) ? Date.now() : atMs);
   }
 
-  #readStatus(type: unknown, payload: JsonObject) {
+  #consumeStatus(type: unknown, payload: JsonObject) {
     const kind = textOf(payload['type']) ?? '';
     const status = STATUSES[`${textOf(type)} ${kind}`];
     if (!status) return;

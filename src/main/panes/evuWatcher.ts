@@ -18,7 +18,7 @@ export class EvuAgentEventsWatcher implements PaneWatcher {
     this.#paneId = paneId;
     this.#pricingModel = pricingModel;
     this.#sink = sink;
-    this.#follower = new JsonlFollower(path, { record: this.#read });
+    this.#follower = new JsonlFollower(path, { record: this.#consume });
   }
 
   start(): void {
@@ -32,7 +32,7 @@ export class EvuAgentEventsWatcher implements PaneWatcher {
   }
 
   /** Later versions may tell more kinds of events, which mean nothing here. */
-  readonly #read = (row: JsonObject): void => {
+  readonly #consume = (row: JsonObject): void => {
     const paneId = this.#paneId;
     switch (row['event']) {
       case 'turn_start':

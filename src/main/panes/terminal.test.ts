@@ -133,6 +133,13 @@ test.each([
   expect(metrics).toMatchObject({ inputTokens: 2500, outputTokens: 500, requests: 1, turns: 1, usd });
 });
 
+test('a turn that ends in an error leaves the pane idle, though no file says so', async () => {
+  await start({ adapter: 'claude', sessionId: randomUUID() }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
+  await panes.send('pane', 'go');
+  await expect.poll(output).toContain('overloaded');
+  await expect.poll(() => statuses().at(-1), { timeout: 3000 }).toBe('idle');
+});
+
 describe('questions', () => {
   test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {
     const menu = { ask: { kind: 'menu', choices: ['Yes', 'Always', 'No'] } };
