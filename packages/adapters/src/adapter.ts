@@ -22,7 +22,7 @@ export interface AgentCommandOptions {
   settingsPath?: string;
   /** Servers whose tools are approved in advance. */
   mcpAllowServers?: readonly string[];
-  /** The environment of a private home folder. */
+  /** The environment of a private home folder, or the secrets of `mcpServers`. */
   mcpEnv?: Readonly<Record<string, string>>;
   /** The three below are for our own agent CLI: its program, its login file and the file it reports to. */
   binPath?: string;

@@ -6,7 +6,8 @@ import { tomlString } from './toml.ts';
 export class CodexAdapter extends CliAdapter {
   readonly id = 'codex';
 
-  buildCommand({ resumeSessionId, model, effort, bypassPermissions, mcpServers }: AgentCommandOptions): AgentCommand {
+  buildCommand(options: AgentCommandOptions): AgentCommand {
+    const { resumeSessionId, model, effort, bypassPermissions, mcpServers, mcpEnv } = options;
     const args: string[] = [];
     if (resumeSessionId) args.push('resume', resumeSessionId); // a sub-command: always first
     if (model) args.push('--model', model);
@@ -16,6 +17,6 @@ export class CodexAdapter extends CliAdapter {
     for (const [name, spec] of Object.entries(mcpServers ?? {})) {
       args.push(...mcpServerOverrides(name, spec), ...mcpTimeoutOverrides(name));
     }
-    return { bin: 'codex', args, env: { ...COLOUR_ENV } };
+    return { bin: 'codex', args, env: { ...COLOUR_ENV, ...mcpEnv } };
   }
 }

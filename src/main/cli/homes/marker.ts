@@ -1,0 +1,67 @@
+/** What a private home says of itself, so that a later start of the app can finish what a crash has cut short. */
+import { lstat, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { Stats } from 'node:fs';
+import { z } from 'zod';
+
+export const PRIVATE_DIR_MARKER = '.evu-private-dir.json';
+
+/** The file comes from the temporary folder, so it must not be able to name anything outside of its home. */
+const inner = z.string().refine((path) => !isAbsolute(path) && !path.split(/[\\/]/).includes('..'));
+
+/** A folder of the home that mirrors a real one. */
+const Level = z.object({
+  priv: inner,
+  real: z.string().refine(isAbsolute),
+  prefix: z.string(), // before an entry's name in `stamps`
+  skip: z.array(z.string()), // entries that are never written back
+  only: z.array(z.string()).optional(), // the only ones that are
+});
+export type Level = z.infer<typeof Level>;
+
+const Marker = z.object({
+  owner: z.literal('evu'),
+  v: z.literal(1),
+  kind: z.enum(['grok', 'cursor']),
+  pid: z.number(),
+  createdAt: z.number(),
+  levels: z.array(Level), // in the order of the write-back
+  secrets: z.array(inner),
+  stamps: z.record(z.string(), z.unknown()),
+});
+export type Marker = z.infer<typeof Marker>;
+export type HomeKind = Marker['kind'];
+
+export const parseMarker = (text: string): Marker | null => {
+  try {
+    return Marker.safeParse(JSON.parse(text)).data ?? null;
+  } catch {
+    return null;
+  }
+};
+
+/** Two equal stamps of a path mean that nobody has changed it meanwhile. */
+export interface Stamp {
+  kind: 'link' | 'file' | 'dir' | 'other';
+  mtimeMs: number;
+  size: number;
+  ino: number;
+  /** Of what a link leads to; null when that is nothing. */
+  target?: Stamp | null;
+}
+
+const toStamp = (found: Stats): Stamp => ({
+  kind: found.isSymbolicLink() ? 'link' : found.isFile() ? 'file' : found.isDirectory() ? 'dir' : 'other',
+  mtimeMs: found.mtimeMs,
+  size: found.size,
+  ino: found.ino,
+});
+
+const orNull = () => null;
+
+/** null when there is nothing. */
+export const stampOf = async (path: string): Promise<Stamp | null> => {
+  const found = await lstat(path).catch(orNull);
+  if (!found?.isSymbolicLink()) return found && toStamp(found);
+  return { ...toStamp(found), target: await stat(path).then(toStamp, orNull) };
+};

@@ -1,0 +1,113 @@
+/** Gives the agent CLI of a pane or bot its MCP servers, in the form that this CLI reads. */
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent, mcpServerForGemini } from '@halvek/adapters/mcp';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { createConfigDir, jsonText } from '../maestro/configDir.ts';
+import type { PaneMcpConfig } from '../panes/terminal.ts';
+import { codexServers } from './codexServers.ts';
+import { prepareCursorHome } from './homes/cursorHome.ts';
+import { prepareGrokHome } from './homes/grokHome.ts';
+import { type PrivateHome, releaseConfigDir, removeConfigDir } from './homes/privateHome.ts';
+import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from './integrationServers.ts';
+
+type Servers = Record<string, McpServerSpec>;
+
+const AGENTS: readonly AdapterId[] = ['claude', 'codex', 'gemini', 'grok', 'cursor', 'evu'];
+
+export interface PaneMcpSources {
+  /** The relay to our own tools; absent while nothing serves them. */
+  board?: McpServerSpec;
+  figma?: readonly FigmaSource[];
+  supabase?: readonly SupabaseConnection[];
+  vercel?: readonly VercelConnection[];
+  env?: NodeJS.ProcessEnv;
+}
+
+/** Only the agents of a mission get servers. */
+export const paneMcpServers = (
+  { adapter, missionId }: Pick<Pane, 'adapter' | 'missionId'>,
+  { board, figma = [], supabase = [], vercel = [], env }: PaneMcpSources,
+): Servers => {
+  if (missionId === null || !AGENTS.includes(adapter)) return {};
+  return {
+    ...(board && { 'evu-board': board }),
+    ...resolveFigmaMcp(figma, env).servers,
+    ...resolveSupabaseMcp(supabase, env).servers,
+    ...resolveVercelMcp(vercel, env).servers,
+  };
+};
+
+export const botMcpServers = ({ bots, extra = {} }: { bots?: McpServerSpec; extra?: Servers }): Servers => ({
+  ...extra,
+  ...(bots && { 'evu-bots': bots }),
+});
+
+/** Lets the agents of a mission ask Figma directly. With several tokens, none would be the right one. */
+export const figmaPaneEnv = (sources: readonly FigmaSource[]): Record<string, string> => {
+  const [source] = sources;
+  const isClear = sources.length === 1 && source!.mode === 'token' && source!.personalAccessToken !== '';
+  return isClear ? { FIGMA_API_KEY: source!.personalAccessToken } : {};
+};
+
+/**
+ * undefined for an empty map. All that is written holds tokens, so only the user can read it, and `release` deletes it
+ * once the CLI has ended.
+ */
+export const materializePaneMcp = async (adapter: AdapterId, servers: Servers): Promise<PaneMcpConfig | undefined> => {
+  if (!Object.keys(servers).length) return undefined;
+  const shaped = <T>(shape: (spec: McpServerSpec) => T) =>
+    Object.fromEntries(Object.entries(servers).map(([name, spec]) => [name, shape(spec)]));
+
+  switch (adapter) {
+    case 'codex':
+      return codexConfig(servers);
+    case 'grok': {
+      const home = await prepareGrokHome({ servers, inheritUserConfig: true, label: 'pane' });
+      return { ...homeConfig(home), mcpAllowServers: Object.keys(servers) };
+    }
+    case 'cursor':
+      return homeConfig(await prepareCursorHome({ servers, inheritUserConfig: true, label: 'pane' }));
+    case 'gemini': {
+      const { path, release } = await configFile('settings.json', {
+        mcpServers: shaped((spec) => mcpServerForGemini(spec)),
+      });
+      return { settingsPath: path, release };
+    }
+    default: {
+      const content =
+        adapter === 'evu' ? { mcp: shaped(mcpServerForEvuAgent) } : { mcpServers: shaped(mcpServerForClaude) };
+      const { path, release } = await configFile('mcp.json', content);
+      return { mcpConfigPath: path, release };
+    }
+  }
+};
+
+const homeConfig = ({ dir, env }: PrivateHome) => ({
+  mcpEnv: env,
+  privateDir: dir,
+  release: () => releaseConfigDir(dir),
+});
+
+const FOLDER_PREFIX = 'evu-pane-mcp-';
+
+const configFile = async (name: string, content: object) => {
+  const folder = await createConfigDir(FOLDER_PREFIX, { [name]: jsonText(content) });
+  return { path: join(folder, name), release: () => removeConfigDir(folder) };
+};
+
+/** Codex takes its servers as arguments, which all users of the machine can read: their secrets go another way. */
+const codexConfig = async (servers: Servers): Promise<PaneMcpConfig> => {
+  const folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX));
+  const release = () => removeConfigDir(folder);
+  try {
+    const safe = await codexServers(servers, folder);
+    return { mcpServers: safe.servers, mcpEnv: safe.env, release };
+  } catch (error) {
+    await release();
+    throw error;
+  }
+};
