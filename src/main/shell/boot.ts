@@ -1,7 +1,13 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { openSecrets } from '../../runtime/secrets.ts';
+import { detectClis } from '../cli/detect.ts';
+import { prepareCursorHome } from '../cli/homes/cursorHome.ts';
+import { prepareGrokHome } from '../cli/homes/grokHome.ts';
+import { releaseConfigDir, sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
+import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from '../cli/integrationServers.ts';
 import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
 import { createMaestroRegistry } from '../maestro/registry.ts';
+import { buildToolCatalog } from '../mcp/catalog.ts';
 import { McpBridge } from '../mcp/bridge.ts';
 import { HalvekPaneService, MaestroPaneService } from '../panes/echo.ts';
 import { MockPaneService } from '../panes/mock/mock.ts';
@@ -18,6 +24,7 @@ import type { Refs } from './refs.ts';
 import { createWindow } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
 import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
+import { createPaneHooks } from './wiring/paneHooks.ts';
 
 export interface BootOptions {
   desktop: Desktop;
@@ -37,6 +44,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   });
   const broadcast = createBroadcast(refs, pushes);
 
+  void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
   const secrets = await openSecrets(folder, identity.name).catch((error) => {
     console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
     return null;
@@ -51,8 +59,20 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   // Not through the references: a pane that the shutdown closes still tells what its last turn has cost.
   const sink = (event: PaneEvent) => state.panes.onPaneEvent(event);
 
+  const hooks = createPaneHooks({
+    state: () => refs.state,
+    bridge: () => refs.mcpBridge,
+    keychain: { get: () => null },
+    evuHarness: async () => ({ installed: false, binPath: null, version: null, versionOk: null }),
+    fetchEvuModelWindows: async () => ({}),
+    fetchEvuUsageSummary: () => Promise.reject(new Error('No gateway.')),
+  });
   const terminal = new PtyPaneService(sink, {
     onSession: (paneId, sessionId) => state.restart.stampPaneSession(paneId, sessionId),
+    mcpConfig: hooks.paneMcpConfig,
+    extraEnv: hooks.paneExtraEnv,
+    evuHarness: hooks.evuHarness,
+    evuCredentials: hooks.evuCredentials,
   });
   const brake = new OutputBrake(terminal);
   const maestroPanes = new MaestroPaneService(sink);
@@ -82,14 +102,24 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
       announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
       noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
     },
-    { tools: () => [] },
+    { tools: () => buildToolCatalog(state) },
   );
   await bridge.start();
-  // Looks for the installed CLIs, so whatever takes part in that has been attached before.
-  state.attachOrchestration(createMaestroRegistry(new ClaudeCodeMaestro()), bridge, maestroPanes, identity.locale);
+  state.integrationMcp = { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp };
+  // All that finds CLIs is attached before the orchestration, which looks for them at once.
+  state.attachCliDetector(detectClis);
+  state.attachEvuProbe(hooks.evuCliProbe);
+  const maestros = createMaestroRegistry(new ClaudeCodeMaestro(), {
+    prepareCursorHome,
+    prepareGrokHome,
+    releaseConfigDir,
+  });
+  state.attachOrchestration(maestros, bridge, maestroPanes, identity.locale);
   refs.mcpBridge = bridge;
 
-  const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {});
+  const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {
+    evuUsageSummary: hooks.evuUsageSummary,
+  });
   await createWindow({ desktop, refs, broadcast, pushes, answer, quit });
   await state.restart.restorePanes();
 };

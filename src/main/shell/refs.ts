@@ -5,6 +5,7 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Window } from '../../runtime/window.ts';
+import type { McpBridge } from '../mcp/bridge.ts';
 import type { AppState } from '../state/index.ts';
 
 /** A service that mirrors the app's activity elsewhere. */
@@ -32,7 +33,7 @@ export interface Refs {
   /** Stays here after it was closed: ask `closed` first. */
   win: Window | null;
   state: AppState | null;
-  mcpBridge: Stoppable | null;
+  mcpBridge: McpBridge | null;
   missionChat: BroadcastListener | null;
   evidenceWatcher: (Stoppable & { sync(): void }) | null;
   memoryPressureMonitor: Disposable | null;

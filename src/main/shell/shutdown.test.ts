@@ -17,17 +17,17 @@ test('everyone who wants the app to end waits for the same end, and each service
     refreshIfStale() {},
     refreshAuto() {},
   };
-  refs.mcpBridge = { stop: () => stopped.push('bridge') };
+  refs.ovixPort = { stop: () => stopped.push('port') };
   const shutdown = createShutdown(refs);
   let ended = false;
   const first = shutdown().then(() => (ended = true));
   const second = shutdown();
-  expect(refs).toMatchObject({ state: null, usageService: null, mcpBridge: expect.anything() });
+  expect(refs).toMatchObject({ state: null, usageService: null, ovixPort: expect.anything() });
   await Promise.resolve();
   expect(ended).toBe(false);
   saved.resolve();
   await Promise.all([first, second, shutdown()]);
-  expect(stopped).toEqual(['bridge']);
+  expect(stopped).toEqual(['port']);
 });
 
 test('a service that hangs holds the end back no longer than the limit', async () => {

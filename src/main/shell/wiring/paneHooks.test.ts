@@ -10,9 +10,6 @@ const hooksOver = (services: Partial<PaneHookServices> = {}) => {
   return createPaneHooks({
     state: () => state,
     bridge: () => ({ serverCommandForPane: (id) => ['relay', '--pane', id], serverEnv: () => ({ SWITCH: '1' }) }),
-    paneMcpServers: (_pane, { board }): ReturnType<PaneHookServices['paneMcpServers']> => (board ? { board } : {}),
-    materializePaneMcp: async (_adapter, mcpServers) => ({ mcpServers }),
-    figmaPaneEnv: () => ({}),
     keychain: { get: () => 'key' },
     evuHarness: async () => ({ installed: true, binPath: '/bin/evu-agent', version: '0.1.0', versionOk: true }),
     fetchEvuModelWindows: async () => ({}),
@@ -23,12 +20,12 @@ const hooksOver = (services: Partial<PaneHookServices> = {}) => {
 
 test('a mission pane reaches the board as itself; others get no server of ours', async () => {
   const hooks = hooksOver();
-  expect(await hooks.paneMcpConfig(aPane({ id: 'p1', missionId: 'm1' }))).toEqual({
-    mcpServers: { board: { command: 'relay', args: ['--pane', 'p1'], env: { SWITCH: '1' } } },
+  const inMission = aPane({ id: 'p1', missionId: 'm1', adapter: 'codex' });
+  expect(await hooks.paneMcpConfig(inMission)).toMatchObject({
+    mcpServers: { 'evu-board': { command: 'relay', args: ['--pane', 'p1'], env: { SWITCH: '1' } } },
   });
-  expect(await hooks.paneMcpConfig(aPane({ missionId: null }))).toEqual({ mcpServers: {} });
-  const early = hooksOver({ bridge: () => null });
-  expect(await early.paneMcpConfig(aPane({ missionId: 'm1' }))).toEqual({ mcpServers: {} });
+  expect(await hooks.paneMcpConfig({ ...inMission, missionId: null })).toBeUndefined();
+  expect(await hooksOver({ bridge: () => null }).paneMcpConfig(inMission)).toBeUndefined();
 });
 
 test.each([

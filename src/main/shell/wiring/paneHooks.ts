@@ -1,32 +1,17 @@
 /** What a pane's program is given beside its own settings: MCP servers, keys, and the login of our own agent CLI. */
-import type { McpServerSpec } from '@halvek/adapters/mcp';
-import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
-import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import { gatewayUrl } from '../../cli/endpoints.ts';
+import { figmaPaneEnv, materializePaneMcp, paneMcpServers } from '../../cli/paneMcp.ts';
 import type { EvuAgentHarness, EvuGatewayCredentials, PaneMcpConfig } from '../../panes/terminal.ts';
 import type { AppState } from '../../state/index.ts';
-
-interface PaneMcpSources {
-  board?: McpServerSpec;
-  figma: FigmaSource[];
-  supabase: SupabaseConnection[];
-  vercel: VercelConnection[];
-}
 
 export interface PaneHookServices {
   /** null before the state is made. */
   state: () => AppState | null;
   /** null until the bridge serves the tools. */
   bridge: () => { serverCommandForPane(paneId: string): string[]; serverEnv(): Record<string, string> } | null;
-  paneMcpServers: (pane: Pane, sources: PaneMcpSources) => Record<string, McpServerSpec>;
-  materializePaneMcp: (
-    adapter: AdapterId,
-    servers: Record<string, McpServerSpec>,
-  ) => Promise<PaneMcpConfig | undefined>;
-  figmaPaneEnv: (sources: FigmaSource[]) => Record<string, string>;
   keychain: { get(): string | null | Promise<string | null> };
   evuHarness: () => Promise<EvuAgentHarness>;
   fetchEvuModelWindows: (credentials: EvuGatewayCredentials) => Promise<Record<string, number>>;
@@ -48,7 +33,7 @@ export const createPaneHooks = (services: PaneHookServices) => {
     evuCredentials,
     evuHarness,
 
-    async paneMcpConfig(pane: Pane): Promise<PaneMcpConfig | undefined> {
+    paneMcpConfig: async (pane: Pane): Promise<PaneMcpConfig | undefined> => {
       const { missionId } = pane;
       const server = missionId === null ? null : bridge();
       const [command = '', ...args] = server?.serverCommandForPane(pane.id) ?? [];
@@ -57,27 +42,27 @@ export const createPaneHooks = (services: PaneHookServices) => {
         supabase: [],
         vercel: [],
       };
-      const servers = services.paneMcpServers(pane, {
+      const servers = paneMcpServers(pane, {
         ...(server && { board: { command, args, env: server.serverEnv() } }),
         figma: workspaces?.missionFigmaSources(missionId!) ?? [],
         supabase,
         vercel,
       });
-      return services.materializePaneMcp(pane.adapter, servers);
+      return materializePaneMcp(pane.adapter, servers);
     },
 
-    paneExtraEnv({ adapter, missionId }: Pane): Record<string, string> {
+    paneExtraEnv: ({ adapter, missionId }: Pane): Record<string, string> => {
       const current = state();
       if (!current) return {};
       const { openaiApiKey, geminiApiKey } = current.getSettings();
       return {
         ...(adapter === 'codex' && openaiApiKey && { OPENAI_API_KEY: openaiApiKey }),
         ...(adapter === 'gemini' && geminiApiKey && { GEMINI_API_KEY: geminiApiKey }),
-        ...(missionId !== null && services.figmaPaneEnv(current.workspaces.missionFigmaSources(missionId))),
+        ...(missionId !== null && figmaPaneEnv(current.workspaces.missionFigmaSources(missionId))),
       };
     },
 
-    async evuCliProbe(): Promise<Omit<CliInfo, 'adapter'>> {
+    evuCliProbe: async (): Promise<Omit<CliInfo, 'adapter'>> => {
       const { installed, version, binPath } = await evuHarness();
       const loggedIn = (await evuCredentials()) !== null;
       return {
@@ -96,14 +81,14 @@ export const createPaneHooks = (services: PaneHookServices) => {
     },
 
     /** The context windows of the gateway's models. Never fails; an empty answer changes nothing. */
-    async refreshModelWindows(): Promise<void> {
+    refreshModelWindows: async (): Promise<void> => {
       const credentials = await evuCredentials();
       if (!credentials) return;
       const windows = await services.fetchEvuModelWindows(credentials).catch(() => ({}));
       if (Object.keys(windows).length) state()?.models.setModelWindows(windows);
     },
 
-    async evuUsageSummary(): Promise<EvuUsageSummary | null> {
+    evuUsageSummary: async (): Promise<EvuUsageSummary | null> => {
       const credentials = await evuCredentials();
       return credentials && services.fetchEvuUsageSummary(credentials);
     },
