@@ -121,9 +121,12 @@ export const workspaceRelativePath = (workspacePath: string, path: string): stri
 };
 
 export const recycleMessage = (contextTokens: number, limit: number, rotationsLeft: number): string =>
-  [
-    `CONTEXT RECYCLE REQUIRED — your context is ${contextTokens} tokens, over the ${limit} limit, and every further turn re-reads all of it.`,
-    'Do this now, in this order: (1) append to your mission notes with context_block_append (label "mission:notes") every decision, open thread or plan change that is not on the board yet, (2) call maestro_yield.',
-    'The app then restarts you from a compiled brief (board, plan, mission notes, live panes); the executor panes keep running.',
-    `Rotations left before pane_wait_any refuses: ${rotationsLeft}.`,
-  ].join(' ');
+  `CONTEXT RECYCLE REQUIRED — your context is ${contextTokens} tokens, over the ${limit} limit; every further turn re-reads all of it. Before continuing: (1) append every decision, open thread or plan change not yet on the board to the mission notes with context_block_append(label "mission:notes"); (2) call maestro_yield. The app restarts you from a compiled brief (board, plan, mission notes, live panes) — executor panes keep running. You have ${rotationsLeft} rotations before pane_wait_any refuses.`;
+
+export const requireMission = ({ missionId }: ToolCallContext, tool: string): string => {
+  if (missionId !== null) return missionId;
+  throw new ToolRefusal(
+    'NO_MISSION',
+    `${tool} needs a mission identity — call it from a maestro session with an active mission.`,
+  );
+};

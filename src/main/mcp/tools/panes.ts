@@ -1,16 +1,16 @@
 /** The maestro's hands: it opens executors, gives them work, watches and answers them, and closes them. */
-import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { stripAnsi } from '../../panes/detect.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
 import { paneCreateTool } from './paneCreate.ts';
 import { paneSendTool } from './paneSend.ts';
 
 const PaneOnly = z.object({ paneId: z.string() });
 
-export const paneTools = (kit: ToolKit) => {
+export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const { state } = kit;
   /** What a pane's question adds to a result. */
   const questionOf = (paneId: string) => {
@@ -91,8 +91,8 @@ export const paneTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ timeoutMs: z.int().positive().max(600_000).default(120_000) }),
       async handler({ paneId, timeoutMs }, ctx) {
         kit.guardPane(ctx, paneId);
-        const deadline = performance.now() + timeoutMs;
-        while (performance.now() < deadline) {
+        const deadline = clock.now() + timeoutMs;
+        while (clock.now() < deadline && !ctx.signal?.aborted) {
           const pane = state.panes.findPane(paneId);
           if (!pane) return fail('NO_PANE', `Pane "${paneId}" is gone.`);
           const { status, metrics } = pane;
@@ -101,10 +101,7 @@ export const paneTools = (kit: ToolKit) => {
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
             return { ok: true, status, usd: metrics.usd, ...question };
           }
-          if (ctx.signal?.aborted) break; // nobody reads the answer
-          await sleep(Math.min(PANE_POLL_MS, deadline - performance.now()), undefined, { signal: ctx.signal }).catch(
-            () => {},
-          );
+          await clock.sleep(Math.min(PANE_POLL_MS, deadline - clock.now()), ctx.signal);
         }
         return fail('TIMEOUT', `Pane still busy after ${timeoutMs}ms.`);
       },

@@ -1,0 +1,252 @@
+import { AdapterId } from '@halvek/shared/domain/adapter';
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import { emptyMetrics } from '@halvek/shared/domain/pane';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { describe, expect, test, vi } from 'vitest';
+import type { MemoryGovernor, PaneDecisions, ToolServices } from '../kit/services.ts';
+import type { WaitClock } from '../kit/waitClock.ts';
+import { aCard, aCli, aMission, aPane, aSquad, aWorkspace, testTools } from '../kit/testing.ts';
+import { paneTools } from './panes.ts';
+
+/** A mission "m1" without a squad, on a machine with these programs. */
+const aFleet = (
+  fields: Partial<AppSnapshot> = {},
+  services: ToolServices = {},
+  clis: CliInfo[] | null = null,
+  userDefault: AdapterId | null = null,
+) => {
+  const fleet = testTools(
+    paneTools,
+    { workspaces: [aWorkspace()], activeWorkspaceId: 'w1', missions: [aMission()], ...fields },
+    services,
+  );
+  fleet.state.getSettings().defaultEngine = 'real';
+  vi.spyOn(fleet.state.models, 'clisFresh').mockImplementation(async () => clis);
+  vi.spyOn(fleet.state.maestros, 'userDefaultAdapter').mockImplementation(async () => userDefault);
+  return fleet;
+};
+
+const ALL = AdapterId.options.filter((adapter) => adapter !== 'browser').map((adapter) => aCli({ adapter }));
+const withPool = (...modelPool: string[]) => ({ missions: [aMission({ modelPool })] });
+const codexBroken = [aCli(), aCli({ adapter: 'codex', needsSetup: true, setupHint: 'run codex login' })];
+
+describe('pane_create', () => {
+  test.each<[string, object, Partial<AppSnapshot>, CliInfo[] | null, object]>([
+    ['nothing named', {}, {}, null, { adapter: 'claude', model: 'opus' }],
+    ['an agent', { agentId: 'pilot' }, {}, ALL, { adapter: 'claude', model: 'fable' }],
+    [
+      'an agent on another program loses its model',
+      { agentId: 'pilot', adapter: 'codex' },
+      {},
+      ALL,
+      { model: 'gpt-6-astra' },
+    ],
+    [
+      'the model that the mission chose for the agent',
+      { agentId: 'pilot' },
+      { missions: [aMission({ agentModels: { pilot: 'gpt-6-sol' } })] },
+      ALL,
+      { adapter: 'codex', model: 'gpt-6-sol' },
+    ],
+    [
+      'a pool of another program moves it',
+      {},
+      withPool('gpt-6-luna', 'gpt-6-astra'),
+      ALL,
+      { adapter: 'codex', model: 'gpt-6-astra' },
+    ],
+    ['a pool that lacks the default', {}, withPool('sonnet'), ALL, { adapter: 'claude', model: 'sonnet' }],
+    ['a card is not read without decisions', { cardId: 'none' }, {}, null, { ok: true }],
+    ['unknown agent', { agentId: 'nobody' }, {}, null, { code: 'UNKNOWN_AGENT' }],
+    [
+      'agent outside the squad',
+      { agentId: 'security' },
+      { missions: [aMission({ squadId: 's1' })], customSquads: [aSquad({ id: 's1', agentIds: ['pilot'] })] },
+      null,
+      { code: 'AGENT_NOT_IN_SQUAD', message: expect.stringContaining('Squad agents: pilot. Retry') },
+    ],
+    [
+      'program not ready',
+      { adapter: 'codex' },
+      {},
+      codexBroken,
+      {
+        code: 'ADAPTER_UNAVAILABLE',
+        message:
+          'The "codex" CLI is installed but not ready (run codex login) on this machine. Usable adapters: claude.',
+        usableAdapters: ['claude'],
+        hint: expect.stringContaining('adapter=claude'),
+      },
+    ],
+    [
+      'a model of another program',
+      { adapter: 'claude', model: 'gpt-6-sol' },
+      {},
+      ALL,
+      { code: 'MODEL_ADAPTER_MISMATCH' },
+    ],
+    [
+      'a model outside the pool',
+      { model: 'opus' },
+      withPool('sonnet'),
+      ALL,
+      { code: 'MODEL_NOT_IN_POOL', message: expect.stringContaining('is outside the model pool') },
+    ],
+    [
+      'a program outside the pool',
+      { adapter: 'claude' },
+      withPool('gpt-6-sol'),
+      ALL,
+      { code: 'MODEL_NOT_IN_POOL', message: expect.stringContaining('runs on the "claude" adapter') },
+    ],
+    [
+      'a pool that cannot run here',
+      {},
+      withPool('gpt-6-sol'),
+      codexBroken,
+      { code: 'MODEL_NOT_IN_POOL', message: expect.stringContaining('log in to one of them') },
+    ],
+  ])('%s', async (_case, args, fields, clis, expected) => {
+    const { call, snapshot } = aFleet(fields, {}, clis);
+    const result = await call('pane_create', args);
+    expect(result).toMatchObject(expected);
+    expect(snapshot.panes).toHaveLength(result.ok ? 1 : 0);
+  });
+
+  test("the user's default program is used where the pool allows it", async () => {
+    const open = aFleet({}, {}, ALL, 'codex');
+    expect(await open.call('pane_create', { agentId: 'pilot' })).toMatchObject({ model: 'gpt-6-astra' });
+    const pooled = aFleet(withPool('opus'), {}, ALL, 'codex');
+    expect(await pooled.call('pane_create')).toMatchObject({ adapter: 'claude', model: 'opus' });
+  });
+
+  test('one answer of the decision engine gives role, program and model', async () => {
+    const answer = { refusal: null, candidatesOffered: [], confidence: 0.9, guard: 0.9, latencyMs: 5 };
+    const routeModel = vi.fn<PaneDecisions['routeModel']>();
+    const decisions: PaneDecisions = {
+      enabled: () => true,
+      routeAgent: async () => ({
+        ...answer,
+        agentId: 'reviewer',
+        model: { ...answer, model: 'gpt-6-sol', adapter: 'codex', frameAdapter: 'claude', crossProvider: true },
+      }),
+      routeModel,
+      admitPane: async ({ policy }) => ({ verdict: policy }),
+    };
+    const fleet = aFleet({ boardCards: [aCard()] }, { decisions: () => decisions }, ALL);
+    expect(await fleet.call('pane_create', { cardId: 'card1' })).toMatchObject({
+      adapter: 'codex',
+      model: 'gpt-6-sol',
+    });
+    expect(fleet.snapshot.panes[0]!.agentId).toBe('reviewer');
+    expect(routeModel).not.toHaveBeenCalled();
+    expect(await fleet.call('pane_create', { cardId: 'other' })).toMatchObject({ code: 'CARD_NOT_ON_MISSION' });
+  });
+
+  test('a host without memory refuses, a broken governor does not', async () => {
+    const verdict = {
+      admit: false,
+      reason: 'Full.',
+      suggestion: 'Wait.',
+      estimateBytes: 2,
+      headroomBytes: 1,
+      pressure: 'tight',
+    };
+    const admit = vi
+      .fn<() => Promise<any>>()
+      .mockResolvedValueOnce(verdict)
+      .mockRejectedValueOnce(new Error('no /proc'));
+    const { call } = aFleet({}, { memoryGovernor: () => ({ admit }) as unknown as MemoryGovernor });
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { admit: _, reason, ...numbers } = verdict;
+    expect(await call('pane_create')).toEqual({ ok: false, code: 'INSUFFICIENT_MEMORY', message: reason, ...numbers });
+    expect(await call('pane_create')).toMatchObject({ ok: true });
+  });
+
+  test('a pane that already asks something says so', async () => {
+    const { call, panes } = aFleet();
+    panes.pendingPrompt = () => ({ question: 'Trust this folder?', choices: ['Yes', 'No'], kind: 'choice' });
+    const asking = { needsAnswer: true, question: 'Trust this folder?', choices: ['Yes', 'No'] };
+    expect(await call('pane_create')).toMatchObject(asking);
+  });
+});
+
+test('a maestro reaches its own panes and those of nobody in its workspace', async () => {
+  const { call, snapshot } = aFleet({
+    missions: [aMission(), aMission({ id: 'm2' })],
+    panes: [
+      aPane({ id: 'own', missionId: 'm1' }),
+      aPane({ id: 'free' }),
+      aPane({ id: 'elsewhere', workspaceId: 'w2' }),
+      aPane({ id: 'foreign', missionId: 'm2' }),
+    ],
+  });
+  snapshot.panes.push(aPane({ id: 'maestro', missionId: 'm1', engine: 'maestro' })); // a restart would drop it
+  const listed = async (missionId: string | null) =>
+    (await call('pane_list', {}, { missionId })).panes.map(({ paneId }: { paneId: string }) => paneId);
+  expect(await listed('m1')).toEqual(['own', 'free', 'maestro']);
+  expect(await listed(null)).toHaveLength(5);
+  expect(await call('pane_send', { paneId: 'foreign', prompt: 'x' })).toMatchObject({ code: 'FOREIGN_PANE' });
+  expect(await call('pane_send', { paneId: 'maestro', prompt: 'x' })).toMatchObject({ code: 'MAESTRO_PANE' });
+  expect(await call('pane_status', { paneId: 'gone' })).toMatchObject({ code: 'NO_PANE' });
+});
+
+test('a pane with a full context gets no more work', async () => {
+  const metrics = { ...emptyMetrics(), contextTokens: 120_001 };
+  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1', metrics })] });
+  const refusal = { code: 'PANE_CONTEXT_EXHAUSTED', contextTokens: 120_001, limit: 120_000 };
+  expect(await call('pane_send', { paneId: 'p1', prompt: 'x' })).toMatchObject(refusal);
+  expect(panes.sent).toEqual([]);
+});
+
+test('what a password prompt asks never reaches the maestro, and it cannot answer it', async () => {
+  const { call, panes, snapshot } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  snapshot.panes[0]!.status = 'waiting_for_input';
+  panes.prompts.set('p1', { question: '[sudo] password for dev:', choices: [], kind: 'password' });
+  panes.send = async () => false;
+  const args = { paneId: 'p1', prompt: 'x', text: 'secret' };
+  const results = [await call('pane_wait', args), await call('pane_status', args), await call('pane_send', args)];
+  expect(results).toMatchObject([{ needsAnswer: true }, { needsAnswer: true }, { code: 'PANE_WAITING' }]);
+  expect(JSON.stringify(results)).not.toContain('password for dev');
+  expect(await call('pane_answer', args)).toMatchObject({ code: 'PASSWORD_PROMPT' });
+});
+
+test('waiting ends when the pane is idle, when time is up, and when nobody waits any more', async () => {
+  const time = { now: 0, onSleep: () => {} };
+  const clock: WaitClock = {
+    now: () => time.now,
+    async sleep(ms) {
+      time.now += ms;
+      time.onSleep();
+    },
+  };
+  const { call, snapshot } = testTools((kit) => paneTools(kit, clock), {
+    missions: [aMission()],
+    panes: [aPane({ missionId: 'm1' })],
+  });
+  const [pane] = snapshot.panes;
+  pane!.status = 'thinking';
+  expect(await call('pane_wait', { paneId: 'p1', timeoutMs: 1000 })).toMatchObject({ code: 'TIMEOUT' });
+  expect(time.now).toBe(1000);
+
+  const caller = new AbortController();
+  time.onSleep = () => caller.abort();
+  await call('pane_wait', { paneId: 'p1' }, { missionId: 'm1', signal: caller.signal });
+  expect(time.now).toBe(1600);
+
+  time.onSleep = () => void (pane!.status = 'error');
+  expect(await call('pane_wait', { paneId: 'p1' })).toEqual({ ok: true, status: 'error', usd: 0 });
+});
+
+test('a working pane is closed only by force', async () => {
+  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1', status: 'starting' })] });
+  expect(await call('pane_close', { paneId: 'p1' })).toMatchObject({ code: 'PANE_BUSY' });
+  expect(await call('pane_close', { paneId: 'p1', force: true })).toEqual({ ok: true, closed: true });
+  expect(panes.closed).toEqual(['p1']);
+});
+
+test('the last written lines of a pane, without colours', async () => {
+  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  panes.scrollback = () => 'one\r\n\u001b[32mtwo\u001b[0m\r\n\u001b]0;title\u0007three\r\n  \r\n\r\n';
+  expect(await call('pane_read', { paneId: 'p1', lines: 2 })).toEqual({ ok: true, output: 'two\nthree' });
+});
