@@ -1,0 +1,39 @@
+/** Finds our own agent CLI, which comes with the packaged app. */
+import { access, constants } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { EvuAgentHarness } from '../panes/terminal.ts';
+import { versionOf } from './detect.ts';
+import { resolveOnPath, searchOnWindows } from './program.ts';
+
+/** The app and the CLI speak one version of their protocol. */
+export const REQUIRED_EVU_AGENT_VERSION = '0.1.0';
+
+const isWindows = process.platform === 'win32';
+const NAME = 'evu-agent';
+
+/** Never fails. An app that is not packaged takes the CLI from the PATH. */
+export const detectEvuAgentHarness = async ({
+  packaged,
+  resourcesPath,
+}: {
+  packaged: boolean;
+  resourcesPath: string;
+}): Promise<EvuAgentHarness> => {
+  const binPath = packaged ? join(resourcesPath, NAME, isWindows ? `${NAME}.exe` : NAME) : NAME;
+  if (!(await (packaged ? isExecutable(binPath) : isOnPath()))) {
+    return { binPath: null, installed: false, version: null, versionOk: null };
+  }
+  const version = await versionOf(binPath);
+  return { binPath, installed: true, version, versionOk: versionMatchesPin(version) };
+};
+
+const isExecutable = (path: string) =>
+  access(path, constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+const isOnPath = async () => (await (isWindows ? searchOnWindows(NAME) : resolveOnPath(NAME))) !== null;
+
+/** A pre-release is another version. */
+export const versionMatchesPin = (version: string | null): boolean =>
+  version !== null && /\d+\.\d+\.\d+(?:[-+][\w.-]+)?/.exec(version)?.[0] === REQUIRED_EVU_AGENT_VERSION;
