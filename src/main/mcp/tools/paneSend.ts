@@ -88,7 +88,7 @@ const brief = async (
 ) => {
   try {
     const { missionId } = ctx;
-    const workspaceId = kit.workspaceFor(ctx).id;
+    const { id: workspaceId } = workspaceOf(kit, ctx);
     if (missionId === null) throw new Error('the caller has no mission identity — briefing needs one');
     const card = kit.state.get().boardCards.find(({ id }) => id === cardId);
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
@@ -118,6 +118,14 @@ const brief = async (
     return { text, briefing: { id, tokensEstimate, warnings } };
   } catch (error) {
     return { text: '', briefingError: { code: 'BRIEFING_COMPILE_FAILED', message: (error as Error).message } };
+  }
+};
+
+const workspaceOf = (kit: ToolKit, ctx: ToolCallContext) => {
+  try {
+    return kit.workspaceFor(ctx);
+  } catch {
+    throw new Error('no active workspace to compile the briefing from');
   }
 };
 

@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { describe, expect, test, vi } from 'vitest';
+import { testRepository } from '../../maestro/testRepository.ts';
 import type { MemoryGovernor, PaneDecisions, ToolServices } from '../kit/services.ts';
 import type { WaitClock } from '../kit/waitClock.ts';
 import { aCard, aCli, aMission, aPane, aSquad, aWorkspace, testTools } from '../kit/testing.ts';
@@ -161,6 +163,18 @@ describe('pane_create', () => {
     const { admit: _, reason, ...numbers } = verdict;
     expect(await call('pane_create')).toEqual({ ok: false, code: 'INSUFFICIENT_MEMORY', message: reason, ...numbers });
     expect(await call('pane_create')).toMatchObject({ ok: true });
+  });
+
+  test("starts in the folder of the mission's branch, wherever that is checked out", async () => {
+    const { parent, root: path, git } = testRepository();
+    const elsewhere = join(parent, 'elsewhere');
+    git('worktree', 'add', '-q', '-b', 'mission/shop', elsewhere);
+    const { call } = aFleet({
+      workspaces: [aWorkspace({ path })],
+      missions: [aMission({ worktree: 'mission/shop' })],
+    });
+    expect(await call('pane_create')).toMatchObject({ cwd: elsewhere });
+    expect(await call('pane_create', { cwd: 'src' })).toMatchObject({ cwd: join(path, 'src') });
   });
 
   test('a pane that already asks something says so', async () => {
