@@ -23,6 +23,9 @@ import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
+import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
+import type { DesktopControl } from '../tools/desktop.ts';
+import type { ReportJudge } from '../tools/report.ts';
 
 export interface ToolServices {
   /** The one of the start: whether its tools exist does not change while the app runs. */
@@ -30,6 +33,11 @@ export interface ToolServices {
   memoryGovernor?: () => MemoryGovernor | null;
   decisions?: () => PaneDecisions | null;
   decisionLog?: DecisionLog;
+  reportJudge?: () => ReportJudge | null;
+  browserPanes?: () => BrowserPanes | null;
+  /** null without a decision service. */
+  browserPilot?: () => BrowserPilot | null;
+  desktop?: () => DesktopControl | null;
   evolution?: () => AgentEvolution | null;
   /** What a briefing says about making images; undefined when the task needs none. It never fails. */
   imagesSection?: (task: { title: string; description: string }) => Promise<string | undefined>;
@@ -108,6 +116,8 @@ export interface ContextEngine {
     /** Characters that searches have given the pane. */
     pilotCharsUsed(paneId: string): number;
     addPilotChars(paneId: string, chars: number): number;
+    /** Keeps what an automated browser step has done. Not every store can. */
+    logAutomateStep?(entry: object, workspaceId: string, missionId: string | null): void;
   };
 }
 type BlockChange = {
@@ -118,10 +128,17 @@ type BlockChange = {
 };
 type BlockResult<Code extends string> = { block: ContextBlock } | { error: Code };
 
+export interface HostMemory {
+  totalBytes: number;
+  availableBytes: number;
+  source: string;
+  sampledAt: number;
+}
 export interface MemoryGovernor {
   admit(request: AdmissionRequest): Promise<AdmissionVerdict>;
+  host(): Promise<HostMemory>;
   snapshot(): Promise<{
-    host: { totalBytes: number; availableBytes: number; source: string; sampledAt: number };
+    host: HostMemory;
     panes: readonly { paneId: string; rssBytes: number }[];
   }>;
 }

@@ -13,8 +13,9 @@ export const testTools = (
   family: (kit: ToolKit) => readonly ToolDefinition[],
   fields: Partial<AppSnapshot> = {},
   services: ToolServices = {},
+  options?: Parameters<typeof testState>[1],
 ) => {
-  const harness = testState(fields);
+  const harness = testState(fields, options);
   const tools = new Map(
     family(createToolKit(harness.state, services)).map((tool) => [tool.name, answeringRefusals(tool)]),
   );

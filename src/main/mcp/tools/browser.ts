@@ -1,0 +1,130 @@
+/** A real browser in the grid, in which the maestro tries web deliverables while the user watches. */
+import { z } from 'zod';
+import { attachAutoEvidence } from '../kit/autoEvidence.ts';
+import type { ToolKit } from '../kit/index.ts';
+import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+import type { BrowserPanes } from './browserPorts.ts';
+import { browserStepTools } from './browserSteps.ts';
+
+const PaneOnly = z.object({ paneId: z.string() });
+
+export const browserTools = (kit: ToolKit) => {
+  const { state, services, guardPane } = kit;
+  const browserPanes = () => services.browserPanes?.() ?? null;
+
+  /** For what a pane without a browser answers with false. */
+  const onPage = async (
+    ctx: ToolCallContext,
+    paneId: string,
+    act: (browser: BrowserPanes) => boolean | Promise<boolean>,
+  ) => {
+    guardPane(ctx, paneId);
+    const browser = browserPanes();
+    return browser && (await act(browser)) ? { ok: true } : fail('NO_BROWSER', 'Browser pane does not exist.');
+  };
+
+  return [
+    defineTool({
+      name: 'browser_open',
+      title: 'Open a browser pane',
+      description:
+        'Opens a real browser in the grid, visible to the user, to validate web deliverables, and returns the paneId for the other browser tools. Takes a URL, a bare domain or the absolute path of a local file. Refused with INSUFFICIENT_MEMORY, with the numbers and a suggestion, when the host lacks room for another pane, as pane_create is.',
+      input: z.object({ url: z.string().optional(), missionId: z.string().nullish() }),
+      destructive: true,
+      async handler({ url, missionId }, ctx) {
+        kit.workspaceFor(ctx);
+        await kit.memoryGate({ adapter: 'browser', model: null, paneKind: 'browser' });
+        const { id: paneId, label } = await state.panes.createPane({
+          workspaceId: kit.workspaceFor(ctx).id, // the mission may have been deleted meanwhile
+          adapter: 'browser',
+          engine: 'browser',
+          missionId: kit.missionIdFor(ctx, missionId),
+        });
+        // The pane is open, whatever becomes of its first page; browser_read shows it.
+        if (url)
+          await browserPanes()
+            ?.navigate(paneId, url)
+            .catch(() => {});
+        return { ok: true, paneId, label };
+      },
+    }),
+
+    defineTool({
+      name: 'browser_navigate',
+      title: 'Navigate',
+      description: 'Loads a URL, a bare domain or the absolute path of a local file in a browser pane.',
+      input: PaneOnly.extend({ url: z.string() }),
+      async handler({ paneId, url }, ctx) {
+        guardPane(ctx, paneId);
+        const result = (await browserPanes()?.navigate(paneId, url)) ?? { ok: false, message: 'no browser' };
+        return result.ok ? result : fail('NAV_FAILED', result.message);
+      },
+    }),
+
+    defineTool({
+      name: 'browser_read',
+      title: 'Read the page',
+      description:
+        'The title, URL and visible text of the page, and its clickable elements with the coordinates of their centres, as browser_click takes them. Always read before you click.',
+      input: PaneOnly,
+      async handler({ paneId }, ctx) {
+        guardPane(ctx, paneId);
+        const page = await browserPanes()?.read(paneId);
+        return page?.ok ? page : fail('READ_FAILED', 'Could not read the page.');
+      },
+    }),
+
+    defineTool({
+      name: 'browser_click',
+      title: 'Click',
+      description:
+        'Moves the visible cursor to a point of the page and clicks there. The coordinates come from browser_read.',
+      input: PaneOnly.extend({ x: z.int(), y: z.int() }),
+      destructive: true,
+      handler: ({ paneId, x, y }, ctx) => onPage(ctx, paneId, (browser) => browser.click(paneId, x, y)),
+    }),
+
+    defineTool({
+      name: 'browser_type',
+      title: 'Type',
+      description: 'Types into the focused element, visibly, key by key. Click the element first.',
+      input: PaneOnly.extend({ text: z.string() }),
+      destructive: true,
+      handler: ({ paneId, text }, ctx) => onPage(ctx, paneId, (browser) => browser.type(paneId, text)),
+    }),
+
+    defineTool({
+      name: 'browser_press',
+      title: 'Special key',
+      description: 'Presses Enter, Tab, Escape or Backspace on the page.',
+      input: PaneOnly.extend({ key: z.enum(['Enter', 'Tab', 'Escape', 'Backspace']) }),
+      destructive: true,
+      handler: ({ paneId, key }, ctx) => onPage(ctx, paneId, (browser) => browser.press(paneId, key)),
+    }),
+
+    defineTool({
+      name: 'browser_scroll',
+      title: 'Scroll the page',
+      description: 'Scrolls the page by so many pixels; positive scrolls down.',
+      input: PaneOnly.extend({ deltaY: z.int() }),
+      handler: ({ paneId, deltaY }, ctx) => onPage(ctx, paneId, (browser) => browser.scroll(paneId, deltaY)),
+    }),
+
+    defineTool({
+      name: 'browser_screenshot',
+      title: 'Screenshot of the page',
+      description:
+        'Saves the page as a PNG file. You have no vision: hand the path to an executor that reads the image and judges it. The picture is also attached to the card in progress.',
+      input: PaneOnly,
+      async handler({ paneId }, ctx) {
+        guardPane(ctx, paneId);
+        const shot = (await browserPanes()?.screenshot(paneId)) ?? { ok: false, message: 'no browser' };
+        if (!shot.ok) return fail('SHOT_FAILED', shot.message);
+        const { path } = shot;
+        return { ok: true, path, evidenceCards: await attachAutoEvidence(state, ctx, 'browser_screenshot', path) };
+      },
+    }),
+
+    ...browserStepTools(kit),
+  ];
+};

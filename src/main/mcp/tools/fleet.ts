@@ -1,0 +1,210 @@
+/** The one call of a normal rotation: waits until something needs the maestro, and tells it everything. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { formatUsd } from '@halvek/shared/domain/pricing';
+import { z } from 'zod';
+import type { ToolKit } from '../kit/index.ts';
+import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { recycleMessage } from '../kit/projectContext.ts';
+import { ToolRefusal } from '../kit/refusal.ts';
+import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+import { boardDigest, fleetDigest, type MissionWork } from './fleetDigest.ts';
+
+/** Handed in by tests. */
+export interface WaitClock {
+  now(): number;
+  /** Ends early, and quietly, when the signal fires. */
+  sleep(ms: number, signal?: AbortSignal): Promise<void>;
+}
+
+const systemClock: WaitClock = {
+  now: () => performance.now(),
+  sleep: (ms, signal) => sleep(ms, undefined, { signal }).catch(() => {}),
+};
+
+export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
+  const { state, engine } = kit;
+
+  const compact = (paneId: string) => {
+    const pane = state.panes.findPane(paneId);
+    if (!pane) return { paneId, label: null, status: 'gone' as const, usd: 0 };
+    return { paneId, label: pane.label, status: pane.status, usd: pane.metrics.usd };
+  };
+
+  const readyAmong = (paneIds: readonly string[]) =>
+    paneIds.flatMap((paneId) => {
+      const pane = compact(paneId);
+      if (pane.status !== 'gone' && !PANE_IDLE.has(pane.status)) return [];
+      if (pane.status !== 'waiting_for_input') return [pane];
+      const pending = state.panes.pendingPrompt(paneId);
+      const asked = pending ? describePending(pending) : { question: '(question not captured)', choices: [] };
+      return [{ ...pane, needsAnswer: true, ...asked }];
+    });
+
+  const workOf = (missionId: string): MissionWork => {
+    const { boardColumns, boardCards, panes } = state.get();
+    const isOwn = (record: { missionId: string | null }) => record.missionId === missionId;
+    return {
+      columns: boardColumns.filter(isOwn),
+      cards: boardCards.filter(isOwn),
+      executors: panes.filter((pane) => isOwn(pane) && pane.engine !== 'maestro' && pane.closedAt === null),
+      reviewerLoad: state.board.boardReviewerLoad(missionId),
+      securityLoad: state.board.boardSecurityLoad(missionId),
+      silentMs: (paneId) => state.panes.paneSilentMs(paneId),
+    };
+  };
+
+  /** Changes when a card moves or changes hands. */
+  const boardSignature = (missionId: string | null): string =>
+    state
+      .get()
+      .boardCards.filter((card) => card.missionId === missionId)
+      .map(({ id, columnId, assigneePaneId }) => `${id}:${columnId}:${assigneePaneId ?? '-'}`)
+      .sort()
+      .join('|');
+
+  const hostMemory = async () => {
+    try {
+      return await kit.services.memoryGovernor?.()?.host();
+    } catch (error) {
+      console.error('[memory-gate] host() threw — reporting fleet without memory numbers:', error);
+      return undefined;
+    }
+  };
+
+  const missionDigest = (missionId: string, memory: object | undefined) => {
+    const work = workOf(missionId);
+    const mission = state.get().missions.find(({ id }) => id === missionId);
+    return {
+      ...(mission && { cost: { usd: mission.usd, formatted: formatUsd(mission.usd), maxUsd: mission.maxUsd } }),
+      board: boardDigest(work),
+      fleet: { ...fleetDigest(work), ...(memory && { hostMemory: memory }) },
+    };
+  };
+
+  /** How full the contexts are. Each call above the maestro's limit counts; at last they are refused. */
+  const contextOf = (ctx: ToolCallContext) => {
+    const live = engine && kit.contextAtStart && ctx.paneId === null ? kit.liveContextFor(ctx) : null;
+    if (!engine || !live) return {};
+    const { settings } = engine;
+    const recycle = engine.recycle.check(live, settings);
+    if (recycle && 'refuse' in recycle) {
+      throw new ToolRefusal(
+        'MAESTRO_CONTEXT_RECYCLE',
+        `Rotations are exhausted — call maestro_yield now. ${recycle.refuse}`,
+      );
+    }
+    const context = engine.decisions.digest(live, settings);
+    if (!recycle) return { context };
+    const { contextTokens, limit, rotationsLeft } = recycle;
+    return { context, recycle: { ...recycle, message: recycleMessage(contextTokens, limit, rotationsLeft) } };
+  };
+
+  const isWatchable = (ctx: ToolCallContext, pane: Readonly<Pane> | undefined) =>
+    pane !== undefined && kit.ownPane(ctx, pane);
+  const wholeFleet = (ctx: ToolCallContext) =>
+    state
+      .get()
+      .panes.filter(({ missionId, engine: kind }) => {
+        const isOwn = ctx.missionId === null || missionId === ctx.missionId;
+        return isOwn && kind !== 'maestro' && kind !== 'browser';
+      })
+      .map(({ id }) => id);
+
+  return [
+    defineTool({
+      name: 'pane_wait_any',
+      title: 'Wait for any pane of the fleet',
+      description:
+        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. Panes that are already idle return at once, so name in `paneIds` those that work. After the first ready pane it waits a little for others that are about to land. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
+      input: z.object({
+        paneIds: z
+          .array(z.string())
+          .optional()
+          .describe('Panes to watch; omitted = every executor pane of the mission'),
+        timeoutMs: z.int().positive().max(600_000).default(120_000),
+        settleMs: z
+          .int()
+          .min(0)
+          .max(30_000)
+          .default(4000)
+          .describe(
+            'After the first pane is ready, how long to keep collecting others before returning. 0 returns immediately.',
+          ),
+      }),
+      async handler({ paneIds, timeoutMs, settleMs }, ctx) {
+        const { missionId, signal } = ctx;
+        const pressure = contextOf(ctx);
+        const wanted = new Set(paneIds ?? wholeFleet(ctx));
+        const watched = [...wanted].filter((id) => isWatchable(ctx, state.panes.findPane(id)));
+        const deadline = clock.now() + timeoutMs;
+        const boardAtEntry = boardSignature(missionId);
+
+        const needsMaestro = () =>
+          watched.length === 0 ||
+          readyAmong(watched).length > 0 ||
+          (missionId !== null &&
+            (state.inbox.inboxUnread(missionId).length > 0 ||
+              (boardSignature(missionId) !== boardAtEntry && 'nudge' in fleetDigest(workOf(missionId)))));
+        const pauseUntil = (end: number) => clock.sleep(Math.min(PANE_POLL_MS, end - clock.now()), signal);
+
+        let isNeeded = needsMaestro();
+        while (!isNeeded && clock.now() < deadline && !signal?.aborted) {
+          await pauseUntil(deadline);
+          isNeeded = needsMaestro();
+        }
+        const settled = isNeeded && watched.length > 0 ? Math.min(clock.now() + settleMs, deadline) : 0;
+        while (
+          clock.now() < settled &&
+          !signal?.aborted &&
+          !readyAmong(watched).some((pane) => 'needsAnswer' in pane)
+        ) {
+          await pauseUntil(settled);
+        }
+
+        const memory = missionId === null ? undefined : await hostMemory();
+        // The reports would be read for nobody. The next call finds them, as nothing is awaited from here on.
+        if (signal?.aborted) return fail('CANCELLED', 'Nobody waits for this call any more.');
+        const shown = {
+          ok: true,
+          ready: isNeeded ? readyAmong(watched) : [],
+          reports: missionId === null ? [] : state.inbox.inboxList(missionId, { unreadOnly: true, markRead: true }),
+          panes: watched.map(compact),
+          ...(missionId !== null && missionDigest(missionId, memory)),
+          ...pressure,
+          ignored: [...wanted].filter((id) => !watched.includes(id)),
+        };
+        if (isNeeded) return { ...shown, timedOut: false };
+        return {
+          ...shown,
+          timedOut: true,
+          hint: 'Everyone is still busy — this is normal. Cost and reports above are already current. Act on `fleet.nudge` if it is present; otherwise just call pane_wait_any again.',
+        };
+      },
+    }),
+
+    defineTool({
+      name: 'mission_inbox',
+      title: 'Read executor reports',
+      description:
+        "Drains what executors have sent with agent_report (done, blocked, failed or progress, with `cardId` and `needsDecision`), newest last. By default it lists the unread reports and marks them read; unreadOnly false shows the whole history (at most 100, the oldest dropped), and markRead false looks without consuming. A report with `needsDecision` means that an executor sits idle, waiting for YOUR answer. `suggestedNextAction` is a second opinion on a report (SUCCESS, RETRY, CHANGE_MODEL, CHANGE_AGENT or ESCALATE_TO_MAESTRO, with its confidence and, for a change, a `model` or `agent` of the mission's squad): weigh it; it is never an instruction, nothing has acted on it, and its absence is not an approval.",
+      input: z.object({
+        missionId: z.string().optional().describe('Ignored when the caller has a mission identity'),
+        unreadOnly: z.boolean().default(true),
+        markRead: z.boolean().default(true),
+      }),
+      handler({ missionId: named, ...options }, ctx) {
+        const missionId = kit.boardMissionFor(ctx, named);
+        kit.guardMission(ctx, missionId);
+        const reports = state.inbox.inboxList(missionId, options);
+        return {
+          ok: true,
+          reports,
+          unread: state.inbox.inboxUnread(missionId).length,
+          needsDecision: reports.filter(({ needsDecision, status }) => needsDecision || status === 'blocked').length,
+          suggestions: reports.filter(({ suggestedNextAction }) => suggestedNextAction).length,
+        };
+      },
+    }),
+  ];
+};

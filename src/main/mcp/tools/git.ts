@@ -1,0 +1,87 @@
+/** The mission's branch: made, looked at, and merged. */
+import { z } from 'zod';
+import { WorktreeService } from '../../maestro/worktrees.ts';
+import type { ToolKit } from '../kit/index.ts';
+import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+
+export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
+  const worktrees = (ctx: ToolCallContext) => new WorktreeService(workspaceFor(ctx).path);
+
+  return [
+    defineTool({
+      name: 'git_worktree_create',
+      title: 'Create worktree',
+      description: 'Creates an isolated worktree for the mission. Two agents should never write to the same branch.',
+      input: z.object({
+        branch: z.string(),
+        missionId: z.string().optional().describe('Registers the worktree on the mission, for resumption'),
+      }),
+      destructive: true,
+      async handler({ branch, missionId: named }, ctx) {
+        const { path: workspacePath } = workspaceFor(ctx);
+        const service = new WorktreeService(workspacePath);
+        if (!(await service.isRepo())) {
+          return fail(
+            'NOT_A_REPO',
+            `${workspacePath} is not a git repository. Work DIRECTLY in the workspace (pass this cwd to the executors), skip isolation and merging, and tell the user via user_notify that without git there is no per-mission isolation.`,
+          );
+        }
+        try {
+          const worktree = await service.create(branch);
+          const missionId = missionIdFor(ctx, named);
+          if (missionId) state.skillReview.setMissionWorktree(missionId, branch);
+          return { ok: true, ...worktree };
+        } catch (error) {
+          return fail('WORKTREE_FAILED', (error as Error).message);
+        }
+      },
+    }),
+
+    defineTool({
+      name: 'git_worktree_list',
+      title: 'List worktrees',
+      description: 'Existing worktrees in the workspace repository.',
+      input: z.object({}),
+      halvek: true,
+      handler: async (_args, ctx) => ({ ok: true, worktrees: await worktrees(ctx).list() }),
+    }),
+
+    defineTool({
+      name: 'git_diff',
+      title: 'Summary diff',
+      description:
+        'Change statistics against a ref. Use to review before merging: with HEAD...<branch> you see what the branch of a mission brings. The default shows only what is uncommitted in the workspace itself.',
+      input: z.object({ ref: z.string().default('HEAD') }),
+      handler: async ({ ref }, ctx) => ({ ok: true, diff: await worktrees(ctx).diff(ref) }),
+    }),
+
+    defineTool({
+      name: 'git_status',
+      title: 'Git status',
+      description: 'State of the working tree.',
+      input: z.object({ cwd: z.string().optional().describe('Such as the folder of a worktree') }),
+      halvek: true,
+      async handler({ cwd }, ctx) {
+        const service = worktrees(ctx);
+        try {
+          return { ok: true, status: await service.status(cwd) };
+        } catch (error) {
+          return fail('GIT_ERROR', (error as Error).message);
+        }
+      },
+    }),
+
+    defineTool({
+      name: 'git_merge',
+      title: 'Merge branch',
+      description:
+        "Brings the mission's branch back into the repository's default branch. Omit `into`: the app finds out whether that is main, master or another one. It takes what is committed, so uncommitted files, the user's or an executor's, refuse it. On a conflict the merge is aborted and you get the message; the repository is never left dirty.",
+      input: z.object({ from: z.string(), into: z.string().optional() }),
+      destructive: true,
+      async handler({ from, into }, ctx) {
+        const merge = await worktrees(ctx).merge(from, into);
+        return merge.ok ? merge : fail('MERGE_CONFLICT', merge.message);
+      },
+    }),
+  ];
+};

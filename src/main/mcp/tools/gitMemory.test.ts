@@ -1,0 +1,84 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testRepository } from '../../maestro/testRepository.ts';
+import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
+import { gitTools } from './git.ts';
+import { projectMemoryTools, sharedMemoryTools } from './memory.ts';
+
+test("a mission's branch is made, looked at and merged", async () => {
+  const { root, parent, commit, write } = testRepository();
+  const missions = [aMission()];
+  const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
+  const folder = join(parent, 'shop-worktrees', 'mission-page');
+  const worktree = await call('git_worktree_create', { branch: 'mission/page' });
+  expect(worktree).toEqual({ ok: true, branch: 'mission/page', path: folder, head: expect.any(String) });
+  expect(missions[0]!.worktree).toBe('mission/page');
+  expect(await call('git_worktree_create', { branch: 'mission/page' })).toEqual(worktree);
+
+  write('../shop-worktrees/mission-page/page.html', 'Hello');
+  expect((await call('git_status', { cwd: folder }))['status']).toContain('page.html');
+  const merge = () => call('git_merge', { from: 'mission/page' });
+  expect(await merge()).toMatchObject({ code: 'MERGE_CONFLICT', message: expect.stringContaining(folder) });
+  commit('page.html', 'Hello', folder);
+  expect((await call('git_diff', { ref: 'HEAD...mission/page' }))['diff']).toContain('page.html');
+  expect(await merge()).toEqual({ ok: true, message: 'mission/page → main', into: 'main' });
+  expect(await call('git_diff', { ref: '-x' })).toMatchObject({ ok: true, diff: expect.stringMatching(/^failed to/) });
+  expect(await call('git_worktree_create', { branch: '--force' })).toMatchObject({ code: 'WORKTREE_FAILED' });
+});
+
+test('without git the maestro is told how to work', async () => {
+  const { parent } = testRepository();
+  const missions = [aMission()];
+  const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: parent })], missions });
+  const refusal = { code: 'NOT_A_REPO', message: expect.stringContaining(`${parent} is not a git repository.`) };
+  expect(await call('git_worktree_create', { branch: 'x' })).toMatchObject(refusal);
+  expect(missions[0]!.worktree).toBeNull();
+  expect(await call('git_status')).toMatchObject({ code: 'GIT_ERROR' });
+});
+
+test('notes are found by a part of their text, or by the context engine', async () => {
+  const fields = { workspaces: [aWorkspace()], missions: [aMission()] };
+  const { call } = testTools(sharedMemoryTools, fields);
+  await call('memory_set', { key: 'Port', value: '3000' });
+  await call('memory_set', { key: 'Port', value: '4000', scope: 'mission' });
+  expect(await call('memory_get', { key: 'Port' })).toEqual({ ok: true, value: '4000' });
+  expect(await call('memory_get', { key: 'port' })).toMatchObject({ code: 'NOT_FOUND' });
+  const entry = { key: 'Port', value: '4000', scope: 'mission', missionId: 'm1' };
+  expect(await call('memory_search', { query: 'pOR' })).toMatchObject({ entries: [entry] });
+  expect(await call('memory_search', { query: '5' })).toEqual({ ok: true, entries: [] });
+
+  const facts: Record<string, object> = {
+    a: { kind: 'note', subject: 'Host', statement: 'localhost', missionId: null, updatedAt: 7 },
+    b: { kind: 'decision' },
+  };
+  const contextEngine = {
+    enabled: true,
+    search: async ({ workspaceId, text }: { workspaceId: string; text: string }) => ({
+      hits: workspaceId === 'w1' && text === ' host' ? [{ id: 'a' }, { id: 'b' }, { id: 'gone' }] : [],
+    }),
+    store: { getFact: (id: string) => facts[id] ?? null },
+  };
+  const searching = testTools(sharedMemoryTools, fields, { contextEngine: contextEngine as never });
+  expect(await searching.call('memory_search', { query: ' host' })).toEqual({
+    ok: true,
+    entries: [{ key: 'Host', value: 'localhost', scope: 'workspace', missionId: null, updatedAt: 7 }],
+  });
+});
+
+test('the project remembers what agents record', async () => {
+  const { root } = testRepository();
+  const fields = { workspaces: [aWorkspace({ path: root })], missions: [aMission()] };
+  const { call } = testTools(projectMemoryTools, fields);
+  expect(await call('project_memory_read')).toEqual({ ok: true, content: '', empty: true });
+  const fact = { section: 'Conventions', content: 'Pages live in the root.' };
+  expect(await call('project_memory_note', fact)).toEqual({ ok: true });
+  expect(await call('project_memory_archive', fact)).toEqual({ ok: true });
+  expect((await call('project_memory_read'))['content']).toContain('Pages live in the root.');
+  expect(await call('project_memory_forget', fact)).toEqual({ ok: true, removed: 1 });
+  expect(await call('project_memory_forget', fact)).toMatchObject({
+    removed: 0,
+    note: 'no matching archived line found',
+  });
+  const tooMuch = { section: 'Stack', content: `${'a'.repeat(15_000)}\n${'b'.repeat(15_000)}` };
+  expect(await call('project_memory_note', tooMuch)).toMatchObject({ note: expect.stringMatching(/^section reached/) });
+});

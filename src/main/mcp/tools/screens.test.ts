@@ -1,0 +1,177 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { aCard, aColumn, aMission, aPane, aWorkspace, testTools } from '../kit/testing.ts';
+import type { ToolServices } from '../kit/services.ts';
+import { browserTools } from './browser.ts';
+import type { BrowserPlan, PageProbe } from './browserPorts.ts';
+import { desktopTools } from './desktop.ts';
+
+const shotFile = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'screens-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const path = join(folder, 'shot.png');
+  writeFileSync(path, 'png');
+  return { path, options: { folders: { boardAttachments: join(folder, 'kept') } } };
+};
+
+const BOARD = {
+  workspaces: [aWorkspace()],
+  missions: [aMission({ status: 'running' })],
+  panes: [
+    aPane({ id: 'web', missionId: 'm1', adapter: 'browser', engine: 'browser' }),
+    aPane({ id: 'foreign', missionId: 'm2' }),
+  ],
+  boardColumns: ['Backlog', 'Em Desenvolvimento', 'Aguardando QA', 'Concluído'].map((title, order) =>
+    aColumn({ id: title, title, order }),
+  ),
+};
+
+test('a screenshot lands on the card in progress that was touched last', async () => {
+  const { path, options } = shotFile();
+  const boardCards = BOARD.boardColumns.map(({ id }, at) =>
+    aCard({ id, columnId: id, updatedAt: at === 1 ? 20 : 10 * at }),
+  );
+  const screenshot = vi
+    .fn<(...args: unknown[]) => Promise<unknown>>()
+    .mockResolvedValue({ ok: true, path, via: 'native' });
+  const desktop = () => ({ screenshot }) as never;
+  const { call } = testTools(desktopTools, { ...BOARD, boardCards }, { desktop }, options);
+  expect(await call('desktop_screenshot')).toEqual({
+    ok: true,
+    path,
+    via: 'native',
+    evidenceCards: ['Em Desenvolvimento'],
+  });
+  expect(boardCards[1]).toMatchObject({
+    attachments: [
+      { title: expect.stringMatching(/^Evidência automática: desktop_screenshot \d{4}-.*Z$/), addedBy: 'maestro' },
+    ],
+    activity: expect.arrayContaining([
+      expect.objectContaining({ message: 'evidência automática anexada por desktop_screenshot' }),
+    ]),
+  });
+  expect(await call('desktop_screenshot', {}, {})).toMatchObject({ ok: true, evidenceCards: [] });
+
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  screenshot.mockResolvedValue({ ok: true, path: `${path}.gone` });
+  expect(await call('desktop_screenshot')).toMatchObject({ ok: true, evidenceCards: [] });
+  screenshot.mockResolvedValue({ ok: false, code: 'DESKTOP_PERMISSION', message: 'No.' });
+  expect(await call('desktop_screenshot')).toEqual({ ok: false, code: 'DESKTOP_PERMISSION', message: 'No.' });
+});
+
+test('the desktop gets one left click, and no desktop is said so', async () => {
+  const click = vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue({ ok: true });
+  const { call } = testTools(desktopTools, {}, { desktop: () => ({ click }) as never });
+  await call('desktop_click', { x: 1, y: 2 });
+  expect(click).toHaveBeenCalledWith(1, 2, 'left', false);
+  await expect(call('desktop_click', { x: -1, y: 2 })).rejects.toThrow('>=0');
+  expect(await testTools(desktopTools).call('desktop_windows')).toMatchObject({ code: 'NO_DESKTOP' });
+});
+
+const aPage = (url: string): PageProbe => ({
+  title: 'Shop',
+  url,
+  text: 'Welcome',
+  clickables: [{ label: 'Prices', x: 3, y: 4, fp: 'f', facts: { href: 'https://shop.test/prices' } }],
+});
+const READ = { ok: true, title: 'Shop', text: 'Welcome', clickables: [{ label: 'Prices', x: 3, y: 4 }] };
+
+/** `landing` is where the link leads that the plan clicks. */
+const browsing = (
+  plan: Partial<BrowserPlan> = {},
+  landing: object = { ok: true, url: 'https://shop.test/prices' },
+  more: ToolServices = {},
+) => {
+  const pages = ['https://shop.test/', 'https://shop.test/prices'];
+  const browser = {
+    navigate: vi
+      .fn<(...args: unknown[]) => Promise<unknown>>()
+      .mockResolvedValue({ ok: false, message: 'ERR_NAME_NOT_RESOLVED' }),
+    click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
+    probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
+    actionHistory: () => [],
+    activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),
+  };
+  const telemetry = { choiceConfidence: 0.9, reachable: 0.8, relevance: 1, relevanceLevel: 1 };
+  const pilot = {
+    plan: async () => ({ kind: 'fallback', reason: 'no_decision', telemetry, decision: null, ...plan }),
+    refusal: (element: number, reason: string) => ({ refused: { element, net: 'recheck', reason }, note: 'Refused.' }),
+    settleMs: () => 0,
+  };
+  const services = { browserPanes: () => browser, browserPilot: () => pilot, ...more } as unknown as ToolServices;
+  return { browser, ...testTools(browserTools, BOARD, services) };
+};
+
+test('a browser opens even when its page does not, but not without memory', async () => {
+  const { call, browser, snapshot } = browsing();
+  const { paneId } = await call('browser_open', { url: 'nowhere.test' });
+  expect(browser.navigate).toHaveBeenCalledWith(paneId, 'nowhere.test');
+  expect(snapshot.panes.at(-1)).toMatchObject({ id: paneId, missionId: 'm1', engine: 'browser', adapter: 'browser' });
+  expect(await call('browser_navigate', { paneId, url: 'x' })).toMatchObject({
+    code: 'NAV_FAILED',
+    message: 'ERR_NAME_NOT_RESOLVED',
+  });
+  expect(await call('browser_click', { paneId, x: 1, y: 1 })).toMatchObject({ code: 'NO_BROWSER' });
+  expect(await call('browser_click', { paneId: 'foreign', x: 1, y: 1 })).toMatchObject({ code: 'FOREIGN_PANE' });
+
+  const full = {
+    admit: false,
+    reason: 'Full.',
+    suggestion: 'Wait.',
+    estimateBytes: 2,
+    headroomBytes: 1,
+    pressure: 'tight',
+  };
+  const crowded = browsing({}, {}, { memoryGovernor: () => ({ admit: async () => full }) as never });
+  expect(await crowded.call('browser_open')).toMatchObject({ code: 'INSUFFICIENT_MEMORY', suggestion: 'Wait.' });
+  expect(await testTools(browserTools, BOARD).call('browser_read', { paneId: 'web' })).toMatchObject({
+    code: 'READ_FAILED',
+  });
+});
+
+test.each([
+  ['no decision', {}, undefined, { ...READ, url: 'https://shop.test/' }],
+  [
+    'a link that is followed',
+    { kind: 'click', index: 0 },
+    undefined,
+    {
+      ...READ,
+      url: 'https://shop.test/prices',
+      acted: true,
+      action: 'navigate',
+      element: { index: 0, label: 'Prices', url: 'https://shop.test/prices' },
+      ovix: {
+        model: null,
+        confidence: 0.9,
+        guard: 0.8,
+        relevance: 1,
+        relevanceLevel: 1,
+        upstreamMs: null,
+        elapsedMs: null,
+      },
+    },
+  ],
+  [
+    'a link that changed meanwhile',
+    { kind: 'click', index: 0 },
+    { ok: false, reason: 'changed', moved: false },
+    {
+      ...READ,
+      url: 'https://shop.test/',
+      note: 'Refused.',
+      refused: { element: 0, net: 'recheck', reason: 'changed' },
+    },
+  ],
+  [
+    'a redirect that was stopped on its way',
+    { kind: 'click', index: 0 },
+    { ok: false, reason: 'redirect_refused', moved: true },
+    { ...READ, url: 'https://shop.test/prices', note: 'Refused.' },
+  ],
+] as const)('a step with %s', async (_case, plan, landing, expected) => {
+  const { call } = browsing(plan, landing);
+  expect(await call('browser_step', { paneId: 'web', goal: 'Find the prices' })).toEqual(expected);
+});
