@@ -1,10 +1,13 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { openSecrets } from '../../runtime/secrets.ts';
 import { detectClis } from '../cli/detect.ts';
+import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
+import { EvuKeychain } from '../cli/evuKeychain.ts';
 import { prepareCursorHome } from '../cli/homes/cursorHome.ts';
 import { prepareGrokHome } from '../cli/homes/grokHome.ts';
 import { releaseConfigDir, sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from '../cli/integrationServers.ts';
+import { discoverModels } from '../cli/models.ts';
 import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
 import { createMaestroRegistry } from '../maestro/registry.ts';
 import { buildToolCatalog } from '../mcp/catalog.ts';
@@ -21,9 +24,11 @@ import type { Identity } from './identity.ts';
 import { registerIpc } from './ipc/registry.ts';
 import { OutputBrake } from './outputBrake.ts';
 import type { Refs } from './refs.ts';
+import { hydrateShellPath } from './shellPath.ts';
 import { createWindow } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
 import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
+import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
 
 export interface BootOptions {
@@ -44,6 +49,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   });
   const broadcast = createBroadcast(refs, pushes);
 
+  const ownPath = hydrateShellPath(); // the login shell takes its time: nothing below starts a program of the user's
   void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
   const secrets = await openSecrets(folder, identity.name).catch((error) => {
     console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
@@ -59,13 +65,12 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   // Not through the references: a pane that the shutdown closes still tells what its last turn has cost.
   const sink = (event: PaneEvent) => state.panes.onPaneEvent(event);
 
+  const keychain = new EvuKeychain(`${folder}/evu-agent-key.enc`, secrets, console.warn);
   const hooks = createPaneHooks({
     state: () => refs.state,
     bridge: () => refs.mcpBridge,
-    keychain: { get: () => null },
-    evuHarness: async () => ({ installed: false, binPath: null, version: null, versionOk: null }),
-    fetchEvuModelWindows: async () => ({}),
-    fetchEvuUsageSummary: () => Promise.reject(new Error('No gateway.')),
+    keychain,
+    evuHarness: () => detectEvuAgentHarness({ packaged: identity.packaged, resourcesPath: identity.resources }),
   });
   const terminal = new PtyPaneService(sink, {
     onSession: (paneId, sessionId) => state.restart.stampPaneSession(paneId, sessionId),
@@ -95,7 +100,9 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
     },
   });
   refs.state = state;
+  await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
+  await ownPath;
   const bridge = new McpBridge(
     {
       get: () => state.get(),
@@ -109,6 +116,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   // All that finds CLIs is attached before the orchestration, which looks for them at once.
   state.attachCliDetector(detectClis);
   state.attachEvuProbe(hooks.evuCliProbe);
+  state.attachModelDiscovery((clis) => discoverModels(clis));
   const maestros = createMaestroRegistry(new ClaudeCodeMaestro(), {
     prepareCursorHome,
     prepareGrokHome,
@@ -117,6 +125,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   state.attachOrchestration(maestros, bridge, maestroPanes, identity.locale);
   refs.mcpBridge = bridge;
 
+  void hooks.refreshModelWindows();
   const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {
     evuUsageSummary: hooks.evuUsageSummary,
   });

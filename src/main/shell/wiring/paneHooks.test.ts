@@ -12,8 +12,6 @@ const hooksOver = (services: Partial<PaneHookServices> = {}) => {
     bridge: () => ({ serverCommandForPane: (id) => ['relay', '--pane', id], serverEnv: () => ({ SWITCH: '1' }) }),
     keychain: { get: () => 'key' },
     evuHarness: async () => ({ installed: true, binPath: '/bin/evu-agent', version: '0.1.0', versionOk: true }),
-    fetchEvuModelWindows: async () => ({}),
-    fetchEvuUsageSummary: () => Promise.reject(new Error('offline')),
     ...services,
   });
 };

@@ -3,6 +3,7 @@ import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import { gatewayUrl } from '../../cli/endpoints.ts';
+import { fetchEvuModelWindows, fetchEvuUsageSummary } from '../../cli/evuGateway.ts';
 import { figmaPaneEnv, materializePaneMcp, paneMcpServers } from '../../cli/paneMcp.ts';
 import type { EvuAgentHarness, EvuGatewayCredentials, PaneMcpConfig } from '../../panes/terminal.ts';
 import type { AppState } from '../../state/index.ts';
@@ -14,8 +15,6 @@ export interface PaneHookServices {
   bridge: () => { serverCommandForPane(paneId: string): string[]; serverEnv(): Record<string, string> } | null;
   keychain: { get(): string | null | Promise<string | null> };
   evuHarness: () => Promise<EvuAgentHarness>;
-  fetchEvuModelWindows: (credentials: EvuGatewayCredentials) => Promise<Record<string, number>>;
-  fetchEvuUsageSummary: (credentials: EvuGatewayCredentials) => Promise<EvuUsageSummary>;
 }
 
 export const createPaneHooks = (services: PaneHookServices) => {
@@ -84,13 +83,13 @@ export const createPaneHooks = (services: PaneHookServices) => {
     refreshModelWindows: async (): Promise<void> => {
       const credentials = await evuCredentials();
       if (!credentials) return;
-      const windows = await services.fetchEvuModelWindows(credentials).catch(() => ({}));
+      const windows = await fetchEvuModelWindows(credentials);
       if (Object.keys(windows).length) state()?.models.setModelWindows(windows);
     },
 
     evuUsageSummary: async (): Promise<EvuUsageSummary | null> => {
       const credentials = await evuCredentials();
-      return credentials && services.fetchEvuUsageSummary(credentials);
+      return credentials && fetchEvuUsageSummary(credentials);
     },
   };
 };
