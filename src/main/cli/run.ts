@@ -13,7 +13,7 @@ export interface RunOptions {
   /** The most that is kept of each stream; more ends the program. */
   maxOutputBytes?: number;
   signal?: AbortSignal;
-  onOutput?: (text: string) => void;
+  onOutput?: (text: string, stream: 'stdout' | 'stderr') => void;
 }
 
 export interface RunResult {
@@ -60,7 +60,8 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
       if (pid) signalGroup(pid, 'SIGKILL');
     };
 
-    const collect = (stream: NodeJS.ReadableStream) => {
+    const collect = (name: 'stdout' | 'stderr') => {
+      const stream = child[name];
       const pieces: string[] = [];
       let bytes = 0;
       stream.setEncoding('utf8');
@@ -69,12 +70,12 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
         bytes += Buffer.byteLength(piece);
         if (bytes > maxOutputBytes) return kill('tooMuchOutput');
         pieces.push(piece);
-        onOutput?.(piece);
+        onOutput?.(piece, name);
       });
       return () => pieces.join('');
     };
-    const stdout = collect(child.stdout);
-    const stderr = collect(child.stderr);
+    const stdout = collect('stdout');
+    const stderr = collect('stderr');
     child.stdin.on('error', () => {}); // it may end without reading
     child.stdin.end(input);
 
