@@ -28,6 +28,11 @@ const takeStep = async (
   const probe = await browser.probe(paneId);
   if (!probe) throw unreadable();
   const plan = await pilot.plan({ goal, probe, history: browser.actionHistory(paneId), signal });
+  if (process.env['EVU_OVIX_DEBUG'] === '1') {
+    const { upstreamMs, elapsedMs } = plan.decision ?? {};
+    const times = `upstreamMs=${upstreamMs ?? '-'} elapsedMs=${elapsedMs ?? '-'}`;
+    console.log(`[ovix:browser_step] ${plan.kind}/${plan.reason} ${JSON.stringify(plan.telemetry)} ${times}`);
+  }
   const index = plan.kind === 'click' ? (plan.index ?? -1) : -1;
   const element = probe.clickables[index];
   if (!element) {
