@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testTools } from '../kit/testing.ts';
 import type { ToolServices } from '../kit/services.ts';
 import { browserTools } from './browser.ts';
-import type { BrowserPlan, PageProbe } from './browserPorts.ts';
+import type { AutomatedPane, BrowserPlan, PageProbe } from './browserPorts.ts';
 import { desktopTools } from './desktop.ts';
 
 const shotFile = () => {
@@ -101,7 +101,7 @@ const browsing = (
     settleMs: () => 0,
   };
   const services = { browserPanes: () => browser, browserPilot: () => pilot, ...more } as unknown as ToolServices;
-  return { browser, ...testTools(browserTools, BOARD, services) };
+  return { browser, services, ...testTools(browserTools, BOARD, services) };
 };
 
 test('a browser opens even when its page does not, but not without memory', async () => {
@@ -174,4 +174,30 @@ test.each([
 ] as const)('a step with %s', async (_case, plan, landing, expected) => {
   const { call } = browsing(plan, landing);
   expect(await call('browser_step', { paneId: 'web', goal: 'Find the prices' })).toEqual(expected);
+});
+
+test('an automated run reports, unless nothing could be decided on its first page', async () => {
+  vi.stubEnv('EVU_OVIX_BROWSER_AUTOMATE', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const report = { runId: 'r', steps: [], budget: {}, ovix: {} };
+  const automate = async (_run: unknown, pane: AutomatedPane) => {
+    const { probe, refused } = await pane.step('Find the prices');
+    return { ...report, outcome: 'reached', finalProbe: probe, refused };
+  };
+  const run = (plan: Partial<BrowserPlan>) => {
+    const { call, services } = browsing(plan);
+    Object.assign(services.browserPilot!()!, { automate });
+    return call('browser_automate', { paneId: 'web', mission: 'Prices' });
+  };
+  const url = 'https://shop.test/end'; // the third page: the start, before the link, after it
+  expect(await run({ kind: 'click', index: 0 })).toEqual({
+    ...READ,
+    ...report,
+    url,
+    outcome: 'reached',
+    automated: true,
+    mission: 'Prices',
+  });
+  const undecided = { ...READ, url: 'https://shop.test/prices', outcome: 'reached', note: 'Blocked.' };
+  expect(await run({ note: 'Blocked.' })).toEqual(undecided);
 });
