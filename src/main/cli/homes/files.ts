@@ -1,5 +1,4 @@
 /** The user's files, as private homes read and link them. */
-import { lstatSync } from 'node:fs';
 import { readFile, stat, symlink } from 'node:fs/promises';
 import type { Log } from './privateHome.ts';
 
@@ -12,10 +11,6 @@ export const linkOrSkip = async (target: string, path: string, log: Log): Promis
     log(`[cli-config] symlink recusado no Windows (${path}); seguindo sem isolamento`);
   }
 };
-
-/** A link counts even when it leads nowhere. */
-export const firstExisting = (paths: readonly string[]): string | undefined =>
-  paths.find((path) => lstatSync(path, { throwIfNoEntry: false }));
 
 /** Empty when there is no such file; reading a pipe or device in its place could take for ever. */
 export const readRegularFile = async (path: string): Promise<string> => {
