@@ -12,7 +12,6 @@ import type {
 } from '../../maestro/contract.ts';
 import type { AppStateOptions } from '../index.ts';
 import { aWorkspace, testState } from '../testing.ts';
-import { standIns } from './standIns.ts';
 
 export class FakeRun implements MaestroHandle {
   readonly options: MaestroStartOptions;
@@ -88,7 +87,6 @@ export const maestroState = (fields: Partial<AppSnapshot> = {}, options: Partial
   const { state } = test;
   const maestro = new FakeMaestro();
   const echo = { text: '', statuses: [] as PaneStatus[], type: (_missionId: string, _text: string) => false };
-  standIns(state);
   // Which programs this machine has must not matter.
   state.models.refreshClis = async () => [];
   state.attachOrchestration(
