@@ -38,5 +38,5 @@ test('every tool has its place and its callers', () => {
     const callers = CALLERS.filter(([, caller]) => allowedFor(tool, caller)).map(([letter]) => letter);
     return `${tool.name} ${callers.join('')}`;
   });
-  expect(built).toEqual(TOOLS.filter((tool) => built.some((name) => name.split(' ')[0] === tool.split(' ')[0])));
+  expect(built).toEqual(TOOLS);
 });

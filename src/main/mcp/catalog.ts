@@ -4,25 +4,43 @@ import { answeringRefusals } from './kit/refusal.ts';
 import type { ToolServices } from './kit/services.ts';
 import type { ToolDefinition } from './tool.ts';
 import { assistantTools } from './tools/assistant.ts';
+import { boardTools } from './tools/board.ts';
+import { browserTools } from './tools/browser.ts';
 import { contextTools } from './tools/context.ts';
+import { desktopTools } from './tools/desktop.ts';
+import { gitTools } from './tools/git.ts';
 import { harnessTools } from './tools/harness.ts';
+import { projectMemoryTools, sharedMemoryTools } from './tools/memory.ts';
+import { missionTools } from './tools/missions.ts';
 import { paneTools } from './tools/panes.ts';
+import { reportTools } from './tools/report.ts';
 import { securitySkillTools } from './tools/securitySkills.ts';
 import { skillReviewTools } from './tools/skillReview.ts';
 import { skillTools } from './tools/skills.ts';
 import { userTools } from './tools/user.ts';
 
-/** All tools, in the order in which agents see them. Built once, when the bridge starts. */
+/** In the order in which agents see them. */
+const FAMILIES = [
+  paneTools,
+  browserTools,
+  desktopTools,
+  missionTools,
+  boardTools,
+  reportTools,
+  contextTools,
+  assistantTools,
+  gitTools,
+  sharedMemoryTools,
+  projectMemoryTools,
+  skillTools,
+  skillReviewTools,
+  securitySkillTools,
+  harnessTools,
+  userTools,
+];
+
+/** All tools. Built once, when the bridge starts. */
 export const buildToolCatalog = (state: AppState, services: ToolServices = {}): ToolDefinition[] => {
   const kit = createToolKit(state, services);
-  return [
-    ...paneTools(kit),
-    ...contextTools(kit),
-    ...assistantTools(kit),
-    ...skillTools(kit),
-    ...skillReviewTools(kit),
-    ...securitySkillTools(kit),
-    ...harnessTools(kit),
-    ...userTools(kit),
-  ].map(answeringRefusals);
+  return FAMILIES.flatMap((family): readonly ToolDefinition[] => family(kit)).map(answeringRefusals);
 };

@@ -2,7 +2,8 @@ import { describe, expect, test, vi } from 'vitest';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { aCard, aColumn, aMission, aPane, testTools } from '../kit/testing.ts';
 import type { ToolServices } from '../kit/services.ts';
-import { fleetTools, type WaitClock } from './fleet.ts';
+import type { WaitClock } from '../kit/waitClock.ts';
+import { fleetTools } from './fleet.ts';
 import { fleetDigest } from './fleetDigest.ts';
 
 const busy = (id = 'dev') => aPane({ id, label: id, missionId: 'm1', status: 'starting' });

@@ -1,5 +1,4 @@
 /** The one call of a normal rotation: waits until something needs the maestro, and tells it everything. */
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { z } from 'zod';
@@ -7,20 +6,9 @@ import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
 import { recycleMessage } from '../kit/projectContext.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
+import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import { boardDigest, fleetDigest, type MissionWork } from './fleetDigest.ts';
-
-/** Handed in by tests. */
-export interface WaitClock {
-  now(): number;
-  /** Ends early, and quietly, when the signal fires. */
-  sleep(ms: number, signal?: AbortSignal): Promise<void>;
-}
-
-const systemClock: WaitClock = {
-  now: () => performance.now(),
-  sleep: (ms, signal) => sleep(ms, undefined, { signal }).catch(() => {}),
-};
 
 export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const { state, engine } = kit;

@@ -5,6 +5,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
+import { fleetTools } from './fleet.ts';
 import { paneCreateTool } from './paneCreate.ts';
 import { paneSendTool } from './paneSend.ts';
 
@@ -106,6 +107,8 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         return fail('TIMEOUT', `Pane still busy after ${timeoutMs}ms.`);
       },
     }),
+
+    ...fleetTools(kit, clock),
 
     defineTool({
       name: 'pane_answer',
