@@ -6,6 +6,7 @@ import { EvuKeychain } from '../cli/evuKeychain.ts';
 import { prepareCursorHome } from '../cli/homes/cursorHome.ts';
 import { prepareGrokHome } from '../cli/homes/grokHome.ts';
 import { releaseConfigDir, sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
+import { DependencyInstaller } from '../cli/install.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from '../cli/integrationServers.ts';
 import { discoverModels } from '../cli/models.ts';
 import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
@@ -35,12 +36,14 @@ export interface BootOptions {
   desktop: Desktop;
   identity: Identity;
   refs: Refs;
+  /** Settles when our PATH holds what the user's shell adds to it. */
+  ownPath: Promise<void>;
   env: NodeJS.ProcessEnv;
   quit: (exitCode?: number) => unknown;
 }
 
 /** Makes every service once, in an order in which each finds those that it needs, and opens the window. */
-export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions): Promise<void> => {
+export const boot = async ({ desktop, identity, refs, ownPath, env, quit }: BootOptions): Promise<void> => {
   const folder = identity.userData;
   const pushes = new WindowPushes((channel, payload) => {
     const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
@@ -49,7 +52,6 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   });
   const broadcast = createBroadcast(refs, pushes);
 
-  const ownPath = hydrateShellPath(); // the login shell takes its time: nothing below starts a program of the user's
   void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
   const secrets = await openSecrets(folder, identity.name).catch((error) => {
     console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
@@ -102,7 +104,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   refs.state = state;
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
-  await ownPath;
+  await ownPath; // from here on, programs of the user are started
   const bridge = new McpBridge(
     {
       get: () => state.get(),
@@ -128,6 +130,7 @@ export const boot = async ({ desktop, identity, refs, env, quit }: BootOptions):
   void hooks.refreshModelWindows();
   const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {
     evuUsageSummary: hooks.evuUsageSummary,
+    dependencies: new DependencyInstaller({ refreshPath: hydrateShellPath }),
   });
   await createWindow({ desktop, refs, broadcast, pushes, answer, quit });
   await state.restart.restorePanes();

@@ -1,10 +1,12 @@
 /** Says who the app is, starts the browser, and has the services made meanwhile. */
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { Desktop } from './desktop.ts';
 import { lockFolder } from './folderLock.ts';
 import { APP_DISPLAY_NAME, graphicsOverrides, pinAppIdentity } from './identity.ts';
 import { createRefs } from './refs.ts';
+import { hydrateShellPath } from './shellPath.ts';
 import { createShutdown } from './shutdown.ts';
 import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
@@ -38,6 +40,7 @@ const desktop = new Desktop({
   ...graphicsOverrides(env),
   contentSecurityPolicy: identity.packaged ? CONTENT_SECURITY_POLICY : undefined,
 });
+const ownPath = hydrateShellPath(); // the login shell takes its time too
 const refs = createRefs();
 const shutdownForQuit = createShutdown(refs);
 let exitCode = 0;
@@ -49,8 +52,10 @@ const quit = async (code = 0) => {
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit());
 
 try {
-  const { boot } = await import('./boot.ts'); // reading all services takes as long as the browser's start
-  await boot({ desktop, identity, refs, env, quit });
+  // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
+  await wait(15);
+  const { boot } = await import('./boot.ts');
+  await boot({ desktop, identity, refs, ownPath, env, quit });
 } catch (error) {
   const noBrowser = await desktop.failure();
   if (noBrowser) {
