@@ -1,4 +1,132 @@
+import { formatTokens } from '@halvek/shared/domain/economy';
+import type { Mission } from '@halvek/shared/domain/mission';
+import { formatUsd } from '@halvek/shared/domain/pricing';
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { Badge, IconButton } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
+import { useActiveMission } from '../../store/selectors.ts';
+import { useText } from '../../texts.ts';
+import { ActionButton } from './ActionButton.tsx';
+import { BudgetBar, BudgetControl } from './Budget.tsx';
+import { DeleteButton } from './DeleteButton.tsx';
+import { type MissionFlags, missionFlags } from './missionFlags.ts';
+import { MissionPlan } from './MissionPlan.tsx';
+import { MissionUsageSection } from './MissionUsage.tsx';
+import { ReopenMessage } from './ReopenMessage.tsx';
+
 /** The mission in focus: brief, plan, cost and actions. */
 export function MissionBoard() {
-  return null;
+  const mission = useActiveMission();
+  // Another mission begins afresh: no armed button, scroll position or notice of the one before.
+  return mission && <Panel key={mission.id} mission={mission} />;
+}
+
+function Panel({ mission }: { mission: Mission }) {
+  const t = useText();
+  const flags = useApp(useShallow((state) => missionFlags(mission, state.boardColumns, state.boardCards)));
+  return (
+    <aside className="panel mission-panel" aria-label={mission.name} data-tour="mission-board">
+      <header className="panel-head">
+        <h2 className="cut" title={mission.name}>
+          {mission.name}
+        </h2>
+        <Badge accent="var(--brand-accent)">{t(`missions.mode.${mission.mode}`)}</Badge>
+        <span className="grow" />
+        <IconButton label={t('common.close')} onClick={() => useApp.getState().setActiveMission(null)}>
+          <X className="icon" />
+        </IconButton>
+      </header>
+      <div className="panel-body">
+        <Part title={t('missions.brief')}>
+          <p>{mission.brief}</p>
+        </Part>
+        <Part title={t('missions.plan')}>
+          <MissionPlan missionId={mission.id} />
+        </Part>
+        <Part title={t('missions.cost')}>
+          <div className="row wrap justify-between">
+            <span className="money">{formatUsd(mission.usd)}</span>
+            <span className="num dim">
+              {formatTokens(mission.inputTokens)} {t('common.in')} · {formatTokens(mission.outputTokens)}{' '}
+              {t('common.out')}
+            </span>
+          </div>
+          {mission.maxUsd !== null && <BudgetBar used={mission.usd} cap={mission.maxUsd} />}
+          {flags.stoppedByBudget && <p className="warn mt-2">{t('missions.budgetExceededHint')}</p>}
+          <BudgetControl mission={mission} />
+        </Part>
+        <MissionUsageSection mission={mission} />
+        {mission.summary && (
+          <Part title={t('missions.summary')}>
+            <p>{mission.summary}</p>
+          </Part>
+        )}
+      </div>
+      {flags.closeAsked && <CloseQuestion missionId={mission.id} />}
+      {flags.reopenable && <ReopenMessage missionId={mission.id} />}
+      <Actions mission={mission} flags={flags} />
+    </aside>
+  );
+}
+
+function Part({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="section">
+      <h3 className="label">{title}</h3>
+      {children}
+    </section>
+  );
+}
+
+function CloseQuestion({ missionId }: { missionId: string }) {
+  const t = useText();
+  return (
+    <div className="close-question" role="status">
+      <b>{t('missions.closeAsked')}</b>
+      <p className="muted">{t('missions.closeKeepOpen')}</p>
+      <ActionButton variant="primary" act={() => evu.mission.close(missionId)}>
+        {t('missions.closeMission')}
+      </ActionButton>
+    </div>
+  );
+}
+
+function Actions({ mission, flags }: { mission: Mission; flags: MissionFlags }) {
+  const t = useText();
+  const { id, status } = mission;
+  const { running, resumable, openCards } = flags;
+  const resume = status === 'done' ? t('missions.reopen', { count: openCards }) : t('missions.resume');
+  return (
+    <footer className="panel-foot row wrap">
+      {flags.closable && !flags.closeAsked && (
+        <ActionButton variant="outline" act={() => evu.mission.close(id)}>
+          {t('missions.closeMission')}
+        </ActionButton>
+      )}
+      {/* One button with two faces: the keyboard's focus stays on it when it changes. */}
+      {(running || resumable) && (
+        <ActionButton
+          variant={running ? 'outline' : 'primary'}
+          ignoreDoubleClick
+          act={() => (running ? evu.mission.pause(id) : evu.mission.resume(id))}
+        >
+          {running ? t('missions.pause') : resume}
+        </ActionButton>
+      )}
+      {running && (
+        <ActionButton variant="danger" act={() => evu.mission.abort(id)}>
+          {t('missions.abort')}
+        </ActionButton>
+      )}
+      {flags.archivable && (
+        <ActionButton variant="outline" act={() => evu.mission.archive(id)}>
+          {t('missions.archive')}
+        </ActionButton>
+      )}
+      <DeleteButton missionId={id} />
+      <span className="dim ml-auto">{t(`missions.status.${status}`)}</span>
+    </footer>
+  );
 }

@@ -1,4 +1,143 @@
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { ChevronLeft, ChevronRight, Plus, ScanSearch } from 'lucide-react';
+import { useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { IconButton, StatusDot } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
+import { startSkillReview } from '../../store/missions.ts';
+import { useWorkspaceMissions } from '../../store/selectors.ts';
+import { useText } from '../../texts.ts';
+import { dismissMissionsIntro, useMissionsIntroDue } from './intro.ts';
+import { MissionRow } from './MissionRow.tsx';
+import { MissionsIntro } from './MissionsIntro.tsx';
+
+const STRIP_SIZE = 8;
+
 /** The missions of the workspace. */
 export function MissionSidebar() {
-  return null;
+  const workspaceId = useApp((state) => state.activeWorkspaceId);
+  const missions = useWorkspaceMissions(workspaceId);
+  const live = missions.filter(({ archived }) => !archived);
+  const collapsed = useApp((state) => state.sidebarCollapsed);
+  const introDue = useMissionsIntroDue();
+  if (collapsed) return <Strip missions={live.slice(0, STRIP_SIZE)} />;
+  return (
+    <>
+      <Rail workspaceId={workspaceId} missions={live} archivedCount={missions.length - live.length} />
+      {introDue && <MissionsIntro onDismiss={dismissMissionsIntro} />}
+    </>
+  );
+}
+
+interface RailProps {
+  workspaceId: string | null;
+  missions: Mission[];
+  archivedCount: number;
+}
+
+function Rail({ workspaceId, missions, archivedCount }: RailProps) {
+  const t = useText();
+  const activeId = useApp((state) => state.activeMissionId);
+  const { setActiveMission, setScreen, toggleSidebar } = useApp.getState();
+  // Two flat records: a pane's status changes many times a minute, and mostly redraws nothing here.
+  const paneCounts = useApp(useShallow((state) => countByMission(state.panes, workspaceId)));
+  const waitingCounts = useApp(
+    useShallow((state) =>
+      countByMission(
+        state.panes.filter(({ status }) => status === 'waiting_for_input'),
+        workspaceId,
+      ),
+    ),
+  );
+  return (
+    <aside className="rail" data-tour="mission-sidebar">
+      <header className="rail-head">
+        <h2 className="label">{t('missions.title')}</h2>
+        {workspaceId !== null && <SkillReviewTrigger workspaceId={workspaceId} />}
+        <IconButton label={t('missions.new')} data-tour="new-mission" onClick={() => setScreen('squads')}>
+          <Plus className="icon" />
+        </IconButton>
+      </header>
+      {missions.length === 0 ? (
+        <div className="rail-list empty content-center">
+          <b>{t('missions.empty')}</b>
+          <p>{t('missions.emptyHint')}</p>
+        </div>
+      ) : (
+        <ul className="rail-list">
+          {missions.map((mission) => (
+            <MissionRow
+              key={mission.id}
+              mission={mission}
+              paneCount={paneCounts[mission.id] ?? 0}
+              waiting={waitingCounts[mission.id] !== undefined}
+              active={mission.id === activeId}
+              onClick={setActiveMission}
+            />
+          ))}
+        </ul>
+      )}
+      {archivedCount > 0 && (
+        <div className="rail-foot">
+          <span className="label grow">{t('missions.archived')}</span>
+          <span className="count">{archivedCount}</span>
+        </div>
+      )}
+      <button type="button" className="rail-foot" onClick={toggleSidebar}>
+        <ChevronLeft className="icon icon-12" />
+        <span className="label">{t('missions.collapse')}</span>
+      </button>
+    </aside>
+  );
+}
+
+const countByMission = (panes: readonly Pane[], workspaceId: string | null): Record<string, number> => {
+  const counts: Record<string, number> = {};
+  for (const { missionId, workspaceId: own } of panes) {
+    if (missionId !== null && own === workspaceId) counts[missionId] = (counts[missionId] ?? 0) + 1;
+  }
+  return counts;
+};
+
+function SkillReviewTrigger({ workspaceId }: { workspaceId: string }) {
+  const t = useText();
+  const [starting, setStarting] = useState(false);
+  const start = async () => {
+    if (starting) return; // each request would start a review of its own
+    setStarting(true);
+    await startSkillReview(workspaceId).catch(() => {}); // refused, it can be tried again
+    setStarting(false);
+  };
+  return (
+    <IconButton label={t('skillReview.trigger')} aria-busy={starting} onClick={start}>
+      {starting ? <i className="spinner" /> : <ScanSearch className="icon" />}
+    </IconButton>
+  );
+}
+
+function Strip({ missions }: { missions: Mission[] }) {
+  const t = useText();
+  const activeId = useApp((state) => state.activeMissionId);
+  const { setActiveMission, toggleSidebar } = useApp.getState();
+  return (
+    <aside className="rail rail-strip" data-tour="mission-sidebar">
+      <IconButton label={t('missions.collapse')} onClick={toggleSidebar}>
+        <ChevronRight className="icon" />
+      </IconButton>
+      {missions.map(({ id, name, status }) => (
+        <button
+          key={id}
+          type="button"
+          className="strip-dot"
+          title={name}
+          aria-label={name}
+          aria-current={id === activeId || undefined}
+          onClick={() => setActiveMission(id)}
+        >
+          <StatusDot status={status} />
+        </button>
+      ))}
+    </aside>
+  );
 }

@@ -1,0 +1,53 @@
+import { type Mission, raiseMissionBudget } from '@halvek/shared/domain/mission';
+import { formatUsd } from '@halvek/shared/domain/pricing';
+import { useText } from '../../texts.ts';
+import { ActionButton } from './ActionButton.tsx';
+
+const NEAR_LIMIT = 85; // percent
+
+/** How much of the cap is spent. */
+export function BudgetBar({ used, cap }: { used: number; cap: number }) {
+  const share = Math.min(100, (used * 100) / cap);
+  return (
+    <div className="mt-2 grid gap-1">
+      <div
+        className="progress"
+        style={{ '--value': `${share}%`, '--tone': share > NEAR_LIMIT ? 'var(--color-error)' : undefined }}
+      >
+        <i />
+      </div>
+      <span className="num faint">{formatUsd(cap)} cap</span>
+    </div>
+  );
+}
+
+export function BudgetControl({ mission }: { mission: Mission }) {
+  const t = useText();
+  const { id, maxUsd } = mission;
+  const button = { variant: 'outline', size: 'xs' } as const;
+  return (
+    <div className="row wrap mt-2 gap-1.5">
+      <span className="flex-auto whitespace-nowrap">
+        {t('missions.budget')}{' '}
+        {maxUsd === null ? (
+          <span className="ink">{t('missions.noCap')}</span>
+        ) : (
+          <span className="num ink">{formatUsd(maxUsd)}</span>
+        )}
+      </span>
+      {[5, 10].map((step) => (
+        <ActionButton
+          key={step}
+          {...button}
+          className="num"
+          act={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
+        >
+          +${step}
+        </ActionButton>
+      ))}
+      <ActionButton {...button} title={t('missions.noCap')} act={() => evu.mission.setBudget(id, null)}>
+        ∞
+      </ActionButton>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import { create } from 'zustand';
+import { Button, FIELD_COMPACT, useSendOnce } from '../../kit/index.ts';
+import { useText } from '../../texts.ts';
+
+/** What was typed for each mission. It outlives the field: another mission or screen may show before it is sent. */
+const useDrafts = create<Record<string, string>>()(() => ({}));
+
+/** A message to the maestro of a mission that has ended, which reopens it. */
+export function ReopenMessage({ missionId }: { missionId: string }) {
+  const t = useText();
+  const text = useDrafts((drafts) => drafts[missionId] ?? '');
+  const [blocked, setBlocked] = useState(false);
+  const setText = (change: (text: string) => string) =>
+    useDrafts.setState((drafts) => ({ [missionId]: change(drafts[missionId] ?? '') }));
+  const { submit, sending } = useSendOnce(text, setText, async (part) => {
+    const reply = await evu.mission.sendMessage(missionId, part.trim());
+    if (reply.accepted) setBlocked(false);
+    else if (reply.blocked === 'budget') setBlocked(true);
+    return reply.accepted;
+  });
+  const send = () => {
+    submit().catch(() => {}); // the text stays, and can be sent again
+  };
+  return (
+    <div className="panel-foot grid gap-2">
+      <div className="row">
+        <input
+          className={`${FIELD_COMPACT} grow py-1 text-12 text-ellipsis`}
+          placeholder={t('missions.messagePlaceholder')}
+          aria-label={t('missions.messagePlaceholder')}
+          title={t('missions.messagePlaceholder')}
+          value={text}
+          onChange={(event) => setText(() => event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !event.nativeEvent.isComposing) send();
+          }}
+        />
+        <Button variant="outline" aria-busy={sending} onClick={send}>
+          {t('missions.messageSend')}
+        </Button>
+      </div>
+      {blocked && (
+        <p className="warn" role="alert">
+          {t('missions.messageBudget')}
+        </p>
+      )}
+    </div>
+  );
+}

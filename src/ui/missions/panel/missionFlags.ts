@@ -1,0 +1,42 @@
+/** What a person can do with a mission, by its status and its board. */
+import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared/domain/board';
+import {
+  type Mission,
+  MISSION_ENDED,
+  MISSION_LIVE_STATUSES,
+  missionResumable,
+  missionStoppedByBudget,
+} from '@halvek/shared/domain/mission';
+
+export interface MissionFlags {
+  running: boolean;
+  openCards: number;
+  resumable: boolean;
+  stoppedByBudget: boolean;
+  archivable: boolean;
+  closable: boolean;
+  /** The maestro waits for the answer whether to close. */
+  closeAsked: boolean;
+  reopenable: boolean;
+}
+
+export const missionFlags = (
+  mission: Mission,
+  columns: readonly BoardColumn[],
+  cards: readonly BoardCard[],
+): MissionFlags => {
+  const { status } = mission;
+  const ended = MISSION_ENDED.includes(status);
+  const closable = MISSION_LIVE_STATUSES.includes(status);
+  const stoppedByBudget = missionStoppedByBudget(mission);
+  return {
+    running: status === 'planning' || status === 'running',
+    openCards: openBoardCards(mission.id, columns, cards).length,
+    resumable: missionResumable(mission, columns, cards) && !stoppedByBudget, // a higher budget continues that one
+    stoppedByBudget,
+    archivable: ended,
+    closable,
+    closeAsked: closable && mission.closeAskedAt !== null,
+    reopenable: ended && mission.skillReview === null && mission.maestro !== 'mock',
+  };
+};

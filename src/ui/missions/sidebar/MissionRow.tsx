@@ -1,0 +1,49 @@
+import type { Mission } from '@halvek/shared/domain/mission';
+import { MessageCircleQuestionMark, Trash2 } from 'lucide-react';
+import { memo } from 'react';
+import { IconButton, StatusDot, useTwoClicks } from '../../kit/index.ts';
+import { deleteMission } from '../../store/missions.ts';
+import { useText } from '../../texts.ts';
+
+export interface MissionRowProps {
+  mission: Mission;
+  paneCount: number;
+  /** One of its agents waits for an answer. */
+  waiting: boolean;
+  active: boolean;
+  onClick: (missionId: string) => void;
+}
+
+export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting, active, onClick }: MissionRowProps) {
+  const t = useText();
+  const { armed, press, disarm } = useTwoClicks(() => {
+    deleteMission(mission.id).catch(() => {}); // refused, it stays in the list
+  });
+  return (
+    <li className={`mission ${active ? 'is-active' : ''}`} onPointerLeave={disarm}>
+      <button type="button" aria-current={active || undefined} onClick={() => onClick(mission.id)}>
+        <StatusDot status={mission.status} />
+        <span className="cut grow" title={mission.name}>
+          {mission.name}
+        </span>
+        {paneCount > 0 && (
+          <span className={`count ${waiting ? 'is-waiting' : ''}`}>
+            {waiting && <MessageCircleQuestionMark className="icon icon-12" />}
+            {paneCount}
+          </span>
+        )}
+      </button>
+      <IconButton
+        small
+        danger
+        className={`mission-bin ${armed ? 'is-armed' : ''}`}
+        label={armed ? t('missions.deleteConfirm') : t('missions.delete')}
+        title={armed ? t('missions.deleteConfirm') : t('missions.deleteHint')}
+        onClick={press}
+        onBlur={disarm}
+      >
+        <Trash2 className="icon icon-12" />
+      </IconButton>
+    </li>
+  );
+});
