@@ -28,7 +28,8 @@ export const useFocusTrap = (container: RefObject<HTMLElement | null>, active: b
       if (event.key !== 'Tab') return;
       const elements = focusable(element);
       const [from, to] = event.shiftKey ? [elements[0], elements.at(-1)] : [elements.at(-1), elements[0]];
-      if (document.activeElement !== from) return;
+      const before = event.shiftKey && document.activeElement === element; // the dialog itself, pressed on its text
+      if (document.activeElement !== from && !before) return;
       event.preventDefault();
       to?.focus();
     };
