@@ -1,0 +1,225 @@
+import type { Effort } from '@halvek/shared/domain/adapter';
+import type { MissionMode } from '@halvek/shared/domain/mission';
+import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
+import { ChevronLeft, CircleAlert, Paperclip } from 'lucide-react';
+import { useEffect, useId, useState } from 'react';
+import { Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
+import { useText } from '../texts.ts';
+import { appendDictation, AttachmentChips, AudioLevelBars, useAttachments, useVoiceDictation } from '../voice/index.ts';
+import { DictateButton } from './DictateButton.tsx';
+import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
+import { Group } from './Group.tsx';
+import { CAPS, DEFAULT_MISSION_CAP, E2E_OPTIONS, EFFORT_OPTIONS, MODES, squadHasQa } from './missionChoices.ts';
+import { MissionModelsSection } from './MissionModelsSection.tsx';
+import { toggled, toggleReleased, withinPool } from './models.ts';
+import { withEntry } from './squadDraft.ts';
+
+export interface BriefComposerProps {
+  squad: Squad;
+  onBack: () => void;
+}
+
+/** Turns a squad into a running mission. */
+export function BriefComposer({ squad, onBack }: BriefComposerProps) {
+  const t = useText();
+  const id = useId();
+  const catalog = useApp((state) => state.catalog);
+  const clis = useApp((state) => state.clis);
+  const [brief, setBrief] = useState(squad.briefTemplate);
+  const [mode, setMode] = useState<MissionMode>('squad');
+  const [cap, setCap] = useState<number | null>(DEFAULT_MISSION_CAP);
+  const [e2e, setE2e] = useState(false);
+  const [effort, setEffort] = useState<Effort | null>(null);
+  const [figmaSourceIds, setFigmaSourceIds] = useState<string[]>([]);
+  const [modelPool, setModelPool] = useState<string[]>([]);
+  const [agentModels, setAgentModels] = useState<Record<string, string>>({});
+  const [modelsOpen, setModelsOpen] = useState(false);
+  const [starting, setStarting] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const attachments = useAttachments();
+  const dictation = useDictationInto(setBrief);
+
+  const hasQa = squadHasQa(squad);
+  const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
+  const releaseModels = (pool: string[]) => {
+    setModelPool(pool);
+    setAgentModels((old) => withinPool(old, resolveModelPool(pool, squad.modelPool)));
+  };
+
+  const start = async () => {
+    const { activeWorkspaceId: workspaceId } = useApp.getState();
+    if (workspaceId === null || !brief.trim() || starting) return;
+    setStarting(true);
+    setRefusal(null);
+    try {
+      const { id: missionId } = await evu.mission.create({
+        workspaceId,
+        mode,
+        squadId: squad.id,
+        brief: brief.trim(),
+        maxUsd: cap,
+        attachments: attachments.files,
+        e2e: hasQa && e2e,
+        figmaSourceIds,
+        modelPool,
+        agentModels,
+        effort,
+      });
+      attachments.clear();
+      const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
+      if (activeWorkspaceId === workspaceId) setActiveMission(missionId); // else it works in a project out of view
+      setScreen('cockpit');
+      evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
+    } catch (error) {
+      setRefusal(ipcMessage(error));
+    }
+    setStarting(false);
+  };
+
+  return (
+    <>
+      <div className="page">
+        <div className="page-column">
+          <button type="button" className="back" onClick={onBack}>
+            <ChevronLeft className="icon icon-12" />
+            {t('common.back')}
+          </button>
+          <header className="page-title">
+            <span className="label">{squad.outcome}</span>
+            <h1>{squad.name}</h1>
+            <p>{squad.description}</p>
+          </header>
+          <div className="form">
+            <FigmaSourceSelector
+              chosen={figmaSourceIds}
+              onToggle={(sourceId) => setFigmaSourceIds((old) => toggled(old, sourceId))}
+            />
+            <Field
+              id={id}
+              label={t('squads.brief')}
+              aside={
+                <div className="row gap-1">
+                  {dictation.state === 'recording' && <AudioLevelBars analyser={dictation.analyser} bars={12} />}
+                  <DictateButton dictation={dictation} />
+                  <Button size="xs" title={t('attachments.attach')} onClick={attachments.pick}>
+                    <Paperclip className="icon icon-12" />
+                    {t('attachments.attach')}
+                  </Button>
+                </div>
+              }
+              error={attachments.error}
+            >
+              <textarea
+                id={id}
+                className={FIELD_CLASS}
+                rows={5}
+                placeholder={t('squads.briefPlaceholder')}
+                autoFocus
+                value={brief}
+                onChange={(event) => setBrief(event.target.value)}
+                onPaste={attachments.onPaste}
+                onDragOver={attachments.onDragOver}
+                onDrop={attachments.onDrop}
+              />
+              <AttachmentChips files={attachments.files} onRemove={attachments.remove} />
+            </Field>
+            {dictation.error && (
+              <p className="field-error -mt-4" role="alert">
+                <CircleAlert className="icon icon-12" />
+                {dictation.error}
+              </p>
+            )}
+
+            <div className="columns">
+              <Group label={t('squads.mode')} hint={t(`squads.modeHint.${mode}`)}>
+                <Choice
+                  label={t('squads.mode')}
+                  options={MODES.map((value) => ({ value, label: t(`missions.mode.${value}`) }))}
+                  value={mode}
+                  onChange={setMode}
+                />
+              </Group>
+              <Group label={t('squads.budget')} hint={t('squads.budgetHint')}>
+                <Choice
+                  label={t('squads.budget')}
+                  options={CAPS.map((usd) => ({
+                    value: String(usd),
+                    label: usd === null ? t('squads.noBudget') : `$${usd}`,
+                  }))}
+                  value={String(cap)}
+                  onChange={(value) => setCap(CAPS.find((usd) => String(usd) === value) ?? null)}
+                />
+              </Group>
+              <Group label={t('squads.e2e')} hint={hasQa ? t('squads.e2eHint') : t('squads.e2eNeedsReviewer')}>
+                <Choice
+                  label={t('squads.e2e')}
+                  options={E2E_OPTIONS.map((on) => ({
+                    value: String(on),
+                    label: on ? t('squads.e2eOn') : t('squads.e2eOff'),
+                    disabled: !hasQa,
+                  }))}
+                  value={hasQa ? String(e2e) : null}
+                  onChange={(value) => setE2e(value === 'true')}
+                />
+              </Group>
+              <Group label={t('squads.effort')} hint={t('squads.effortHint')}>
+                <Choice
+                  label={t('squads.effort')}
+                  options={EFFORT_OPTIONS.map((level) => ({
+                    value: String(level),
+                    label: level ?? t('squads.effortInherit'),
+                  }))}
+                  value={String(effort)}
+                  onChange={(value) => setEffort(EFFORT_OPTIONS.find((level) => level === value) ?? null)}
+                />
+              </Group>
+            </div>
+
+            <MissionModelsSection
+              squad={squad}
+              agents={agents}
+              open={modelsOpen}
+              onToggleOpen={() => setModelsOpen(!modelsOpen)}
+              pool={modelPool}
+              effectivePool={resolveModelPool(modelPool, squad.modelPool)}
+              onToggleModel={(model) => releaseModels(toggleReleased(modelPool, squad.modelPool, model))}
+              onInherit={() => releaseModels([])}
+              agentModels={agentModels}
+              onAgentModel={(agentId, model) => setAgentModels((old) => withEntry(old, agentId, model))}
+              clis={clis}
+            />
+          </div>
+        </div>
+      </div>
+      <footer className="action-bar">
+        <div className="wrap">
+          {refusal !== null && (
+            <p className="error w-full" role="alert">
+              {refusal}
+            </p>
+          )}
+          <Button variant="primary" size="md" disabled={starting || !brief.trim()} onClick={start}>
+            {starting && <i className="spinner" />}
+            {t('squads.start')}
+          </Button>
+          <Button size="md" disabled={starting} onClick={onBack}>
+            {t('squads.cancel')}
+          </Button>
+        </div>
+      </footer>
+    </>
+  );
+}
+
+/** A dictation whose text goes to the end of a field. */
+const useDictationInto = (setText: (change: (text: string) => string) => void) => {
+  const dictation = useVoiceDictation();
+  const { state, transcript, reset } = dictation;
+  useEffect(() => {
+    if (state !== 'ready') return;
+    setText((text) => appendDictation(text, transcript));
+    reset();
+  }, [state, transcript, reset, setText]);
+  return dictation;
+};

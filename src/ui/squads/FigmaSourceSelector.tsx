@@ -1,0 +1,46 @@
+import type { FigmaMode } from '@halvek/shared/domain/integrations';
+import { Plus } from 'lucide-react';
+import { useApp } from '../store/app.ts';
+import { useActiveWorkspace } from '../store/selectors.ts';
+import { type TextKey, useText } from '../texts.ts';
+import { Chip } from './Chip.tsx';
+import { Group } from './Group.tsx';
+
+/** Names a source that has no name of its own. */
+const FIGMA_MODE_KEY = {
+  token: 'settings.figma.modeToken',
+  desktop: 'settings.figma.modeDesktop',
+  remote: 'settings.figma.modeRemote',
+} as const satisfies Record<FigmaMode, TextKey>;
+
+export interface FigmaSourceSelectorProps {
+  chosen: readonly string[];
+  onToggle: (sourceId: string) => void;
+}
+
+/** The designs that the mission's agents may read. */
+export function FigmaSourceSelector({ chosen, onToggle }: FigmaSourceSelectorProps) {
+  const t = useText();
+  const sources = useActiveWorkspace()?.figmaSources ?? [];
+  if (sources.length === 0) {
+    return (
+      <div>
+        <button type="button" className="chip" onClick={() => useApp.getState().setScreen('settings')}>
+          <Plus className="icon icon-12" />
+          {t('squads.figmaConnect')}
+        </button>
+      </div>
+    );
+  }
+  return (
+    <Group label={t('squads.figmaSection')} hint={t('squads.figmaSectionHint')}>
+      <div className="chips">
+        {sources.map(({ id, name, mode }) => (
+          <Chip key={id} on={chosen.includes(id)} onClick={() => onToggle(id)}>
+            {name || t(FIGMA_MODE_KEY[mode])}
+          </Chip>
+        ))}
+      </div>
+    </Group>
+  );
+}

@@ -1,0 +1,27 @@
+/** Which models a mission or a squad may use, and whether this machine can run them. */
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
+
+/** Adds the element at the end, or takes it out. */
+export const toggled = <T>(list: readonly T[], element: T): T[] =>
+  list.includes(element) ? list.filter((other) => other !== element) : [...list, element];
+
+/** The mission's own pool begins as a copy of the squad's. Emptied, it stands for the squad's again. */
+export const toggleReleased = (missionPool: readonly string[], squadPool: readonly string[], model: string) =>
+  toggled(missionPool.length > 0 ? missionPool : squadPool, model);
+
+/** The models of the agents, without those that the pool no longer has. An empty pool restricts nothing. */
+export const withinPool = (agentModels: Readonly<Record<string, string>>, pool: readonly string[]) =>
+  Object.fromEntries(Object.entries(agentModels).filter(([, model]) => pool.length === 0 || pool.includes(model)));
+
+/** Before any CLI was looked for, every model counts as usable. */
+export const modelUsable = (adapter: AdapterId, clis: readonly CliInfo[]): boolean => {
+  const cli = clis.find((info) => info.adapter === adapter);
+  return adapter === 'evu' || cli === undefined || isCliUsable(cli);
+};
+
+export const unavailableReason = (adapter: AdapterId, clis: readonly CliInfo[]) => {
+  const cli = clis.find((info) => info.adapter === adapter);
+  if (!cli) return undefined;
+  return cli.needsSetup ? 'modelSetup.needsSetup' : 'modelSetup.notInstalled';
+};

@@ -1,0 +1,183 @@
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import { Squad } from '@halvek/shared/domain/squad';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleCatalog, sampleSnapshot } from '../fakeBridge/sample.ts';
+import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { emptyAppState, useApp } from '../store/app.ts';
+import { setLocale } from '../texts.ts';
+import { modelUsable, toggleReleased, unavailableReason, withinPool } from './models.ts';
+import { draftOf, toggleAgent, togglePoolModel } from './squadDraft.ts';
+import { SquadPicker } from './SquadPicker.tsx';
+
+const custom = Squad.parse({
+  ...sampleCatalog.squads[0],
+  id: 'mine',
+  name: 'Night shift',
+  source: 'custom',
+  maestroAgentId: 'architect',
+  agentIds: ['backend', 'reviewer'],
+  modelPool: ['opus', 'sonnet'],
+  agentModels: { backend: 'opus' },
+  agentEfforts: { backend: 'high' },
+});
+
+const app = () => useApp.getState();
+let stop = () => {};
+const open = (replies: Replies = {}) => {
+  const bridge = createSampleBridge({ customSquads: [custom] }, replies);
+  bridge.install();
+  stop = bridge.evu.events.onStatePatch(app().patch);
+  render(<SquadPicker />);
+  return bridge;
+};
+beforeEach(() => {
+  setLocale('en');
+  useApp.setState(emptyAppState);
+  app().hydrate(structuredClone({ ...sampleSnapshot, customSquads: [custom] }));
+  const reviewer = { ...sampleCatalog.agents[4]!, id: 'reviewer', shortLabel: 'REVIEW' };
+  const gate = { id: 'gate', taskType: 'review', agentId: 'reviewer', notes: '' } as const;
+  app().setCatalog({
+    ...sampleCatalog,
+    agents: [...sampleCatalog.agents, reviewer],
+    recipes: [...sampleCatalog.recipes, gate],
+  });
+});
+afterEach(() => {
+  stop();
+  cleanup();
+});
+
+const card = (name: string) => within(screen.getByText(name).closest('li')!);
+const press = (name: string | RegExp) => fireEvent.click(screen.getByRole('button', { name }));
+const pick = (group: string, name: string) =>
+  fireEvent.click(within(screen.getByRole('radiogroup', { name: group })).getByRole('radio', { name }));
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name);
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } });
+
+test("a mission's pool begins as the squad's, and emptied it is the squad's again", () => {
+  expect(toggleReleased([], ['a', 'b'], 'b')).toEqual(['a']);
+  expect(toggleReleased(['a'], ['a', 'b'], 'a')).toEqual([]);
+  expect(toggleReleased([], [], 'a')).toEqual(['a']);
+  expect(withinPool({ dev: 'a', qa: 'b' }, ['a'])).toEqual({ dev: 'a' });
+  expect(withinPool({ dev: 'a', qa: 'b' }, [])).toEqual({ dev: 'a', qa: 'b' });
+});
+
+const cli = (adapter: CliInfo['adapter'], installed: boolean, needsSetup: boolean) =>
+  ({ adapter, installed, needsSetup }) as CliInfo;
+test.each([
+  ['claude', [], true, undefined],
+  ['claude', [cli('codex', true, false)], true, undefined],
+  ['claude', [cli('claude', true, false)], true, 'modelSetup.notInstalled'],
+  ['claude', [cli('claude', true, true)], false, 'modelSetup.needsSetup'],
+  ['claude', [cli('claude', false, false)], false, 'modelSetup.notInstalled'],
+  ['evu', [cli('evu', false, false)], true, 'modelSetup.notInstalled'],
+] as const)('models of %s with %j', (adapter, clis, usable, reason) => {
+  expect([modelUsable(adapter, clis), unavailableReason(adapter, clis)]).toEqual([usable, reason]);
+});
+
+test('an agent takes its own model and effort along, and a smaller pool unpins models', () => {
+  const draft = draftOf(custom, 'x', null);
+  expect(toggleAgent(draft, 'backend')).toMatchObject({ agentIds: ['reviewer'], agentModels: {}, agentEfforts: {} });
+  const smaller = togglePoolModel(draft, 'opus');
+  expect(smaller).toMatchObject({ modelPool: ['sonnet'], agentModels: {} });
+  expect(togglePoolModel(smaller, 'sonnet')).toMatchObject({ modelPool: [], agentModels: {} });
+  // `reviewer` is not in this catalogue: it could neither be seen nor taken out by hand
+  expect(draftOf(custom, 'x', sampleCatalog).agentIds).toEqual(['backend']);
+});
+
+test('a template is copied into a squad of its own', async () => {
+  const bridge = open();
+  fireEvent.click(card('Web feature').getByRole('button', { name: 'Duplicate as custom' }));
+  expect(field('Name').value).toBe('Web feature (copy)');
+  press(/^REVIEW/);
+  press(/^DOCS/);
+  expect(screen.getByText('5 panes · 1 gates · recipes wired in: 3')).toBeDefined();
+  pick('Maestro model', 'Opus');
+  press('Create squad');
+  await screen.findByText('Web feature (copy)');
+  const { id: _, source, ...template } = sampleCatalog.squads[0]!;
+  expect(bridge.inputs('squad:create')).toEqual([
+    {
+      ...template,
+      name: 'Web feature (copy)',
+      agentIds: ['architect', 'backend', 'refactor', 'qa', 'reviewer'],
+      recipeIds: ['build', 'test', 'gate'],
+      gates: 1,
+      maestroModel: 'opus',
+    },
+  ]);
+});
+
+test('an incomplete squad is not sent, and a refused one stays as written', async () => {
+  const bridge = open({ 'squad:update': () => refuse('BAD_INPUT', 'Not like this.') });
+  fireEvent.click(screen.getAllByRole('button', { name: /New squad/ })[0]!);
+  press('Create squad');
+  expect(screen.getByText('The squad needs a name.')).toBeDefined();
+  expect(screen.getByText('Pick at least one agent.')).toBeDefined();
+  expect(document.activeElement).toBe(field('Name'));
+  press('Cancel');
+
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Edit squad' }));
+  type('Name', ' Day shift ');
+  press('Save changes');
+  expect((await screen.findByRole('alert')).textContent).toBe('[BAD_INPUT] Not like this.');
+  expect(field('Name').value).toBe(' Day shift ');
+  expect(bridge.inputs('squad:update')).toMatchObject([{ id: 'mine', source: 'custom', name: 'Day shift', gates: 1 }]);
+  expect(bridge.inputs('squad:create')).toEqual([]);
+});
+
+test('a squad at work is not deleted, and says why on its card', async () => {
+  const bridge = open({ 'squad:delete': () => refuse('SQUAD_IN_USE', 'x') });
+  const mine = card('Night shift');
+  fireEvent.click(mine.getByRole('button', { name: 'Delete squad' }));
+  fireEvent.blur(mine.getByRole('button', { name: 'Confirm delete' }));
+  fireEvent.click(mine.getByRole('button', { name: 'Delete squad' }));
+  expect(bridge.inputs('squad:delete')).toEqual([]);
+  fireEvent.click(mine.getByRole('button', { name: 'Confirm delete' }));
+  expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
+});
+
+test('a refused start loses nothing; an accepted one shows the mission and starts it', async () => {
+  let refused = true;
+  const created = { ...sampleSnapshot.missions[0]!, id: 'new' };
+  app().setScreen('squads');
+  const bridge = open({
+    'mission:create': () => (refused ? refuse('MAESTRO_UNAVAILABLE', 'Install Claude Code.') : created),
+  });
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  type('Brief', '  \n');
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Start mission' }).disabled).toBe(true);
+  type('Brief', ' Build a shop ');
+  await act(async () => press('Attach files'));
+  pick('Budget cap', 'No cap');
+  pick('End-to-end tests', 'On');
+  pick('Effort', 'high');
+  press('Models for this mission');
+  pick('Backend developer', 'Sonnet');
+  press('Opus'); // leaves the pool, so only Sonnet is released
+  press('Start mission');
+  expect((await screen.findByRole('alert')).textContent).toBe('Install Claude Code.');
+  expect(field('Brief').value).toBe(' Build a shop ');
+  expect(screen.getByText('sign-in-sketch.png')).toBeDefined();
+  expect(app()).toMatchObject({ screen: 'squads', activeMissionId: 'passkeys' });
+
+  refused = false;
+  press('Start mission');
+  await waitFor(() => expect(bridge.inputs('mission:start')).toEqual([{ missionId: 'new' }]));
+  expect(app()).toMatchObject({ screen: 'cockpit', activeMissionId: 'new' });
+  expect(bridge.inputs('mission:create')[1]).toEqual({
+    workspaceId: 'tidepool-web',
+    mode: 'squad',
+    squadId: 'mine',
+    brief: 'Build a shop',
+    maxUsd: null,
+    attachments: [expect.objectContaining({ name: 'sign-in-sketch.png' })],
+    e2e: true,
+    figmaSourceIds: [],
+    modelPool: ['sonnet'],
+    agentModels: { backend: 'sonnet' },
+    effort: 'high',
+  });
+});
