@@ -1,2 +1,8 @@
-export { subscribeCliUsage } from './cliUsage.ts';
+/** What agents' subscriptions allow, and what their work costs. */
+export { subscribeCliUsage, useCliUsage } from './cliUsage.ts';
+export { useCliUsageLoaded, useCliUsageProviders, useCliUsageRefreshing } from './cliUsage.ts';
+export * from './economy.ts';
+export { PROVIDER_ORDER } from './quota.ts';
 export { UsageChipCluster } from './UsageChipCluster.tsx';
+export { UsageProviderRow } from './UsageProviderRow.tsx';
+export { providerName } from './usageText.ts';
