@@ -233,6 +233,18 @@ export const sampleSnapshot: AppSnapshot = AppSnapshot.parse({
       description:
         'Two routes, `register` and `verify`.\n\n- [x] options\n- [ ] attestation\n\n| Route | Method |\n| --- | --- |\n| /passkeys | POST |',
       docs: '## What changed\n\nThe lookup now reads `sessions.device_id`.',
+      attachments: [
+        ['Sign-in, wide', 'image/png'],
+        ['missing', 'image/png'],
+        ['Test report', 'application/octet-stream'],
+      ].map(([title, mimeType], index) => ({
+        id: `evidence-${index}`,
+        title,
+        path: `/evidence/${index}`,
+        mimeType,
+        addedBy: 'pilot-2',
+        at: now - minutes(20 - index),
+      })),
     }),
     card('dev', 'Replace the session lookup', {
       parentId: 'card-1',

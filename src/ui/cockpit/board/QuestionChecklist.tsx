@@ -1,0 +1,178 @@
+import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
+import { Ban, Check, CircleQuestionMark, Mic, Paperclip, Square } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { Button, IconButton, ipcMessage } from '../../kit/index.ts';
+import { useText } from '../../texts.ts';
+import {
+  appendDictation,
+  AttachmentChips,
+  AudioLevelBars,
+  useAttachments,
+  useVoiceDictation,
+} from '../../voice/index.ts';
+import { AttachmentList } from './Evidence.tsx';
+
+/** What agents ask the person about a card: the open questions first, then those that are settled. */
+export function QuestionChecklist({ card }: { card: BoardCard }) {
+  const isOpen = ({ status }: BoardCardQuestion) => status === 'open';
+  return (
+    <div className="questions">
+      {card.questions.filter(isOpen).map((question) => (
+        <OpenQuestion key={question.id} card={card} question={question} />
+      ))}
+      {card.questions
+        .filter((question) => !isOpen(question))
+        .map((question) => (
+          <ResolvedQuestion key={question.id} card={card} question={question} />
+        ))}
+    </div>
+  );
+}
+
+interface QuestionProps {
+  card: BoardCard;
+  question: BoardCardQuestion;
+}
+
+export function OpenQuestion({ card, question }: QuestionProps) {
+  const t = useText();
+  const [text, setText] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const attachments = useAttachments(card.missionId);
+  const dictation = useDictationInto(setText);
+  const { state } = dictation;
+
+  /** The question leaves with the push that follows; a refusal keeps all that was written. */
+  const run = async (request: () => Promise<unknown>) => {
+    setBusy(true);
+    setFailure(null);
+    try {
+      await request();
+    } catch (error) {
+      setFailure((error instanceof Error && ipcMessage(error)) || t('questions.answerFailed'));
+      if (document.activeElement === document.body) field.current?.focus(); // the pressed button lost it
+    } finally {
+      setBusy(false);
+    }
+  };
+  const send = () =>
+    run(async () => {
+      const ids: string[] = [];
+      for (const { path, name } of attachments.files) ids.push((await evu.board.attachFile(card.id, path, name)).id);
+      await evu.board.answerQuestion(card.id, question.id, text.trim() || null, ids);
+      setText('');
+      attachments.clear();
+    });
+
+  const errors = [attachments.error, state === 'error' && dictation.error, failure].filter(Boolean);
+  const canSend = !busy && (text.trim() !== '' || attachments.files.length > 0);
+  return (
+    <div
+      className="question"
+      {...(!busy && { onDragOver: attachments.onDragOver, onDrop: attachments.onDrop, onPaste: attachments.onPaste })}
+    >
+      <p className="question-text">
+        <CircleQuestionMark className="icon" />
+        <span>{question.text}</span>
+      </p>
+      <div className="question-tools">
+        {state === 'recording' && <AudioLevelBars analyser={dictation.analyser} bars={10} />}
+        <DictationButton dictation={dictation} disabled={busy} />
+        <IconButton label={t('attachments.attach')} disabled={busy} onClick={() => void attachments.pick()}>
+          <Paperclip className="icon" />
+        </IconButton>
+      </div>
+      <textarea
+        ref={field}
+        className="input input-compact text-13"
+        rows={2}
+        aria-label={question.text}
+        placeholder={t('questions.answerPlaceholder')}
+        readOnly={busy}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />
+      {errors.map((error) => (
+        <p key={String(error)} className="field-error" role="alert">
+          {error}
+        </p>
+      ))}
+      <div className="row justify-end">
+        <Button disabled={busy} onClick={() => run(() => evu.board.skipQuestion(card.id, question.id))}>
+          {t('questions.skip')}
+        </Button>
+        <Button variant="primary" disabled={!canSend} onClick={send}>
+          {busy && <i className="spinner" />}
+          {t('questions.send')}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** A dictation whose text goes to the end of a field. */
+const useDictationInto = (setText: (change: (text: string) => string) => void) => {
+  const dictation = useVoiceDictation();
+  const { state, transcript, reset } = dictation;
+  useEffect(() => {
+    if (state !== 'ready') return;
+    setText((before) => appendDictation(before, transcript));
+    reset();
+  }, [state, transcript, reset, setText]);
+  return dictation;
+};
+
+interface DictationButtonProps {
+  dictation: ReturnType<typeof useVoiceDictation>;
+  disabled: boolean;
+}
+
+/** Starts a dictation, ends its recording, or drops the text that is still awaited. */
+function DictationButton({ dictation: { state, start, stop, reset }, disabled }: DictationButtonProps) {
+  const t = useText();
+  return (
+    <IconButton
+      label={t('voice.dictate')}
+      disabled={disabled}
+      onClick={state === 'recording' ? stop : state === 'transcribing' ? reset : start}
+    >
+      {state === 'recording' && <Square className="icon animate-pulse fill-current text-error" />}
+      {state === 'transcribing' && <i className="spinner" />}
+      {state !== 'recording' && state !== 'transcribing' && <Mic className="icon" />}
+    </IconButton>
+  );
+}
+
+export function ResolvedQuestion({ card, question }: QuestionProps) {
+  const t = useText();
+  const { answer } = question;
+  if (question.status === 'skipped') {
+    return (
+      <div className="answered is-skipped row">
+        <Ban className="icon" />
+        <span className="cut grow" title={question.text}>
+          {question.text}
+        </span>
+        <span>{t('questions.skipped')}</span>
+      </div>
+    );
+  }
+  return (
+    <div className="answered">
+      <p className="row">
+        <Check className="icon online" />
+        <span className="cut" title={question.text}>
+          {question.text}
+        </span>
+      </p>
+      {answer?.text && <p className="answer-text">{answer.text}</p>}
+      <AttachmentList
+        cardId={card.id}
+        attachments={card.attachments.filter(({ id }) => answer?.attachmentIds.includes(id))}
+      />
+    </div>
+  );
+}
