@@ -1,0 +1,67 @@
+import { execSync } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { fakeLogin, installFakeClis } from './fakeCli/install.ts';
+import { prepareFolder, startApp, until } from './window.ts';
+
+/** The maestro plans and briefs an executor, which does the work and reports. */
+const scenario = (missionId: string) => ({
+  maestro: [
+    [
+      { mcp: 'mission_plan_set', args: { missionId, tasks: [{ title: 'Build the greeting page' }] } },
+      {
+        mcp: 'board_columns_set',
+        args: { missionId, columns: ['Backlog', 'In development', 'Done'] },
+        save: { backlog: 'columns.0.columnId', dev: 'columns.1.columnId' },
+      },
+      {
+        mcp: 'board_card_create',
+        args: { missionId, columnId: '$backlog', type: 'task', title: 'Greeting page' },
+        save: { card: 'cardId' },
+      },
+      { mcp: 'pane_create', args: { agentId: 'pilot', cardId: '$card' }, save: { pilot: 'paneId' } },
+      { mcp: 'board_card_update', args: { cardId: '$card', assigneePaneId: '$pilot' } },
+      { mcp: 'pane_send', args: { paneId: '$pilot', prompt: 'Build greeting.html' } },
+      { mcp: 'pane_wait_any', args: { paneIds: ['$pilot'], timeoutMs: 30_000, settleMs: 0 } },
+      { say: 'The page is there.' },
+    ],
+  ],
+  pilot: [
+    [
+      { mcp: 'board_card_move', args: { cardId: '$card', columnId: '$dev' } },
+      { write: 'greeting.html', text: '<h1>Hello</h1>' },
+      { usage: [300, 250] },
+      { mcp: 'agent_report', args: { status: 'done', summary: 'Greeting page written', cardId: '$card' } },
+    ],
+  ],
+});
+
+test('a maestro leads a mission: it plans, opens a pane, and hears of the work', async () => {
+  const folder = prepareFolder();
+  const project = `${folder}/home/shop`;
+  installFakeClis(`${folder}/bin`, ['claude']);
+  fakeLogin(`${folder}/home`, 'claude', 'in');
+  execSync(
+    `git init -q ${project} && cd ${project} && git -c user.name=A -c user.email=a@b commit -q --allow-empty -m one`,
+  );
+  const script = `${folder}/script.json`;
+  const app = await startApp({ folder, env: { FAKE_CLI_SCRIPT: script } });
+  onTestFinished(() => app.stop().then(() => {}));
+
+  const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
+  const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting page', maxUsd: 5 };
+  const { id } = await app.evaluate(`evu.mission.create(${JSON.stringify(request)})`);
+  writeFileSync(script, JSON.stringify(scenario(id)));
+  await app.evaluate(`evu.mission.start('${id}')`);
+
+  const { panes } = await app.evaluate('evu.app.snapshot()');
+  const screen = async () => (await app.evaluate(`evu.pane.scrollback('${panes[0].id}')`)).data as string;
+  await until('the maestro to finish its turn', async () => /The page is there|fake cli/.test(await screen()), 40_000);
+  expect(await screen()).toContain('The page is there.');
+  expect(existsSync(`${project}/greeting.html`)).toBe(true);
+
+  const { missions, boardCards, boardColumns } = await app.evaluate('evu.app.snapshot()');
+  expect(missions).toMatchObject([{ status: 'running', inputTokens: 300, outputTokens: 250 }]);
+  const column = boardColumns.find((candidate: { id: string }) => candidate.id === boardCards[0].columnId);
+  expect(column.title).toBe('In development');
+}, 60_000);
