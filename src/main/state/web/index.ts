@@ -1,6 +1,93 @@
+import type { BotAnswerCard } from '@halvek/shared/domain/bot/delegation';
+import type {
+  WebAccount,
+  WebAccountCreateInput,
+  WebAccountCreator,
+  WebAccountGrant,
+  WebAccountUpdateInput,
+  WebApprovalDecision,
+  WebGrantMode,
+} from '@halvek/shared/domain/web/account';
+import type { WebSessionEvent } from '@halvek/shared/domain/web/event';
+import type { WebSessionGuards } from '@halvek/shared/domain/web/guards';
+import type { WebLoginKind, WebLoginRequest, WebLoginResolver, WebLoginStatus } from '@halvek/shared/domain/web/login';
+import type { z } from 'zod';
 import type { StateContext } from '../core/context.ts';
 
-/** Web accounts, login requests and who may use which account. */
-export interface WebAccounts {}
+/**
+ * The user's accounts at other sites, which bots may use them and who waits for a login. Nothing that a site wrote is
+ * kept here: sessions lie in the accounts' browser profiles. Refusals are `WebSessionError`s and change nothing.
+ */
+export interface WebAccounts extends WebAccountRecords, WebAccountGrants, WebLogins, WebDropBoxes {
+  /** The same for the whole run. */
+  webSessionGuards(): WebSessionGuards;
+  /** Tells the UI what happens in a session. Nothing of it is kept. */
+  pushWebSessionEvent(event: WebSessionEvent): void;
+}
 
-export const createWebAccounts = (_ctx: StateContext): WebAccounts => ({});
+export interface WebAccountRecords {
+  listWebAccounts(): WebAccount[];
+  getWebAccount(accountId: string): WebAccount | null;
+  requireWebAccount(accountId: string): WebAccount;
+  webAccountsView(): { accounts: WebAccount[]; grants: WebAccountGrant[]; guards: WebSessionGuards };
+  createWebAccount(input: WebAccountCreateInput, createdBy: z.input<typeof WebAccountCreator>): WebAccount;
+  updateWebAccount(accountId: string, patch: WebAccountUpdateInput): WebAccount;
+  /** The records only: its panes and its browser profile must be gone before. */
+  deleteWebAccount(accountId: string): { accountId: string; grants: number; loginRequests: number };
+  /** Notes what a use or a login has shown. */
+  touchWebAccount(
+    accountId: string,
+    fields: Partial<Pick<WebAccount, 'lastUsedAt' | 'lastLoginAt' | 'status' | 'durability'>>,
+  ): WebAccount;
+  /** Shows the accounts and their grants. */
+  pushWebAccounts(): void;
+}
+
+export interface WebAccountGrants {
+  webAccountGrant(botId: string, accountId: string): WebAccountGrant | null;
+  upsertWebAccountGrant(botId: string, accountId: string, mode: WebGrantMode): WebAccountGrant;
+  /** False: there was none. */
+  revokeWebAccountGrant(botId: string, accountId: string): boolean;
+  /** null for "once", which the caller remembers for the turn. */
+  decideWebApproval(botId: string, accountId: string, decision: WebApprovalDecision): WebAccountGrant | null;
+}
+
+export interface WebLogins {
+  listWebLoginRequests(filter?: { botId?: string; status?: WebLoginStatus }): WebLoginRequest[];
+  getWebLoginRequest(requestId: string): WebLoginRequest | null;
+  createWebLoginRequest(input: {
+    accountId: string;
+    botId: string;
+    conversationId: string;
+    runId: string;
+    delegationId?: string | null;
+    kind?: WebLoginKind;
+    reason?: string;
+  }): WebLoginRequest;
+  /** A request ends once: a second end is refused. */
+  updateWebLoginRequest(
+    requestId: string,
+    patch: { status?: WebLoginStatus; paneId?: string | null; resolvedBy?: WebLoginResolver },
+  ): WebLoginRequest;
+  /** After a start: the windows and bots that waited are gone. Gives back how many did. */
+  expireOpenWebLoginRequests(): number;
+  pushWebLoginRequests(): void;
+}
+
+/** What the web tools have found, kept for the answer of the same bot in the same run. */
+export interface WebDropBoxes {
+  putWebAnswerCards(botId: string, runId: string, cards: readonly BotAnswerCard[]): void;
+  /** Once: no two answers get the same cards. */
+  takeWebAnswerCards(botId: string, runId: string): BotAnswerCard[];
+  putWebItemImages(botId: string, runId: string, itemId: string, images: readonly string[]): void;
+  getWebItemImages(botId: string, runId: string, itemId: string): string[];
+  /** Forgets the cards and pictures that a run has left, of every bot. */
+  clearWebAnswerCards(runId: string): void;
+}
+
+const notBuilt = () => {
+  throw new Error('not built');
+};
+
+export const createWebAccounts = (_ctx: StateContext): WebAccounts =>
+  new Proxy({} as WebAccounts, { get: () => notBuilt });
