@@ -12,6 +12,7 @@ import { createCosts, type Costs } from './costs/index.ts';
 import { createEvolutionFeed, type EvolutionFeed } from './evolutionFeed/index.ts';
 import { createInbox, type Inbox } from './inbox/index.ts';
 import { createMaestros, type Maestros } from './maestro/index.ts';
+import { createSupervision, type Supervision } from './maestro/supervision.ts';
 import { createMemory, type Memory } from './memory/index.ts';
 import { createMissions, type Missions } from './missions/index.ts';
 import { createModels, type Models } from './models/index.ts';
@@ -82,6 +83,10 @@ export class AppState extends Engines {
   readonly contextFeed: ContextFeed;
   readonly evolutionFeed: EvolutionFeed;
 
+  watchdog: Supervision['watchdog'];
+  qaRecovery: Supervision['qaRecovery'];
+  missionUsageSampler: Supervision['missionUsageSampler'];
+
   readonly botMessages: BotMessageRepository;
   readonly botHarnesses: BotHarnessRepository;
   readonly botJourneys: BotJourneyRepository;
@@ -133,6 +138,11 @@ export class AppState extends Engines {
     this.pluginHost = createPluginHost(ctx);
     this.contextFeed = createContextFeed(ctx);
     this.evolutionFeed = createEvolutionFeed(ctx);
+    ({
+      watchdog: this.watchdog,
+      qaRecovery: this.qaRecovery,
+      missionUsageSampler: this.missionUsageSampler,
+    } = createSupervision(ctx));
   }
 
   get(): StateView {

@@ -70,6 +70,9 @@ export const Mission = z.object({
 });
 export type Mission = z.infer<typeof Mission>;
 
+export const isLiveMission = ({ archived, status }: Pick<Mission, 'archived' | 'status'>): boolean =>
+  !archived && MISSION_LIVE_STATUSES.includes(status);
+
 export const missionStoppedByBudget = (mission: Pick<Mission, 'status' | 'abortedByBudget' | 'summary'>): boolean =>
   mission.status === 'aborted' &&
   // Older missions tell it by their summary alone.

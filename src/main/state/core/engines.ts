@@ -12,10 +12,7 @@ import type {
   MaestroPanesPort,
   MaestroSay,
   MemoryGovernorPort,
-  MissionUsageSamplerPort,
-  MissionWatchdogPort,
   PluginReconciler,
-  QaRecoveryPort,
   RunningServicesPort,
   SkillFolders,
   UsageReader,
@@ -37,9 +34,6 @@ export class Engines {
   bridge: BridgePort | null = null;
   maestroPanes: MaestroPanesPort | null = null;
   integrationMcp: IntegrationMcpPort | null = null;
-  watchdog: MissionWatchdogPort | null = null;
-  missionUsageSampler: MissionUsageSamplerPort | null = null;
-  qaRecovery: QaRecoveryPort | null = null;
   usageServiceReader: UsageReader | null = null;
   cliDetector: CliDetector | null = null;
   maestroSay: MaestroSay | null = null;

@@ -242,6 +242,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       state.bridge = bridge;
       if (systemLocale) state.systemLocale = systemLocale;
       void state.models.refreshClis().catch(() => {});
+      for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) clock.start();
       panes?.attachMaestroSender((missionId, text) => {
         state.missions.revokeCloseConfirmation(missionId, { keepAsk: true });
         return state.missions.deliverToMaestro(missionId, text);

@@ -44,7 +44,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
 
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
-    if (delivered) state.watchdog?.touch(missionId, 'user');
+    if (delivered) state.watchdog.touch(missionId, 'user');
     return delivered;
   };
 
@@ -133,8 +133,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
       const { panes, boardColumns, boardCards } = store.snapshot;
       return {
         awaitingUser:
-          (state.watchdog?.pendingDecision(missionId) ?? null) !== null ||
-          (findMission(missionId)?.closeAskedAt ?? null) !== null,
+          state.watchdog.pendingDecision(missionId) !== null || (findMission(missionId)?.closeAskedAt ?? null) !== null,
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),

@@ -1,9 +1,7 @@
-import { type Mission, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
+import { isLiveMission, type Mission } from '@halvek/shared/domain/mission';
 import { MAX_VOICE_SYNTHESIZE_CHARS } from '@halvek/shared/ipc/records';
 
 type Told = Pick<Mission, 'name' | 'status' | 'archived' | 'workspaceId'>;
-
-const isLive = ({ archived, status }: Told) => !archived && MISSION_LIVE_STATUSES.includes(status);
 
 /** Names the mission when the person could take the words for another one's, and fits the speech service. */
 export const announcementText = (
@@ -13,7 +11,7 @@ export const announcementText = (
   activeWorkspaceId: string | null,
 ): string => {
   const isAmbiguous =
-    mission !== undefined && (missions.filter(isLive).length > 1 || mission.workspaceId !== activeWorkspaceId);
+    mission !== undefined && (missions.filter(isLiveMission).length > 1 || mission.workspaceId !== activeWorkspaceId);
   const spoken = isAmbiguous ? `Missão ${mission.name}: ${text}` : text;
   return spoken.length > MAX_VOICE_SYNTHESIZE_CHARS ? `${spoken.slice(0, MAX_VOICE_SYNTHESIZE_CHARS - 1)}…` : spoken;
 };
