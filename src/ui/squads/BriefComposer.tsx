@@ -2,11 +2,11 @@ import type { Effort } from '@halvek/shared/domain/adapter';
 import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { ChevronLeft, CircleAlert, Paperclip } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { appendDictation, AttachmentChips, AudioLevelBars, useAttachments, useVoiceDictation } from '../voice/index.ts';
+import { AttachmentChips, AudioLevelBars, useAttachments, useDictationInto } from '../voice/index.ts';
 import { DictateButton } from './DictateButton.tsx';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
 import { Group } from './Group.tsx';
@@ -211,15 +211,3 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     </>
   );
 }
-
-/** A dictation whose text goes to the end of a field. */
-const useDictationInto = (setText: (change: (text: string) => string) => void) => {
-  const dictation = useVoiceDictation();
-  const { state, transcript, reset } = dictation;
-  useEffect(() => {
-    if (state !== 'ready') return;
-    setText((text) => appendDictation(text, transcript));
-    reset();
-  }, [state, transcript, reset, setText]);
-  return dictation;
-};

@@ -97,7 +97,7 @@ test('a template is copied into a squad of its own', async () => {
   pick('Maestro model', 'Opus');
   press('Create squad');
   await screen.findByText('Web feature (copy)');
-  const { id: _, source, ...template } = sampleCatalog.squads[0]!;
+  const { id: _id, source: _source, ...template } = sampleCatalog.squads[0]!;
   expect(bridge.inputs('squad:create')).toEqual([
     {
       ...template,

@@ -26,12 +26,10 @@ export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting
         <span className="cut grow" title={mission.name}>
           {mission.name}
         </span>
-        {paneCount > 0 && (
-          <span className={`count ${waiting ? 'is-waiting' : ''}`}>
-            {waiting && <MessageCircleQuestionMark className="icon icon-12" />}
-            {paneCount}
-          </span>
-        )}
+        <span className={`count ${waiting ? 'is-waiting' : ''}`}>
+          {waiting && <MessageCircleQuestionMark className="icon icon-12" />}
+          {paneCount > 0 && paneCount}
+        </span>
       </button>
       <IconButton
         small
