@@ -1,3 +1,5 @@
+import { DEFAULT_CRITICAL_PCT, DEFAULT_RESERVE_BYTES, DEFAULT_TIGHT_PCT } from '../memory/admission.ts';
+
 /** When memory counts as short. A value that is absent or makes no sense gives the usual one, without a warning. */
 const read = (text: string | undefined, usual: number, makesSense: (value: number) => boolean): number => {
   const value = text?.trim() ? Number(text) : NaN;
@@ -10,7 +12,7 @@ export const memoryEnvBytes = (text: string | undefined, usual: number): number 
   read(text, usual, (value) => value >= 0);
 
 export const memoryLimits = (env: NodeJS.ProcessEnv) => ({
-  tightPct: memoryEnvPct(env.EVU_MEMORY_TIGHT_PCT, 0.25),
-  criticalPct: memoryEnvPct(env.EVU_MEMORY_CRITICAL_PCT, 0.12),
-  reserveBytes: memoryEnvBytes(env.EVU_MEMORY_RESERVE_BYTES, 1.5 * 1024 ** 3),
+  tightPct: memoryEnvPct(env.EVU_MEMORY_TIGHT_PCT, DEFAULT_TIGHT_PCT),
+  criticalPct: memoryEnvPct(env.EVU_MEMORY_CRITICAL_PCT, DEFAULT_CRITICAL_PCT),
+  reserveBytes: memoryEnvBytes(env.EVU_MEMORY_RESERVE_BYTES, DEFAULT_RESERVE_BYTES),
 });
