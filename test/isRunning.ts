@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 
 /** Whether a process still runs; one that has ended and only waits for its parent does not. */
 export const isRunning = (pid: number): boolean => {
@@ -8,5 +8,22 @@ export const isRunning = (pid: number): boolean => {
     return !/^\d+ \(.*\) [ZX]/s.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
   } catch {
     return false;
+  }
+};
+
+/** The processes that were started by this one, and by those. */
+export const family = (pid: number): number[] => {
+  const children = readdirSync('/proc')
+    .map(Number)
+    .filter((id) => id && parentOf(id) === pid);
+  return [...children, ...children.flatMap(family)];
+};
+
+const parentOf = (pid: number): number => {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    return Number(stat.slice(stat.lastIndexOf(')') + 4).split(' ')[0]);
+  } catch {
+    return 0; // it has ended meanwhile
   }
 };

@@ -2,6 +2,7 @@ import { execSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { fakeLogin, installFakeClis } from './fakeCli/install.ts';
+import { family, isRunning } from './isRunning.ts';
 import { prepareFolder, startApp, until } from './window.ts';
 
 /** The maestro plans and briefs an executor, which does the work and reports. */
@@ -36,7 +37,8 @@ const scenario = (missionId: string) => ({
   ],
 });
 
-test('a maestro leads a mission: it plans, opens a pane, and hears of the work', async () => {
+/** The app with a project and a scripted Claude Code, and a mission that was just started. */
+const startMission = async (script: (missionId: string) => object) => {
   const folder = prepareFolder();
   const project = `${folder}/home/shop`;
   installFakeClis(`${folder}/bin`, ['claude']);
@@ -44,16 +46,20 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   execSync(
     `git init -q ${project} && cd ${project} && git -c user.name=A -c user.email=a@b commit -q --allow-empty -m one`,
   );
-  const script = `${folder}/script.json`;
-  const app = await startApp({ folder, env: { FAKE_CLI_SCRIPT: script } });
-  onTestFinished(() => app.stop().then(() => {}));
+  const env = { FAKE_CLI_SCRIPT: `${folder}/script.json` };
+  const app = await startApp({ folder, env });
+  onTestFinished(() => app.stop('SIGKILL').then(() => {}));
 
   const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
   const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting page', maxUsd: 5 };
   const { id } = await app.evaluate(`evu.mission.create(${JSON.stringify(request)})`);
-  writeFileSync(script, JSON.stringify(scenario(id)));
+  writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(script(id)));
   await app.evaluate(`evu.mission.start('${id}')`);
+  return { app, id, project };
+};
 
+test('a maestro leads a mission: it plans, opens a pane, and hears of the work', async () => {
+  const { app, project } = await startMission(scenario);
   const { panes } = await app.evaluate('evu.app.snapshot()');
   const screen = async () => (await app.evaluate(`evu.pane.scrollback('${panes[0].id}')`)).data as string;
   await until('the maestro to finish its turn', async () => /The page is there|fake cli/.test(await screen()), 40_000);
@@ -64,4 +70,37 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   expect(missions).toMatchObject([{ status: 'running', inputTokens: 300, outputTokens: 250 }]);
   const column = boardColumns.find((candidate: { id: string }) => candidate.id === boardCards[0].columnId);
   expect(column.title).toBe('In development');
+}, 60_000);
+
+test('the app ends within seconds though agents refuse to, and the mission can go on later', async () => {
+  const { app, id } = await startMission((missionId) => ({
+    maestro: [
+      [
+        { ignoreTerm: true },
+        { mcp: 'mission_plan_set', args: { missionId, tasks: [{ title: 'Wait' }] } },
+        { mcp: 'pane_create', args: { agentId: 'pilot' }, save: { pilot: 'paneId' } },
+        { mcp: 'pane_send', args: { paneId: '$pilot', prompt: 'Wait' } },
+        { hang: true },
+      ],
+    ],
+    pilot: [[{ ignoreTerm: true }, { say: 'I stay.' }, { hang: true }]],
+  }));
+  const stays = async () => {
+    const { panes } = await app.evaluate('evu.app.snapshot()');
+    return panes[1] && (await app.evaluate(`evu.pane.scrollback('${panes[1].id}')`)).data.includes('I stay.');
+  };
+  await until('the executor to hang', stays, 30_000);
+  const processes = family(app.pid);
+  await app.evaluate(`evu.settings.set({ locale: 'pt-BR' })`);
+  const start = Date.now();
+  void app.stop('SIGTERM');
+  await app.stop('SIGTERM'); // a second request does not cut the first one short
+  expect(Date.now() - start).toBeLessThan(6000);
+  await until('the end of all processes', () => !processes.some(isRunning), 3000);
+
+  const again = await startApp({ folder: app.folder });
+  onTestFinished(() => again.stop('SIGKILL').then(() => {}));
+  const { missions, settings } = await again.evaluate('evu.app.snapshot()');
+  expect(missions).toMatchObject([{ id, status: 'paused' }]);
+  expect(settings.locale).toBe('pt-BR');
 }, 60_000);
