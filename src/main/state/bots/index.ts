@@ -8,6 +8,12 @@ import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import type { z } from 'zod';
 import type { StateContext } from '../core/context.ts';
 import type { BotMessageRepository } from '../core/repository.ts';
+import { botConversations } from './conversations.ts';
+import { botDelegations } from './delegations.ts';
+import { botEdges } from './edges.ts';
+import { botGuardsFromEnv } from './guards.ts';
+import { botRoster } from './roster.ts';
+import { botSchedules } from './schedules.ts';
 
 /**
  * The bots, what they said and whom they may ask. These operations keep records; runs and timers belong to the services
@@ -72,8 +78,13 @@ export interface BotSchedules {
   removeBotSchedule(scheduleId: string): BotSchedule | null;
 }
 
-const notBuilt = () => {
-  throw new Error('not built');
-};
-
-export const createBots = (_ctx: StateContext): Bots => new Proxy({} as Bots, { get: () => notBuilt });
+export const createBots = (ctx: StateContext): Bots => ({
+  botGuards: () => botGuardsFromEnv(),
+  pushBots: () => ctx.store.patch('bots', 'botGrants'),
+  pushBotEvent: (event) => ctx.store.push('bots:event', event),
+  ...botRoster(ctx),
+  ...botEdges(ctx),
+  ...botConversations(ctx),
+  ...botDelegations(ctx),
+  ...botSchedules(ctx),
+});

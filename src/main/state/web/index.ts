@@ -13,6 +13,11 @@ import type { WebSessionGuards } from '@halvek/shared/domain/web/guards';
 import type { WebLoginKind, WebLoginRequest, WebLoginResolver, WebLoginStatus } from '@halvek/shared/domain/web/login';
 import type { z } from 'zod';
 import type { StateContext } from '../core/context.ts';
+import { webAccountRecords } from './accounts.ts';
+import { webDropBoxes } from './dropBoxes.ts';
+import { webAccountGrants } from './grants.ts';
+import { webSessionGuardsFromEnv } from './guards.ts';
+import { webLogins } from './logins.ts';
 
 /**
  * The user's accounts at other sites, which bots may use them and who waits for a login. Nothing that a site wrote is
@@ -85,9 +90,14 @@ export interface WebDropBoxes {
   clearWebAnswerCards(runId: string): void;
 }
 
-const notBuilt = () => {
-  throw new Error('not built');
+export const createWebAccounts = (ctx: StateContext): WebAccounts => {
+  let guards: WebSessionGuards | undefined;
+  return {
+    webSessionGuards: () => (guards ??= webSessionGuardsFromEnv()),
+    pushWebSessionEvent: (event) => ctx.store.push('web:event', event),
+    ...webAccountRecords(ctx),
+    ...webAccountGrants(ctx),
+    ...webLogins(ctx),
+    ...webDropBoxes(),
+  };
 };
-
-export const createWebAccounts = (_ctx: StateContext): WebAccounts =>
-  new Proxy({} as WebAccounts, { get: () => notBuilt });

@@ -1,0 +1,76 @@
+import { randomUUID } from 'node:crypto';
+import { BotConversation } from '@halvek/shared/domain/bot/conversation';
+import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
+import type { StateContext } from '../core/context.ts';
+import { BotError } from '../core/errors.ts';
+import { dropDelegations } from './delegations.ts';
+import type { BotConversations } from './index.ts';
+import { botConversationTitleFrom } from './title.ts';
+
+/** Messages are written before their header changes: a load counts them again, should the header be lost. */
+export const botConversations = ({ state, store, now }: StateContext): BotConversations => {
+  const { snapshot } = store;
+
+  const requireConversation = (conversationId: string): BotConversation => {
+    const conversation = state.bots.getBotConversation(conversationId);
+    if (!conversation) throw new BotError(BOT_ERROR_CODES.NOT_FOUND, `conversation ${conversationId} not found`);
+    return conversation;
+  };
+
+  return {
+    listBotConversations: (botId) =>
+      snapshot.botConversations.filter((conversation) => botId === undefined || conversation.botId === botId),
+
+    getBotConversation: (conversationId) => snapshot.botConversations.find(({ id }) => id === conversationId) ?? null,
+
+    createBotConversation(botId, title) {
+      state.bots.requireBot(botId);
+      const at = now();
+      const conversation = BotConversation.parse({ id: randomUUID(), botId, title, createdAt: at, updatedAt: at });
+      snapshot.botConversations = [conversation, ...snapshot.botConversations];
+      store.patch('botConversations');
+      store.persist('botConversations');
+      return conversation;
+    },
+
+    deleteBotConversation(conversationId) {
+      const conversation = requireConversation(conversationId);
+      const messages = state.botMessages.deleteBotMessages(conversationId);
+      snapshot.botConversations = snapshot.botConversations.filter((other) => other !== conversation);
+      const ledgerChanged = dropDelegations(snapshot, new Set([conversationId]));
+      store.patch('botConversations', ...(ledgerChanged ? (['botDelegations'] as const) : []));
+      store.persist('botConversations', 'botDelegations');
+      return { conversationId, messages };
+    },
+
+    clearBotConversation(conversationId) {
+      const conversation = requireConversation(conversationId);
+      const messages = state.botMessages.deleteBotMessages(conversationId);
+      Object.assign(conversation, { messageCount: 0, lastMessageAt: null, updatedAt: now() });
+      // Links to it stay: it still exists.
+      snapshot.botDelegations = snapshot.botDelegations.filter((row) => row.conversationId !== conversationId);
+      store.patch('botConversations', 'botDelegations');
+      store.persist('botConversations', 'botDelegations');
+      return { conversation, messages };
+    },
+
+    listBotMessages: (query) => state.botMessages.listBotMessages(query),
+
+    appendBotMessage(message) {
+      const conversation = requireConversation(message.conversationId);
+      state.botMessages.appendBotMessage(message);
+      conversation.messageCount += 1;
+      conversation.lastMessageAt = message.createdAt;
+      conversation.updatedAt = message.createdAt;
+      if (!conversation.title && message.role === 'user') conversation.title = botConversationTitleFrom(message.text);
+      store.patch('botConversations');
+      store.persist('botConversations');
+      return message;
+    },
+
+    updateBotMessage(message) {
+      state.botMessages.updateBotMessage(message);
+      return message;
+    },
+  };
+};

@@ -1,0 +1,37 @@
+import type { StateContext } from '../core/context.ts';
+import type { BotSchedules } from './index.ts';
+import { putRow } from './putRow.ts';
+
+export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
+  const { snapshot } = store;
+  return {
+    listBotSchedules: (botId) =>
+      snapshot.botSchedules.filter((schedule) => botId === undefined || schedule.botId === botId),
+
+    getBotSchedule: (scheduleId) => snapshot.botSchedules.find(({ id }) => id === scheduleId) ?? null,
+
+    upsertBotSchedule(schedule) {
+      putRow(snapshot.botSchedules, schedule);
+      store.persist('botSchedules');
+      return schedule;
+    },
+
+    removeBotSchedule(scheduleId) {
+      const schedule = state.bots.getBotSchedule(scheduleId);
+      if (!schedule) return null;
+      forgetLearnt(state, scheduleId);
+      snapshot.botSchedules = snapshot.botSchedules.filter((other) => other !== schedule);
+      store.persist('botSchedules');
+      return schedule;
+    },
+  };
+};
+
+/** Deletes the facts and the journey that a schedule's runs have gathered, at once. */
+export const forgetLearnt = (
+  { botHarnesses, botJourneys }: Pick<StateContext['state'], 'botHarnesses' | 'botJourneys'>,
+  scheduleId: string,
+): void => {
+  botHarnesses.deleteBotHarness(scheduleId);
+  botJourneys.deleteBotJourney(scheduleId);
+};

@@ -1,0 +1,43 @@
+import type { StateContext } from '../core/context.ts';
+import type { WebAccountGrants } from './index.ts';
+
+export const webAccountGrants = ({ state, store, now }: StateContext): WebAccountGrants => {
+  const { snapshot } = store;
+
+  const announce = () => {
+    state.web.pushWebAccounts();
+    store.persist('webAccounts');
+  };
+
+  return {
+    webAccountGrant: (botId, accountId) =>
+      snapshot.webAccountGrants.find((grant) => grant.botId === botId && grant.accountId === accountId) ?? null,
+
+    upsertWebAccountGrant(botId, accountId, mode) {
+      state.web.requireWebAccount(accountId);
+      const at = now();
+      let grant = state.web.webAccountGrant(botId, accountId);
+      if (grant) Object.assign(grant, { mode, updatedAt: at });
+      else {
+        grant = { botId, accountId, mode, createdAt: at, updatedAt: at };
+        snapshot.webAccountGrants.push(grant);
+      }
+      announce();
+      return grant;
+    },
+
+    revokeWebAccountGrant(botId, accountId) {
+      const grant = state.web.webAccountGrant(botId, accountId);
+      if (!grant) return false;
+      snapshot.webAccountGrants = snapshot.webAccountGrants.filter((other) => other !== grant);
+      announce();
+      return true;
+    },
+
+    decideWebApproval(botId, accountId, decision) {
+      if (decision !== 'once') return state.web.upsertWebAccountGrant(botId, accountId, decision);
+      state.web.requireWebAccount(accountId);
+      return null;
+    },
+  };
+};

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import { WEB_ERROR_CODES } from '@halvek/shared/domain/web/guards';
+import { isWebLoginTerminal, WebLoginRequest } from '@halvek/shared/domain/web/login';
+import { definedOnly } from '@halvek/shared/values';
+import type { StateContext } from '../core/context.ts';
+import { WebSessionError } from '../core/errors.ts';
+import type { WebLogins } from './index.ts';
+
+export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
+  const { snapshot } = store;
+
+  const announce = () => {
+    state.web.pushWebLoginRequests();
+    store.persist('webLoginRequests');
+  };
+
+  return {
+    listWebLoginRequests: ({ botId, status } = {}) =>
+      snapshot.webLoginRequests.filter(
+        (request) =>
+          (botId === undefined || request.botId === botId) && (status === undefined || request.status === status),
+      ),
+
+    getWebLoginRequest: (requestId) => snapshot.webLoginRequests.find(({ id }) => id === requestId) ?? null,
+
+    createWebLoginRequest(input) {
+      state.web.requireWebAccount(input.accountId);
+      const { loginTtlMs, maxOpenLogins } = state.web.webSessionGuards();
+      const open = snapshot.webLoginRequests.filter(({ status }) => !isWebLoginTerminal(status));
+      if (open.some(({ botId, accountId }) => botId === input.botId && accountId === input.accountId)) {
+        throw new WebSessionError(
+          WEB_ERROR_CODES.LOGIN_PENDING,
+          'This bot already has a login request open for this account.',
+        );
+      }
+      if (open.length >= maxOpenLogins) {
+        throw new WebSessionError(
+          WEB_ERROR_CODES.LOGIN_LIMIT,
+          `There are already ${maxOpenLogins} logins waiting — finish one first.`,
+        );
+      }
+      const createdAt = now();
+      const request = WebLoginRequest.parse({
+        ...input,
+        id: randomUUID(),
+        status: 'pending',
+        createdAt,
+        expiresAt: createdAt + loginTtlMs,
+      });
+      snapshot.webLoginRequests = [...snapshot.webLoginRequests, request];
+      announce();
+      return request;
+    },
+
+    updateWebLoginRequest(requestId, patch) {
+      const old = state.web.getWebLoginRequest(requestId);
+      if (!old) throw new WebSessionError(WEB_ERROR_CODES.NOT_FOUND, `login request ${requestId} not found`);
+      if (patch.status && isWebLoginTerminal(old.status)) {
+        throw new WebSessionError(WEB_ERROR_CODES.LOGIN_SETTLED, `This login request is already ${old.status}.`);
+      }
+      const request: WebLoginRequest = { ...old, ...definedOnly({ status: patch.status, paneId: patch.paneId }) };
+      // Only the step that ends it: a pane that closes later must not change when and by whom that was.
+      if (patch.status && isWebLoginTerminal(patch.status)) {
+        request.resolvedAt = now();
+        request.resolvedBy = patch.resolvedBy ?? old.resolvedBy ?? 'system';
+      }
+      snapshot.webLoginRequests = snapshot.webLoginRequests.map((other) => (other === old ? request : other));
+      announce();
+      return request;
+    },
+
+    expireOpenWebLoginRequests() {
+      const open = snapshot.webLoginRequests.filter(({ status }) => !isWebLoginTerminal(status));
+      if (open.length === 0) return 0;
+      const ended = { status: 'expired', paneId: null, resolvedAt: now(), resolvedBy: 'system' } as const;
+      snapshot.webLoginRequests = snapshot.webLoginRequests.map((request) =>
+        open.includes(request) ? { ...request, ...ended } : request,
+      );
+      announce();
+      return open.length;
+    },
+
+    pushWebLoginRequests: () => store.patch('webLoginRequests'),
+  };
+};
