@@ -253,7 +253,9 @@ function AgentTile({ agent, on, onClick }: { agent: Agent; on: boolean; onClick:
       <button type="button" className="card agent-tile" aria-pressed={on} onClick={onClick}>
         <i className="check-box">{on && <Check className="icon icon-12" />}</i>
         <Badge accent={agent.accent}>{agent.shortLabel}</Badge>
-        <span className="dim">{agent.description}</span>
+        <span className="dim line-clamp-3" title={agent.description}>
+          {agent.description}
+        </span>
       </button>
     </li>
   );

@@ -26,8 +26,8 @@ export function BudgetControl({ mission }: { mission: Mission }) {
   const { id, maxUsd } = mission;
   const button = { variant: 'outline', size: 'xs' } as const;
   return (
-    <div className="row wrap mt-2 gap-1.5">
-      <span className="flex-auto whitespace-nowrap">
+    <div className="row wrap mt-2 justify-between gap-1.5">
+      <span className="whitespace-nowrap">
         {t('missions.budget')}{' '}
         {maxUsd === null ? (
           <span className="ink">{t('missions.noCap')}</span>
@@ -35,19 +35,21 @@ export function BudgetControl({ mission }: { mission: Mission }) {
           <span className="num ink">{formatUsd(maxUsd)}</span>
         )}
       </span>
-      {[5, 10].map((step) => (
-        <ActionButton
-          key={step}
-          {...button}
-          className="num"
-          act={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
-        >
-          +${step}
+      <span className="row gap-1.5">
+        {[5, 10].map((step) => (
+          <ActionButton
+            key={step}
+            {...button}
+            className="num"
+            act={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
+          >
+            +${step}
+          </ActionButton>
+        ))}
+        <ActionButton {...button} title={t('missions.noCap')} act={() => evu.mission.setBudget(id, null)}>
+          ∞
         </ActionButton>
-      ))}
-      <ActionButton {...button} title={t('missions.noCap')} act={() => evu.mission.setBudget(id, null)}>
-        ∞
-      </ActionButton>
+      </span>
     </div>
   );
 }
