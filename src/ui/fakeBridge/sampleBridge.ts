@@ -3,6 +3,7 @@ import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
+import { missionReplies } from './missions.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
 
 export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: Replies = {}) => {
@@ -135,6 +136,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'pane:interrupt': { ok: true },
       'browser:bounds': { ok: true },
 
+      ...missionReplies(state, patch, (mission) => bridge.push('mission:update', mission)),
       'mission:pause': withStatus('paused'),
       'mission:resume': withStatus('running'),
       'mission:abort': withStatus('aborted'),
