@@ -1,4 +1,5 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { openSecrets } from '../../runtime/secrets.ts';
 import { detectClis } from '../cli/detect.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
@@ -20,30 +21,34 @@ import { PtyPaneService } from '../panes/terminal.ts';
 import { AppState } from '../state/index.ts';
 import { createSqliteRepository } from '../state/repository/index.ts';
 import { createBroadcast } from './broadcast.ts';
-import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
-import { registerIpc } from './ipc/registry.ts';
+import { registerIpc, type AnswerRequest } from './ipc/registry.ts';
+import { watchMemory } from './memory/watchMemory.ts';
 import { OutputBrake } from './outputBrake.ts';
 import type { Refs } from './refs.ts';
 import { hydrateShellPath } from './shellPath.ts';
-import { createWindow } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
 import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
 
 export interface BootOptions {
-  desktop: Desktop;
   identity: Identity;
   refs: Refs;
   /** Settles when our PATH holds what the user's shell adds to it. */
   ownPath: Promise<void>;
   env: NodeJS.ProcessEnv;
-  quit: (exitCode?: number) => unknown;
 }
 
-/** Makes every service once, in an order in which each finds those that it needs, and opens the window. */
-export const boot = async ({ desktop, identity, refs, ownPath, env, quit }: BootOptions): Promise<void> => {
+export interface Booted {
+  state: AppState;
+  broadcast: Broadcast;
+  pushes: WindowPushes;
+  answer: AnswerRequest;
+}
+
+/** Makes every service once, in an order in which each finds those that it needs. The window comes last, elsewhere. */
+export const boot = async ({ identity, refs, ownPath, env }: BootOptions): Promise<Booted> => {
   const folder = identity.userData;
   const pushes = new WindowPushes((channel, payload) => {
     const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
@@ -104,6 +109,8 @@ export const boot = async ({ desktop, identity, refs, ownPath, env, quit }: Boot
   refs.state = state;
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
+  const memoryGovernor = watchMemory({ refs, broadcast, panes: router, env });
+
   await ownPath; // from here on, programs of the user are started
   const bridge = new McpBridge(
     {
@@ -111,7 +118,7 @@ export const boot = async ({ desktop, identity, refs, ownPath, env, quit }: Boot
       announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
       noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
     },
-    { tools: () => buildToolCatalog(state) },
+    { tools: () => buildToolCatalog(state, { memoryGovernor: () => memoryGovernor }) },
   );
   await bridge.start();
   state.integrationMcp = { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp };
@@ -132,6 +139,5 @@ export const boot = async ({ desktop, identity, refs, ownPath, env, quit }: Boot
     evuUsageSummary: hooks.evuUsageSummary,
     dependencies: new DependencyInstaller({ refreshPath: hydrateShellPath }),
   });
-  await createWindow({ desktop, refs, broadcast, pushes, answer, quit });
-  await state.restart.restorePanes();
+  return { state, broadcast, pushes, answer };
 };

@@ -55,7 +55,9 @@ try {
   // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
   await wait(15);
   const { boot } = await import('./boot.ts');
-  await boot({ desktop, identity, refs, ownPath, env, quit });
+  const { state, ...services } = await boot({ identity, refs, ownPath, env });
+  await createWindow({ desktop, refs, quit, ...services });
+  await state.restart.restorePanes();
 } catch (error) {
   const noBrowser = await desktop.failure();
   if (noBrowser) {
