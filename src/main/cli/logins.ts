@@ -138,7 +138,7 @@ export const jwtPayload = (token: unknown): Record<string, unknown> | null => {
 };
 
 /** undefined when the file is missing or damaged: the user may be about to log in. */
-const readJson = async (path: string): Promise<unknown> => {
+export const readJson = async (path: string): Promise<unknown> => {
   try {
     return JSON.parse(await readFile(path, 'utf8'));
   } catch {
@@ -154,4 +154,4 @@ const member = (value: unknown, ...names: string[]): unknown =>
     value,
   );
 
-const filledText = (value: unknown): string | null => (typeof value === 'string' && value.trim() ? value : null);
+export const filledText = (value: unknown): string | null => (typeof value === 'string' && value.trim() ? value : null);

@@ -19,6 +19,9 @@ export const resolveOnPath = async (
   return null;
 };
 
+export const commandExists = async (bin: string): Promise<boolean> =>
+  (await (process.platform === 'win32' ? searchOnWindows(bin) : resolveOnPath(bin))) !== null;
+
 const isProgram = async (path: string) => {
   try {
     if (!(await stat(path)).isFile()) return false; // a folder can be "executable" too

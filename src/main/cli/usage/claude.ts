@@ -1,0 +1,135 @@
+/** Asks Anthropic for the quotas of the account that Claude Code is logged in with. */
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
+import { listOf, numberOf, objectOf } from '../../maestro/render/fields.ts';
+import { vendorUrl } from '../endpoints.ts';
+import { filledText, readClaudeAccount, readJson } from '../logins.ts';
+import { run } from '../run.ts';
+import {
+  available,
+  clampPercent,
+  parseDate,
+  SESSION_MINUTES,
+  unavailable,
+  type UsageReader,
+  WEEK_MINUTES,
+} from './reading.ts';
+import { requestJson } from './requestJson.ts';
+
+const OAUTH_BETA = 'oauth-2025-04-20';
+const HTTP_TIMEOUT_MS = 8000;
+const KEYCHAIN_SERVICE = 'Claude Code-credentials';
+const KEYCHAIN_TIMEOUT_MS = 3000;
+const RETRY_AFTER_BASE_MS = 30_000;
+const RETRY_AFTER_MAX_MS = 1_800_000;
+
+const NO_LOGIN =
+  'No Claude Code subscription login found (neither ~/.claude/.credentials.json nor the login Keychain). Run `claude` and log in.';
+const REJECTED = 'The Claude Code login was rejected by the usage endpoint. Run `claude` and log in again.';
+const NO_WINDOW = 'The Anthropic usage endpoint answered, but carried no session or weekly window.';
+
+/** The reader remembers when the endpoint wants to be asked again. */
+export const createClaudeReader = (home = homedir): UsageReader => {
+  let backoff: { retryAtMs: number; consecutiveFailures: number } | null = null;
+
+  return async (now) => {
+    const { email: account, plan } = await readClaudeAccount(home());
+    const failed = (reason: string, status: 'error' | 'not_logged_in' = 'error') =>
+      unavailable('claude', now, status, reason, { account, plan });
+    const rateLimited = (retryAtMs: number) =>
+      failed(`Claude usage is rate limited (HTTP 429), retrying at ${describeClockTime(retryAtMs)}.`);
+
+    const token = await readAccessToken(home());
+    if (!token) return failed(NO_LOGIN, 'not_logged_in');
+    if (backoff && now < backoff.retryAtMs) return rateLimited(backoff.retryAtMs);
+
+    let answer = await fetchUsagePayload(token);
+    if (!answer.ok && answer.kind === 'auth') {
+      const renewed = await readAccessToken(home()); // the CLI may have renewed it just now
+      if (renewed && renewed !== token) answer = await fetchUsagePayload(renewed);
+    }
+    if (answer.ok) {
+      backoff = null;
+      const windows = parseUsageWindows(answer.payload);
+      return windows.length ? available('claude', now, 'oauth-api', { account, plan }, windows) : failed(NO_WINDOW);
+    }
+    if (answer.kind === 'auth') return failed(REJECTED, 'not_logged_in');
+    if (answer.kind !== 'rate_limited') return failed(answer.reason);
+    const failures = backoff?.consecutiveFailures ?? 0;
+    const delay = Math.max(parseRetryAfterMs(answer.retryAfter, now) ?? 0, nextClaudeBackoffMs(failures));
+    backoff = { retryAtMs: now + delay, consecutiveFailures: failures + 1 };
+    return rateLimited(backoff.retryAtMs);
+  };
+};
+
+export const readClaudeSubscriptionUsage = createClaudeReader();
+
+const readAccessToken = async (home: string): Promise<string | null> => {
+  const token = accessTokenFrom(await readJson(join(home, '.claude/.credentials.json')));
+  if (token || process.platform !== 'darwin') return token;
+  const args = ['find-generic-password', '-s', KEYCHAIN_SERVICE, '-w'];
+  const { ok, stdout } = await run('security', args, { timeoutMs: KEYCHAIN_TIMEOUT_MS });
+  try {
+    return ok ? accessTokenFrom(JSON.parse(stdout)) : null;
+  } catch {
+    return null;
+  }
+};
+
+const accessTokenFrom = (credentials: unknown) =>
+  filledText(objectOf(objectOf(credentials)['claudeAiOauth'])['accessToken']);
+
+const fetchUsagePayload = (token: string) =>
+  requestJson(
+    vendorUrl('claudeUsage'),
+    {
+      headers: { Authorization: `Bearer ${token}`, 'anthropic-beta': OAUTH_BETA },
+      timeoutMs: HTTP_TIMEOUT_MS,
+    },
+    'Anthropic',
+  );
+
+/** Session, week, and the weeks of single model families. */
+export const parseUsageWindows = (payload: unknown): SubscriptionWindow[] => {
+  const usage = objectOf(payload);
+  const limit = (kind: string) => listOf(usage['limits']).find((entry) => entry['kind'] === kind);
+  return [
+    windowFrom('session', usage['five_hour']) ?? windowFrom('session', limit('session')),
+    windowFrom('weekly', usage['seven_day']) ?? windowFrom('weekly', limit('weekly_all')),
+    windowFrom('weekly_model', usage['seven_day_opus'], 'Opus'),
+    windowFrom('weekly_model', usage['seven_day_sonnet'], 'Sonnet'),
+  ].filter((window) => window !== null);
+};
+
+const windowFrom = (
+  kind: 'session' | 'weekly' | 'weekly_model',
+  raw: unknown,
+  label: string | null = null,
+): SubscriptionWindow | null => {
+  const { utilization, percent, resets_at: resets } = objectOf(raw);
+  const used = numberOf(utilization) ?? numberOf(percent);
+  if (used === undefined) return null;
+  const resetsAt = numberOf(resets);
+  return {
+    kind,
+    utilization: clampPercent(used),
+    resetsAt: resetsAt === undefined ? parseDate(resets) : Math.round(resetsAt),
+    windowMinutes: kind === 'session' ? SESSION_MINUTES : WEEK_MINUTES,
+    label,
+  };
+};
+
+/** The header holds seconds or a date. */
+export const parseRetryAfterMs = (header: string | null, now: number): number | null => {
+  const text = header?.trim();
+  if (!text) return null;
+  if (/^\d+(?:\.\d+)?$/.test(text)) return Number(text) * 1000;
+  const date = parseDate(text);
+  return date === null ? null : Math.max(0, date - now);
+};
+
+export const nextClaudeBackoffMs = (priorFailures: number): number =>
+  Math.min(RETRY_AFTER_MAX_MS, RETRY_AFTER_BASE_MS * 2 ** priorFailures);
+
+const describeClockTime = (epochMs: number): string => new Date(epochMs).toTimeString().slice(0, 5);

@@ -1,0 +1,131 @@
+/** Asks the Codex CLI for the quotas of its account; when it does not answer, reads what its sessions have noted. */
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type {
+  ProviderSubscriptionUsage,
+  SubscriptionCredits,
+  SubscriptionWindow,
+} from '@halvek/shared/domain/subscriptionUsage';
+import { isObject, type JsonObject, numberOf, objectOf } from '../../maestro/render/fields.ts';
+import { codexSessionsRoot } from '../../state/restart/sessionFiles.ts';
+import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
+import { filledText, jwtPayload, readJson } from '../logins.ts';
+import { commandExists } from '../program.ts';
+import { findLatestCodexRateLimits } from './codexRollouts.ts';
+import { spawnJsonRpcClient } from './jsonRpc.ts';
+import { available, clampPercent, type Identity, unavailable, type UsageReader } from './reading.ts';
+
+const APP_SERVER_TIMEOUT_MS = 15_000;
+/** What a session has noted is as good as a live answer for so long. */
+const ROLLOUT_FRESHNESS_MS = 900_000;
+const LONGEST_SESSION_MINUTES = 600;
+
+const NO_ACCOUNT = 'Codex CLI is not logged in (`account/read` returned no account). Run `codex login`.';
+const NO_LOGIN =
+  'Codex CLI is installed but not logged in (no ChatGPT session in ~/.codex/auth.json). Run `codex login`.';
+const NO_WINDOW = 'The codex app-server answered, but carried no primary or secondary rate-limit window.';
+
+export const createCodexReader =
+  (timeoutMs = APP_SERVER_TIMEOUT_MS): UsageReader =>
+  async (now) => {
+    if (!(await commandExists('codex'))) {
+      return unavailable('codex', now, 'not_installed', 'The Codex CLI (`codex`) was not found on PATH.');
+    }
+    const identity = await readIdentity();
+    let reason: string;
+    try {
+      return await queryCodexAppServer(now, identity, timeoutMs);
+    } catch (error) {
+      reason = `codex app-server call failed: ${(error as Error).message}`;
+    }
+    const noted = await findLatestCodexRateLimits(codexSessionsRoot());
+    const reading = noted && readingOf(noted.rateLimits, identity, now, noted.at, reason);
+    if (reading) return reading;
+    if (!identity.account) return unavailable('codex', now, 'not_logged_in', NO_LOGIN, identity);
+    return unavailable('codex', now, 'error', reason, identity);
+  };
+
+export const readCodexSubscriptionUsage = createCodexReader();
+
+/** What the stored login says of its account. */
+const readIdentity = async (): Promise<Identity> => {
+  const login = objectOf(await readJson(join(homedir(), '.codex/auth.json')));
+  const token = objectOf(jwtPayload(objectOf(login['tokens'])['id_token']));
+  return {
+    account: filledText(token['email']),
+    plan: filledText(objectOf(token[CODEX_AUTH_CLAIM])['chatgpt_plan_type']),
+  };
+};
+
+/** Fails when the program does not answer. */
+const queryCodexAppServer = async (
+  now: number,
+  stored: Identity,
+  timeoutMs: number,
+): Promise<ProviderSubscriptionUsage> => {
+  const client = await spawnJsonRpcClient('codex', ['app-server'], timeoutMs);
+  try {
+    await client.request('initialize', { clientInfo: { name: 'evu-desktop', version: '1' } });
+    const { account } = objectOf(await client.request('account/read'));
+    if (!isObject(account)) return unavailable('codex', now, 'not_logged_in', NO_ACCOUNT, stored);
+    const identity =
+      account['type'] === 'chatgpt'
+        ? { account: filledText(account['email']), plan: filledText(account['planType']) }
+        : { account: stored.account, plan: filledText(account['type']) ?? stored.plan };
+
+    const answer = await client.request('account/rateLimits/read', { excludeResetCreditDetails: true });
+    const limits = objectOf(objectOf(answer)['rateLimits']);
+    const windows = windowsOf(limits, 'usedPercent', 'windowDurationMins', 'resetsAt');
+    if (!windows.length) return unavailable('codex', now, 'error', NO_WINDOW, identity);
+    const plan = filledText(limits['planType']) ?? identity.plan;
+    const reading = available('codex', now, 'codex-app-server', { ...identity, plan }, windows);
+    return { ...reading, credits: parseCredits(limits['credits']) };
+  } finally {
+    client.close();
+  }
+};
+
+/** From the limits that a session noted at `notedAt`; null when all their windows are over. */
+const readingOf = (
+  limits: JsonObject,
+  identity: Identity,
+  now: number,
+  notedAt: number,
+  reason: string,
+): ProviderSubscriptionUsage | null => {
+  const windows = windowsOf(limits, 'used_percent', 'window_minutes', 'resets_at').filter(
+    ({ resetsAt }) => resetsAt === null || resetsAt > now,
+  );
+  if (!windows.length) return null;
+  const plan = filledText(limits['plan_type']) ?? identity.plan;
+  const isFresh = now - notedAt <= ROLLOUT_FRESHNESS_MS;
+  return {
+    ...available('codex', now, 'codex-rollout', { ...identity, plan }, windows),
+    fetchedAt: notedAt,
+    credits: parseCredits(limits['credits']),
+    ...(!isFresh && { status: 'stale', reason }),
+  };
+};
+
+const windowsOf = (limits: JsonObject, percentKey: string, minutesKey: string, resetKey: string) =>
+  [limits['primary'], limits['secondary']].flatMap((raw): SubscriptionWindow[] => {
+    const fields = objectOf(raw);
+    const [percent, minutes, resetsAt] = [percentKey, minutesKey, resetKey].map((key) => numberOf(fields[key]));
+    if (percent === undefined || minutes === undefined || minutes < 1) return [];
+    return [
+      {
+        kind: minutes <= LONGEST_SESSION_MINUTES ? 'session' : 'weekly',
+        utilization: clampPercent(percent),
+        resetsAt: resetsAt === undefined ? null : resetsAt * 1000,
+        windowMinutes: Math.round(minutes),
+        label: null,
+      },
+    ];
+  });
+
+const parseCredits = (raw: unknown): SubscriptionCredits | null => {
+  if (!isObject(raw)) return null;
+  const { balance, unlimited } = raw;
+  const amount = typeof balance === 'string' ? Number.parseFloat(balance) : balance;
+  return { balance: numberOf(amount) ?? null, unlimited: unlimited === true };
+};
