@@ -1,0 +1,18 @@
+/** The versions whose notice the person has closed. */
+export const dismissKey = (version: string): string => `evu:update-dismissed:${version}`;
+
+export const isDismissed = (version: string): boolean => {
+  try {
+    return localStorage.getItem(dismissKey(version)) === '1';
+  } catch {
+    return false;
+  }
+};
+
+export const dismiss = (version: string): void => {
+  try {
+    localStorage.setItem(dismissKey(version), '1');
+  } catch {
+    // Then it holds until the app is closed.
+  }
+};
