@@ -19,12 +19,6 @@ export const boardReplies = (state: AppSnapshot, patch: (change: Partial<AppSnap
     change(cardId, ({ questions }) => ({
       questions: questions.map((question) => (question.id === questionId ? { ...question, ...result } : question)),
     }));
-  const files = ['Sign-in, wide.png', 'notes.pdf'].map((name) => ({
-    path: `/staged/${name}`,
-    name,
-    size: 48_200,
-    mime: '',
-  }));
 
   return {
     'board:attachment:read': ({ cardId, attachmentId }) => {
@@ -49,7 +43,6 @@ export const boardReplies = (state: AppSnapshot, patch: (change: Partial<AppSnap
     'board:card:answer': ({ cardId, questionId, text, attachmentIds }) =>
       settle(cardId, questionId, { status: 'answered', answer: { text, attachmentIds, answeredAt: Date.now() } }),
     'board:card:skipQuestion': ({ cardId, questionId }) => settle(cardId, questionId, { status: 'skipped' }),
-    'attachment:pick': { files },
     'attachment:saveData': ({ name, data }) => ({ path: `/staged/${name}`, name, size: data.length, mime: '' }),
   };
 };
