@@ -2,13 +2,13 @@ import type { common as en } from '../en/common.ts';
 import type { Translation } from '../translation.ts';
 
 export const common: Translation<typeof en> = {
-  close: 'Close',
-  back: 'Back',
-  loading: 'Loading…',
+  close: 'Fechar',
+  back: 'Voltar',
+  loading: 'Carregando…',
   error: 'Algo deu errado',
-  retry: 'Retry',
+  retry: 'Tentar de novo',
   session: 'sessão',
   mission: 'missão',
-  in: 'in',
-  out: 'out',
+  in: 'entrada',
+  out: 'saída',
 };

@@ -2,9 +2,9 @@ import type { halvek as en } from '../en/halvek.ts';
 import type { Translation } from '../translation.ts';
 
 export const halvek: Translation<typeof en> = {
-  expand: 'Expand Halvek HUD',
-  collapse: 'Collapse',
-  stop: 'Stop narration',
+  expand: 'Expandir o HUD do Halvek',
+  collapse: 'Recolher',
+  stop: 'Parar a narração',
   listening: 'Ouvindo…',
   transcribing: 'Transcrevendo…',
   speaking: 'Maestro falando',
@@ -12,7 +12,7 @@ export const halvek: Translation<typeof en> = {
   executing: 'Executando…',
   thinking: 'Pensando…',
   done: 'Feito',
-  noMission: 'No active mission',
+  noMission: 'Nenhuma missão ativa',
   summon: 'Falar com o Halvek (Ctrl+Shift+J)',
   sendFailed: 'Falha ao enviar ao maestro',
   failed: 'Algo deu errado',
@@ -38,6 +38,6 @@ export const halvek: Translation<typeof en> = {
     speaking: 'Falando…',
     error: 'A sessão ao vivo falhou',
     summon: 'Falar com o Halvek ao vivo (Ctrl+Shift+J)',
-    stop: 'End the live session',
+    stop: 'Encerrar a sessão ao vivo',
   },
 };

@@ -2,13 +2,13 @@ import type { marketplace as en } from '../en/marketplace.ts';
 import type { Translation } from '../translation.ts';
 
 export const marketplace: Translation<typeof en> = {
-  title: 'Squads, skills and recipes',
-  subtitle: 'One click installs it. Zero YAML, zero CLI config.',
+  title: 'Squads, skills e recipes',
+  subtitle: 'Um clique instala. Zero YAML, zero configuração de CLI.',
   squads: 'Squads',
   skills: 'Skills',
   recipes: 'Recipes',
-  install: 'Install',
-  installed: 'Installed',
+  install: 'Instalar',
+  installed: 'Instalado',
   activate: 'Ativar',
   tier: {
     free: 'FREE',

@@ -2,12 +2,12 @@ import type { modelSetup as en } from '../en/modelSetup.ts';
 import type { Translation } from '../translation.ts';
 
 export const modelSetup: Translation<typeof en> = {
-  title: "Pick the maestro's default model",
+  title: 'Escolha o modelo padrão do maestro',
   subtitle:
     'Escolha o modelo que planeja e delega suas missões. Pule para manter o default de cada CLI — nada é pré-selecionado por você.',
-  detecting: 'Detecting installed CLIs…',
+  detecting: 'Detectando os CLIs instalados…',
   notInstalled: 'Não instalado',
   needsSetup: 'Precisa da configuração inicial',
-  confirm: 'Use this model',
+  confirm: 'Usar este modelo',
   skip: 'Pular — manter o default do CLI',
 };

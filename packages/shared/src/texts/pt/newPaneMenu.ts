@@ -2,13 +2,13 @@ import type { newPaneMenu as en } from '../en/newPaneMenu.ts';
 import type { Translation } from '../translation.ts';
 
 export const newPaneMenu: Translation<typeof en> = {
-  open: 'Choose CLI and model for the new pane',
-  title: 'New pane in…',
-  detecting: 'Detecting the CLIs on this computer…',
+  open: 'Escolher o CLI e o modelo do novo pane',
+  title: 'Novo pane em…',
+  detecting: 'Detectando os CLIs deste computador…',
   noClis: 'Nenhum CLI de agente instalado e pronto. Configure um nos Ajustes.',
-  default: 'default',
+  default: 'padrão',
   shell: 'Terminal (shell)',
-  manage: 'Manage CLIs and accounts…',
+  manage: 'Gerenciar CLIs e contas…',
   tier: {
     frontier: 'fronteira',
     standard: 'dia a dia',

@@ -5,14 +5,14 @@ export const skills: Translation<typeof en> = {
   title: 'Skills',
   subtitle:
     'Procedimentos reutilizáveis (formato SKILL.md) que o maestro pode entregar aos agentes quando uma tarefa precisa. Instale por link ou upload — o maestro decide quando usar.',
-  install: 'Install a skill',
-  installLink: 'Install',
+  install: 'Instalar uma skill',
+  installLink: 'Instalar',
   upload: 'Upload',
-  installed: 'Installed',
+  installed: 'Instaladas',
   linkPlaceholder: 'owner/repo (GitHub), URL do repo ou URL .zip',
   installHint:
     'owner/repo do GitHub, URL de repositório ou .zip. O upload aceita uma pasta com SKILL.md ou um .zip. Skills nunca rodam sozinhas — só quando um agente usa.',
-  empty: 'No skills installed yet.',
-  view: 'View',
-  remove: 'Remove',
+  empty: 'Nenhuma skill instalada ainda.',
+  view: 'Ver',
+  remove: 'Remover',
 };

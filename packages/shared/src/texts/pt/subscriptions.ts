@@ -2,18 +2,18 @@ import type { subscriptions as en } from '../en/subscriptions.ts';
 import type { Translation } from '../translation.ts';
 
 export const subscriptions: Translation<typeof en> = {
-  title: 'Subscriptions',
-  subtitle: 'Providers with an active subscription.',
-  refresh: 'Refresh',
+  title: 'Assinaturas',
+  subtitle: 'Provedores com assinatura ativa.',
+  refresh: 'Atualizar',
   notConnected: 'Não conectado',
   notConnectedHint: 'Faça login no CLI do Claude para ver o uso desta conta aqui.',
   unavailable: 'Uso indisponível',
   unavailableGeneric: 'O app não conseguiu falar com o serviço de uso.',
   account: 'Conta',
-  accountUnknown: 'No account',
+  accountUnknown: 'Sem conta',
   plan: 'Plano',
   planUnknown: 'Plano desconhecido',
-  windowMissing: 'No data for this window.',
+  windowMissing: 'Sem dados para esta janela.',
   utilizationLabel: 'Usado',
   utilization: '{{percent}}% usado',
   resetsIn: 'reseta em {{time}}',

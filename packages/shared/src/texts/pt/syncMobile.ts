@@ -2,7 +2,7 @@ import type { syncMobile as en } from '../en/syncMobile.ts';
 import type { Translation } from '../translation.ts';
 
 export const syncMobile: Translation<typeof en> = {
-  title: 'Sync your phone',
+  title: 'Sincronizar o celular',
   close: 'Fechar',
   qrAlt: 'QR code para parear seu celular',
   codeRotatesIn: 'Novo código em {{count}}s',
@@ -21,15 +21,15 @@ export const syncMobile: Translation<typeof en> = {
   states: {
     unavailableTitle: 'Halvek Remote indisponível',
     unavailableBody: 'Esta versão foi empacotada sem a ponte de sincronização com o celular.',
-    connectingTitle: 'Connecting…',
-    connectingBody: 'Reaching the Halvek Remote service.',
+    connectingTitle: 'Conectando…',
+    connectingBody: 'Contatando o serviço do Halvek Remote.',
     unreachableTitle: 'Não foi possível contatar o servidor',
     unreachableBody: 'O serviço de pareamento não respondeu. Verifique sua conexão e tente de novo.',
-    retry: 'Retry',
+    retry: 'Tentar de novo',
     refusedTitle: 'Pareamento pausado',
     expiredTitle: 'Este QR code expirou',
     expiredBody: 'Por segurança, os códigos de pareamento duram 5 minutos.',
-    newCode: 'Generate a new QR code',
+    newCode: 'Gerar um novo QR code',
   },
   errors: {
     rateLimited: 'Muitas tentativas de pareamento. Aguarde alguns minutos e tente de novo.',
@@ -40,12 +40,12 @@ export const syncMobile: Translation<typeof en> = {
   },
   settings: {
     title: 'Halvek Remote',
-    hint: 'Pair a phone to view and drive this Halvek Evu remotely.',
+    hint: 'Pareie um celular para ver e comandar este Halvek Evu à distância.',
     status: 'Status',
-    allowPaneControl: 'Allow operating panes from the phone',
-    syncButton: 'Sync a phone',
-    devices: 'Paired devices',
-    noDevices: 'No phone paired yet.',
+    allowPaneControl: 'Permitir operar panes pelo celular',
+    syncButton: 'Sincronizar um celular',
+    devices: 'Dispositivos pareados',
+    noDevices: 'Nenhum celular pareado ainda.',
   },
   connection: {
     online: 'Online',
@@ -59,9 +59,9 @@ export const syncMobile: Translation<typeof en> = {
     pairedAt: 'pareado em {{date}}',
     lastSeen: 'Visto por último: {{date}}',
     neverSeen: 'nunca',
-    revoke: 'Revoke',
+    revoke: 'Revogar',
     revokeConfirmTitle: 'Revogar {{device}}? O acesso é perdido na hora.',
-    revokeConfirmYes: 'Revoke',
-    cancel: 'Cancel',
+    revokeConfirmYes: 'Revogar',
+    cancel: 'Cancelar',
   },
 };

@@ -2,7 +2,7 @@ import type { telemetrySetup as en } from '../en/telemetrySetup.ts';
 import type { Translation } from '../translation.ts';
 
 export const telemetrySetup: Translation<typeof en> = {
-  title: 'Help us fix what breaks?',
+  title: 'Ajuda a gente a consertar o que quebra?',
   subtitle:
     'Quando o Halvek Evu dá erro na sua máquina, a gente só fica sabendo se a sua máquina contar. A escolha é sua, e nada vem marcado aqui.',
   whatWeSend:
@@ -11,7 +11,7 @@ export const telemetrySetup: Translation<typeof en> = {
     'Seja qual for a resposta: seus prompts, seu código, a saída do terminal, o conteúdo e os caminhos dos arquivos e as chaves de API nunca são enviados. Tudo isso é removido antes de qualquer coisa sair da sua máquina.',
   changeLater:
     'Você pode mudar isso quando quiser nas Configurações. Dizendo não, o SDK de relatórios nem chega a ser carregado.',
-  yes: 'Yes, send error reports',
-  no: 'No, send nothing',
+  yes: 'Sim, enviar relatórios de erro',
+  no: 'Não, não enviar nada',
   error: 'Não foi possível salvar sua resposta. Tente de novo.',
 };

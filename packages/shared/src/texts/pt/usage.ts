@@ -2,17 +2,17 @@ import type { usage as en } from '../en/usage.ts';
 import type { Translation } from '../translation.ts';
 
 export const usage: Translation<typeof en> = {
-  cluster: 'Halvek usage',
+  cluster: 'Uso da Halvek',
   chipLabel: 'Uso do {{provider}}',
-  popoverTitle: 'Halvek usage limits',
+  popoverTitle: 'Limites de uso da Halvek',
   stale: 'Desatualizado há {{time}} — {{reason}}',
   staleReasonUnknown: 'motivo desconhecido',
   credits: 'Créditos: {{balance}}',
   creditsUnlimited: 'Créditos: ilimitados',
   updatedAgo: 'Atualizado há {{time}}',
   updatedAgoSeconds: 'Atualizado há {{seconds}}s',
-  refresh: 'Refresh usage',
-  viewDetails: 'View details',
+  refresh: 'Atualizar o uso',
+  viewDetails: 'Ver detalhes',
   status: {
     ok: 'Conectado',
     stale: 'Desatualizado',
