@@ -27,3 +27,5 @@ export const remoteApiUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_REMOTE_API_URL, configured);
 export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);
 export const updateFeedUrl = (): string | null => firstSet(process.env.EVU_UPDATE_FEED_URL);
+/** The product's pages for people. */
+export const websiteUrl = (): string | null => firstSet(process.env.EVU_WEBSITE_URL);

@@ -1,7 +1,9 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { onResume } from '../../runtime/onResume.ts';
 import { openSecrets } from '../../runtime/secrets.ts';
 import { detectClis } from '../cli/detect.ts';
+import { websiteUrl } from '../cli/endpoints.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { EvuKeychain } from '../cli/evuKeychain.ts';
 import { prepareCursorHome } from '../cli/homes/cursorHome.ts';
@@ -10,6 +12,8 @@ import { releaseConfigDir, sweepStaleConfigDirs } from '../cli/homes/privateHome
 import { DependencyInstaller } from '../cli/install.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from '../cli/integrationServers.ts';
 import { discoverModels } from '../cli/models.ts';
+import { detectClaudeBilling } from '../cli/usage/claudeBilling.ts';
+import { SubscriptionUsageService } from '../cli/usage/service.ts';
 import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
 import { createMaestroRegistry } from '../maestro/registry.ts';
 import { buildToolCatalog } from '../mcp/catalog.ts';
@@ -134,9 +138,21 @@ export const boot = async ({ identity, refs, ownPath, env }: BootOptions): Promi
   state.attachOrchestration(maestros, bridge, maestroPanes, identity.locale);
   refs.mcpBridge = bridge;
 
+  const usageService = new SubscriptionUsageService({
+    onChanged: (usage) => broadcast('subscriptionUsage:changed', usage),
+  });
+  refs.usageService = usageService;
+  usageService.start();
+  state.attachUsageService(() => refs.usageService?.getSnapshot() ?? []);
+  onResume(() => void refs.usageService?.refreshAuto());
+
   void hooks.refreshModelWindows();
   const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {
+    detectClis,
+    detectClaudeBilling,
+    usageService,
     evuUsageSummary: hooks.evuUsageSummary,
+    website: websiteUrl(),
     dependencies: new DependencyInstaller({ refreshPath: hydrateShellPath }),
   });
   return { state, broadcast, pushes, answer };

@@ -5,6 +5,7 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Window } from '../../runtime/window.ts';
+import type { SubscriptionUsageService } from '../cli/usage/service.ts';
 import type { McpBridge } from '../mcp/bridge.ts';
 import type { AppState } from '../state/index.ts';
 
@@ -39,7 +40,7 @@ export interface Refs {
   memoryPressureMonitor: Disposable | null;
   contextEngine: { close(): unknown } | null;
   imageService: Closable | null;
-  usageService: (Stoppable & { refreshIfStale(maxAgeMs: number): unknown; refreshAuto(): unknown }) | null;
+  usageService: SubscriptionUsageService | null;
   updateCheck: Stoppable | null;
   botService: Closable | null;
   webSessions: Closable | null;

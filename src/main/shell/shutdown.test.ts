@@ -10,19 +10,17 @@ test('everyone who wants the app to end waits for the same end, and each service
   const stopped: string[] = [];
   const refs = createRefs();
   refs.state = stateThat(() => saved.promise);
-  refs.usageService = {
+  refs.updateCheck = {
     stop() {
       throw new Error('it has its reasons');
     },
-    refreshIfStale() {},
-    refreshAuto() {},
   };
   refs.ovixPort = { stop: () => stopped.push('port') };
   const shutdown = createShutdown(refs);
   let ended = false;
   const first = shutdown().then(() => (ended = true));
   const second = shutdown();
-  expect(refs).toMatchObject({ state: null, usageService: null, ovixPort: expect.anything() });
+  expect(refs).toMatchObject({ state: null, updateCheck: null, ovixPort: expect.anything() });
   await Promise.resolve();
   expect(ended).toBe(false);
   saved.resolve();

@@ -290,7 +290,7 @@ export interface RegisterIpcOptions {
   dependencies?: DependencyInstallerPort;
   connections?: ConnectionsPort;
   /** Of the product's pages for people. */
-  website?: string;
+  website?: string | null;
   voice?: VoicePort;
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;
