@@ -2,7 +2,9 @@
 import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { boardReplies } from './board.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
+import { remoteReplies, updateReplies } from './frame.ts';
 import { missionReplies } from './missions.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
 
@@ -41,7 +43,6 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         path: null,
         accountLabel: null,
       })),
-      'update:getStatus': { state: 'up-to-date', currentVersion: '1.4.0', checkedAt: new Date().toISOString() },
 
       'settings:get': () => state.settings,
       'settings:set': (change) => {
@@ -136,6 +137,9 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'pane:interrupt': { ok: true },
       'browser:bounds': { ok: true },
 
+      ...boardReplies(state, patch),
+      ...remoteReplies((channel, payload) => bridge.push(channel, payload)),
+      ...updateReplies((channel, payload) => bridge.push(channel, payload)),
       ...missionReplies(state, patch, (mission) => bridge.push('mission:update', mission)),
       'mission:pause': withStatus('paused'),
       'mission:resume': withStatus('running'),
