@@ -1,0 +1,95 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  createPackageInstaller,
+  describeFailure,
+  readNoNewPrivs,
+  resolveInstalledExecutable,
+} from './packageInstaller.ts';
+import { detachedRelaunchArgv } from './relaunchApart.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'evu-packages-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const ask = 'pkexec --disable-internal-agent';
+test.each([
+  ['deb', 'pkexec', false, 'No dpkg found to install app.deb.'],
+  ['rpm', 'pkexec', false, 'No rpm package manager found to install app.rpm.'],
+  ['deb', 'dpkg', false, 'pkexec is not installed, so the update cannot ask for the administrator password.'],
+  [
+    'deb',
+    'dpkg pkexec',
+    true,
+    'This window cannot ask for the administrator password (no_new_privs and no systemd-run).',
+  ],
+  ['deb', 'dpkg pkexec systemd-run', false, `${ask} dpkg -i /d/app.deb`],
+  [
+    'rpm',
+    'rpm dnf pkexec systemd-run',
+    true,
+    `systemd-run --user --wait --pipe --quiet --collect -- ${ask} dnf install --nogpgcheck -y /d/app.rpm`,
+  ],
+] as const)('a %s with %s (no new rights: %s)', async (method, commands, noNewPrivs, expected) => {
+  let ran = '';
+  const installer = createPackageInstaller({
+    hasCommand: async (name) => commands.split(' ').includes(name),
+    noNewPrivs: () => noNewPrivs,
+    run: async (argv) => {
+      ran = argv.join(' ');
+      return { code: 0, output: '' };
+    },
+  });
+  const result = await installer.install(method, `/d/app.${method}`);
+  expect(result.ok ? ran : result.message).toContain(expected);
+  expect(result.ok).toBe(ran !== '');
+});
+
+test('failures name the tool and the end of what it said', () => {
+  const output = 'one\ntwo\nthree\nfour\nfive\n';
+  expect(describeFailure('dnf', { code: 126, output })).toBe(
+    'The administrator password request was dismissed (pkexec exit 126): three four five',
+  );
+  expect(describeFailure('dnf', { code: 127, output: '' })).toBe('Not authorized to install (pkexec exit 127)');
+  expect(describeFailure('dnf', { code: 1, output: '' })).toBe('dnf exited with code 1');
+});
+
+test('rights that cannot grow are read from the status of the process', () => {
+  expect(['NoNewPrivs:\t1\nX: 0', 'NoNewPrivs:\t0\nX: 1', ''].map(readNoNewPrivs)).toEqual([true, false, false]);
+});
+
+test('a package that has moved is found through its launcher', () => {
+  const program = path.join(folder, 'new-evu');
+  expect(resolveInstalledExecutable('/gone/evu', folder)).toBeNull();
+  writeFileSync(program, '');
+  symlinkSync(program, path.join(folder, 'evu'));
+  expect(resolveInstalledExecutable('/gone/evu', folder)).toBe(program);
+  expect(resolveInstalledExecutable(process.execPath, folder)).toBe(process.execPath);
+});
+
+test('the new version starts once the old process has gone', async () => {
+  const old = spawn('sleep', ['60']);
+  const mark = path.join(folder, 'mark');
+  const argv = detachedRelaunchArgv({
+    pid: old.pid!,
+    execPath: '/bin/sh',
+    args: ['-c', 'echo "$1" > "$2"', 'sh', 'it is; here', mark],
+    env: { HOME: '/h', DISPLAY: ':1', LANG: '', SECRET: 'x' },
+  });
+  expect(argv.slice(0, argv.indexOf('--'))).toEqual(
+    'systemd-run --user --collect --quiet --setenv=DISPLAY=:1 --setenv=HOME=/h'.split(' '),
+  );
+  const [bin, ...args] = argv.slice(argv.indexOf('--') + 1);
+  const waiting = spawn(bin!, args);
+  const ended = once(waiting, 'exit');
+  expect(await Promise.race([ended, once(old, 'spawn').then(() => 'waits')])).toBe('waits');
+  old.kill();
+  await ended;
+  expect(readFileSync(mark, 'utf8')).toBe('it is; here\n');
+});
