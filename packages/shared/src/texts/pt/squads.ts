@@ -82,7 +82,7 @@ export const squads: Translation<typeof en> = {
     agentEfforts: 'Esforço por agente',
     agentEffortsHint:
       'Fixe o nível de esforço em que cada agente roda. Agentes sem escolha ficam com o padrão do catálogo.',
-    briefTemplate: 'Modelo de brief',
+    briefTemplate: 'Template do brief',
     briefTemplatePlaceholder: 'Construa {produto} com {stack}…',
     briefTemplateHint: 'Opcional. Pré-preenche o brief quando este squad roda — use {placeholders} para as lacunas.',
     create: 'Criar squad',
