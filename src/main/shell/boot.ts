@@ -31,6 +31,7 @@ import { watchMemory } from './memory/watchMemory.ts';
 import { OutputBrake } from './outputBrake.ts';
 import type { Refs } from './refs.ts';
 import { hydrateShellPath } from './shellPath.ts';
+import { createUpdates } from './updates/createUpdates.ts';
 import { WindowPushes } from './windowPushes.ts';
 import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
@@ -42,6 +43,8 @@ export interface BootOptions {
   /** Settles when our PATH holds what the user's shell adds to it. */
   ownPath: Promise<void>;
   env: NodeJS.ProcessEnv;
+  /** The ordered end of all services, for an update. */
+  shutdown: () => Promise<void>;
 }
 
 export interface Booted {
@@ -52,7 +55,7 @@ export interface Booted {
 }
 
 /** Makes every service once, in an order in which each finds those that it needs. The window comes last, elsewhere. */
-export const boot = async ({ identity, refs, ownPath, env }: BootOptions): Promise<Booted> => {
+export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptions): Promise<Booted> => {
   const folder = identity.userData;
   const pushes = new WindowPushes((channel, payload) => {
     const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
@@ -146,12 +149,17 @@ export const boot = async ({ identity, refs, ownPath, env }: BootOptions): Promi
   state.attachUsageService(() => refs.usageService?.getSnapshot() ?? []);
   onResume(() => void refs.usageService?.refreshAuto());
 
+  const { updates, appUpdater } = await createUpdates({ identity, env, broadcast, shutdown });
+  refs.updateCheck = updates;
+
   void hooks.refreshModelWindows();
   const answer = registerIpc(state, () => (refs.win?.closed === false ? refs.win : null), {
     detectClis,
     detectClaudeBilling,
     usageService,
     evuUsageSummary: hooks.evuUsageSummary,
+    updates,
+    appUpdater,
     website: websiteUrl(),
     dependencies: new DependencyInstaller({ refreshPath: hydrateShellPath }),
   });

@@ -10,6 +10,7 @@ export class Desktop {
   readonly #options: RuntimeOptions;
   #runtime: Promise<Runtime>;
   #crashes: number[] = [];
+  #closing = false;
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
@@ -30,6 +31,7 @@ export class Desktop {
 
   /** Whether a window that is gone went with the whole browser. Then the next one opens in a new browser. */
   async hasCrashed(): Promise<boolean> {
+    if (this.#closing) return false; // a browser that does not end in time is killed
     const { ended } = await this.#runtime;
     // The browser's end closes its windows a moment before it is known how it ended.
     if ((await Promise.race([ended, setImmediate('running')])) !== 'crashed') return false;
@@ -44,6 +46,7 @@ export class Desktop {
   }
 
   async close(): Promise<void> {
+    this.#closing = true;
     await this.#runtime.then((runtime) => runtime.close()).catch(() => {}); // it never started
   }
 

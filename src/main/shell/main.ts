@@ -12,8 +12,6 @@ import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts
 import { WindowPushes } from './windowPushes.ts';
 
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {}); // whoever read them has gone
-process.on('unhandledRejection', (reason) => console.error('[boot] unhandled rejection:', reason));
-process.on('uncaughtException', (error) => console.error('[boot] uncaught exception:', error));
 
 const { values: options } = parseArgs({
   options: {
@@ -31,6 +29,10 @@ if (!locked) {
   console.error(`${APP_DISPLAY_NAME} is running already, with its data in ${identity.userData}.`);
   process.exit(1);
 }
+
+// One service's mistake must not end the work of all agents.
+process.on('unhandledRejection', (reason) => console.error('[boot] unhandled rejection:', reason));
+process.on('uncaughtException', (error) => console.error('[boot] uncaught exception:', error));
 
 const desktop = new Desktop({
   folder: path.join(identity.userData, 'browser'),
@@ -55,8 +57,9 @@ try {
   // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
   await wait(15);
   const { boot } = await import('./boot.ts');
-  const { state, ...services } = await boot({ identity, refs, ownPath, env });
+  const { state, ...services } = await boot({ identity, refs, ownPath, env, shutdown: shutdownForQuit });
   await createWindow({ desktop, refs, quit, ...services });
+  refs.updateCheck?.start();
   await state.restart.restorePanes();
 } catch (error) {
   const noBrowser = await desktop.failure();

@@ -8,6 +8,7 @@ import type { Window } from '../../runtime/window.ts';
 import type { SubscriptionUsageService } from '../cli/usage/service.ts';
 import type { McpBridge } from '../mcp/bridge.ts';
 import type { AppState } from '../state/index.ts';
+import type { UpdateCheckService } from './updates/check.ts';
 
 /** A service that mirrors the app's activity elsewhere. */
 export interface BroadcastListener {
@@ -41,7 +42,7 @@ export interface Refs {
   contextEngine: { close(): unknown } | null;
   imageService: Closable | null;
   usageService: SubscriptionUsageService | null;
-  updateCheck: Stoppable | null;
+  updateCheck: UpdateCheckService | null;
   botService: Closable | null;
   webSessions: Closable | null;
   teachService: Closable | null;

@@ -10,8 +10,8 @@ test('everyone who wants the app to end waits for the same end, and each service
   const stopped: string[] = [];
   const refs = createRefs();
   refs.state = stateThat(() => saved.promise);
-  refs.updateCheck = {
-    stop() {
+  refs.desktopHud = {
+    dispose() {
       throw new Error('it has its reasons');
     },
   };
@@ -20,7 +20,7 @@ test('everyone who wants the app to end waits for the same end, and each service
   let ended = false;
   const first = shutdown().then(() => (ended = true));
   const second = shutdown();
-  expect(refs).toMatchObject({ state: null, updateCheck: null, ovixPort: expect.anything() });
+  expect(refs).toMatchObject({ state: null, desktopHud: null, ovixPort: expect.anything() });
   await Promise.resolve();
   expect(ended).toBe(false);
   saved.resolve();

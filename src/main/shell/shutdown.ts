@@ -16,46 +16,44 @@ export const createShutdown = (refs: Refs, capMs = SHUTDOWN_CAP_MS): (() => Prom
 };
 
 const stopAll = async (refs: Refs, capMs: number): Promise<void> => {
-  const state = refs.state!;
-  refs.state = null; // from here on, readers see none
-  /** Takes a service out of the record and stops it. Its failure must not keep the others from stopping. */
-  const stop = async <K extends keyof Refs>(name: K, how: (service: NonNullable<Refs[K]>) => unknown, keep = false) => {
+  /** From now on, readers see none. The others stay where they are, for those that still push to them. */
+  const take = <K extends keyof Refs>(name: K): Refs[K] => {
     const service = refs[name];
-    if (!keep) refs[name] = null as Refs[K];
-    if (service) await how(service);
+    refs[name] = null as Refs[K];
+    return service;
   };
-  const quietly = (...stops: Promise<unknown>[]) => Promise.allSettled(stops);
+  /** One that fails must not keep the others from stopping. */
+  const stop = (...stops: (() => unknown)[]) => Promise.allSettled(stops.map(async (each) => each()));
 
-  void quietly(
-    stop('memoryPressureMonitor', (monitor) => monitor.dispose()),
-    stop('evidenceWatcher', (watcher) => watcher.stop()),
+  const state = take('state');
+  void stop(
+    () => take('memoryPressureMonitor')?.dispose(),
+    () => take('evidenceWatcher')?.stop(),
+    () => take('usageService')?.stop(),
+    () => take('contextEngine')?.close(),
+    () => take('teachService')?.shutdown(),
   );
-  const cap = Promise.withResolvers<void>();
-  const timer = setTimeout(cap.resolve, capMs);
-  void quietly(
-    stop('usageService', (usage) => usage.stop()),
-    stop('contextEngine', (engine) => engine.close()),
-    stop('teachService', (teach) => teach.shutdown()),
+  const stopped = stop(
+    () => state?.shutdown(),
+    () => take('botService')?.shutdown(),
+    () => take('webSessions')?.shutdown(),
+    () => take('pluginIntegrations')?.stopAll(),
+    () => take('pluginBridgeAccess')?.dispose(),
+    () => refs.mcpBridge?.stop(),
+    () => refs.saasBridge?.stop(),
+    () => take('pluginInstallBridge')?.stop(),
+    () => refs.remoteLink?.stop(),
+    () => refs.imageService?.shutdown(),
+    () => refs.ovixPort?.stop(),
   );
-  const stopped = quietly(
-    state.shutdown(),
-    stop('botService', (bots) => bots.shutdown()),
-    stop('webSessions', (sessions) => sessions.shutdown()),
-    stop('pluginIntegrations', (host) => host.stopAll()),
-    stop('pluginBridgeAccess', (access) => access.dispose()),
-    stop('mcpBridge', (bridge) => bridge.stop(), true),
-    stop('saasBridge', (bridge) => bridge.stop(), true),
-    stop('pluginInstallBridge', (bridge) => bridge.stop()),
-    stop('remoteLink', (link) => link.stop(), true),
-    stop('imageService', (images) => images.shutdown(), true),
-    stop('ovixPort', (port) => port.stop(), true),
+  void stop(
+    () => take('desktopHud')?.dispose(),
+    () => take('pluginViews')?.destroyAll(),
+    () => refs.streamProvider?.close(),
+    () => take('updateCheck')?.stop(),
   );
-  void quietly(
-    stop('desktopHud', (hud) => hud.dispose()),
-    stop('pluginViews', (views) => views.destroyAll()),
-    stop('streamProvider', (provider) => provider.close(), true),
-    stop('updateCheck', (check) => check.stop()),
-  );
-  await Promise.race([stopped, cap.promise]);
+  const late = Promise.withResolvers<void>();
+  const timer = setTimeout(late.resolve, capMs);
+  await Promise.race([stopped, late.promise]);
   clearTimeout(timer);
 };

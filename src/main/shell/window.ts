@@ -65,7 +65,7 @@ const listen = (window: Window, options: MainWindowOptions) => {
   window.on('console', (text) => text && console.log(`[renderer] ${text}`));
   window.on('loaded', endPairing);
   window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
-  window.on('focus', () => void refs.usageService?.refreshIfStale(USAGE_STALE_MS));
+  window.on('focus', () => refs.usageService?.refreshIfStale(USAGE_STALE_MS));
   window.on('link', (url) => {
     if (!isSafeTopLevelUrl(url)) return;
     openExternal(url).catch((error) => console.error(`[renderer] ${url} did not open:`, error));
