@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Call } from '@halvek/shared/ipc/channels/index';
-import type { UserNotice } from '@halvek/shared/ipc/pushes';
+import type { Pushes } from '@halvek/shared/ipc/pushes';
 import type { MissionCreateInput } from '@halvek/shared/ipc/records';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { expect, onTestFinished, vi } from 'vitest';
@@ -83,11 +83,11 @@ export const prepareShop = (clis: readonly ('claude' | 'codex')[] = ['claude']) 
   git(shop, 'add', '.');
   git(shop, 'commit', '-qm', 'Start');
 
-  const before = { ...process.env };
   const log = path.join(root, 'cli.log');
-  Object.assign(process.env, { HOME: home, PATH: bin, TMPDIR: temporary, EVU_OVIX: '0', FAKE_CLI_LOG: log });
+  const env = { HOME: home, PATH: bin, TMPDIR: temporary, EVU_OVIX: '0', FAKE_CLI_LOG: log };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   onTestFinished(() => {
-    process.env = before;
+    vi.unstubAllEnvs();
     rmSync(root, { recursive: true, force: true });
   });
   return { root, home, temporary, shop, log, git: (...args: string[]) => git(shop, ...args) };
@@ -98,11 +98,13 @@ type Shop = ReturnType<typeof prepareShop>;
 export const startServices = async (project: Shop, settings: Partial<Settings> = {}) => {
   const { root, temporary, shop, log } = project;
   const data = path.join(root, 'data');
-  const notices: UserNotice[] = [];
+  const notices: string[] = [];
+  const spoken: string[] = [];
   const refs = createRefs();
   const broadcast = createBroadcast(refs, {
     push: (channel, payload) => {
-      if (channel === 'user:notify') notices.push(structuredClone(payload as UserNotice));
+      if (channel === 'user:notify') notices.push((payload as Pushes['user:notify']).message);
+      if (channel === 'voice:announce') spoken.push((payload as Pushes['voice:announce']).text);
     },
   });
 
@@ -179,10 +181,9 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
   /** Everything is to be gone: processes, and what they were given. */
   const stopClean = async () => {
     await stop();
-    repo.db.close();
-    await expect.poll(() => runningIn(root), { timeout: 5000 }).toEqual([]);
-    expect(entries().filter(({ pid }) => pid && isRunning(pid))).toEqual([]);
     expect(readdirSync(temporary).filter((name) => /^evu-(?:maestro|pane)-|\.sock$/.test(name))).toEqual([]);
+    const pids = entries().flatMap(({ pid }) => pid ?? []);
+    await expect.poll(() => [...runningIn(root), ...pids.filter(isRunning)], { timeout: 5000 }).toEqual([]);
   };
   onTestFinished(async () => {
     await stop();
@@ -195,6 +196,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
     bridge,
     refs,
     notices,
+    spoken,
     ask,
     entries,
     until,
@@ -225,7 +227,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
       };
       const text = JSON.stringify(scenario).replace(/\$(\w+)/g, (name, key: string) => known[key] ?? name);
       writeFileSync(script, text);
-      process.env.FAKE_CLI_SCRIPT = script;
+      vi.stubEnv('FAKE_CLI_SCRIPT', script);
       return mission;
     },
   };

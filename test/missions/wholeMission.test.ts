@@ -128,6 +128,7 @@ const scenario: Scenario = {
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$R'], settleMs: 0 },
+        within: 30_000, // it also returns when the board changes and somebody has nothing to do
         expect: {
           reports: [{ status: 'failed', paneLabel: 'pane-813' }],
           board: { bugs: [{ cardId: '$card', assigneePaneId: '$P' }] },
@@ -152,6 +153,7 @@ const scenario: Scenario = {
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$R'], settleMs: 0 },
+        within: 30_000, // it also returns when the board changes and somebody has nothing to do
         expect: { reports: [{ status: 'done', summary: 'PASS' }] },
       },
       {
@@ -305,7 +307,7 @@ const scenario: Scenario = {
   ],
 };
 
-test('a mission from its brief to the merge', async () => {
+test('a mission from its brief to the merge, and the next one in the same project', async () => {
   const shop = prepareShop();
   const app = await startServices(shop, { maestroModel: 'sonnet' });
   const { id } = await app.createMission(scenario, { maxUsd: 5 });
@@ -350,7 +352,7 @@ test('a mission from its brief to the merge', async () => {
 
   // Between two turns there is nothing to interrupt.
   await app.until(() => app.screen(id).split('turno concluído').length === 3);
-  expect(app.notices.at(-1)!.message).toBe('Close the mission? Opções: Encerrar, Continuar.');
+  expect(app.notices.at(-1)).toBe('Close the mission? Opções: Encerrar, Continuar.');
   expect(app.mission(id).closeAskedAt).not.toBeNull();
   expect(await app.ask('mission:sendMessage', { missionId: id, text: 'Encerrar' })).toEqual({ accepted: true });
   expect(app.mission(id)).toMatchObject({ closeAskedAt: null, closeConfirmedAt: expect.any(Number) });
@@ -406,5 +408,30 @@ test('a mission from its brief to the merge', async () => {
   const again = await startServices(shop);
   expect(again.mission(id)).toMatchObject({ ...delivered, retiredUsd: 0.061 });
   expect(again.state.get()).toMatchObject({ panes: [], boardCards, tasks });
+
+  const next = await again.createMission({
+    maestro: [
+      [
+        { mcp: 'git_worktree_create', args: { branch: 'mission/next' } },
+        { run: 'cd $worktrees/mission-next && echo more > more.html && git add . && git commit -qm More' },
+        { mcp: 'git_merge', args: { from: 'mission/next' } },
+        { run: 'test -e more.html && test -e .evu && echo changed > README.md' },
+        {
+          mcp: 'git_merge',
+          args: { from: 'mission/next' },
+          expect: {
+            ok: false,
+            message: { $match: '^The working tree has 1 file\\(s\\) with uncommitted changes\\. ' },
+          },
+        },
+        { say: 'Merged.' },
+      ],
+    ],
+  });
+  await again.ask('mission:start', { missionId: next.id });
+  await again.until(() => again.screen(next.id).includes('Merged.'));
+  const briefing = again.entries().findLast(({ event }) => event === 'prompt')!.text;
+  expect(briefing).toContain('[PROJECT MEMORY — what is already known about this project]');
+  expect(briefing).toContain('Pages live in the repository root.');
   await again.stopClean();
 }, 120_000);

@@ -23,7 +23,10 @@ export const jsonText = (value: unknown): string => JSON.stringify(value, null, 
 
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {});
 
-export const removeConfigDirWhenDone = (handle: MaestroHandle, configDir: string): MaestroHandle => {
-  void handle.done.then(() => removeFolder(configDir));
-  return handle;
-};
+/** The run counts as over only without its folder: the app may end right after its last run. */
+export const removeConfigDirWhenDone = (handle: MaestroHandle, configDir: string): MaestroHandle => ({
+  send: (text) => handle.send(text),
+  endInput: () => handle.endInput(),
+  stop: () => handle.stop(),
+  done: handle.done.finally(() => removeFolder(configDir)),
+});
