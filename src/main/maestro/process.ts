@@ -140,6 +140,11 @@ export class CliProcess {
     if (!pid || !this.#isAlive) return;
     if (!signalGroup(pid, 'SIGTERM')) this.#child.kill('SIGKILL');
   }
+
+  /** For a CLI that has not heeded `stop`. */
+  kill(): void {
+    if (this.#child.pid && this.#isAlive) signalGroup(this.#child.pid, 'SIGKILL');
+  }
 }
 
 const parseEvent = (line: string): Record<string, unknown> | null => {
