@@ -23,7 +23,7 @@ const TOOLS = `
   project_memory_read MA, project_memory_note M, project_memory_archive M, project_memory_forget M,
   skill_list MA, skill_view M, skill_attach M,
   skill_review_set M, skill_review_recommend M, skill_review_install M, skill_search P, skill_install P,
-  harness_detect MA, preview_services_set M, user_notify M, ask_user M`
+  harness_detect MA, preview_services_set M, user_notify M, ask_user M, generate_image MP`
   .split(',')
   .map((tool) => tool.trim());
 

@@ -10,6 +10,7 @@ import { contextTools } from './tools/context.ts';
 import { desktopTools } from './tools/desktop.ts';
 import { gitTools } from './tools/git.ts';
 import { harnessTools } from './tools/harness.ts';
+import { imageTools } from './tools/images.ts';
 import { projectMemoryTools, sharedMemoryTools } from './tools/memory.ts';
 import { missionTools } from './tools/missions.ts';
 import { paneTools } from './tools/panes.ts';
@@ -37,6 +38,7 @@ const FAMILIES = [
   securitySkillTools,
   harnessTools,
   userTools,
+  imageTools,
 ];
 
 /** All tools. Built once, when the bridge starts. */

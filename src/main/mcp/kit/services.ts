@@ -25,6 +25,7 @@ import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
+import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
 import type { ReportJudge } from '../tools/report.ts';
 
 export interface ToolServices {
@@ -38,6 +39,8 @@ export interface ToolServices {
   /** null without a decision service. */
   browserPilot?: () => BrowserPilot | null;
   desktop?: () => DesktopControl | null;
+  images?: () => ImageGenerator | null;
+  botImages?: () => BotImageHost | null;
   evolution?: () => AgentEvolution | null;
   /** What a briefing says about making images; undefined when the task needs none. It never fails. */
   imagesSection?: (task: { title: string; description: string }) => Promise<string | undefined>;
