@@ -1,5 +1,6 @@
 /** Serves the tools to the relays that agents start, over a local socket. */
 import { randomBytes } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { chmod, rm } from 'node:fs/promises';
 import { createServer, type Server, type Socket } from 'node:net';
 import { once } from 'node:events';
@@ -64,6 +65,7 @@ export class McpBridge {
       await once(server.listen(this.#address), 'listening');
     } else {
       await rm(this.#address, { force: true }).catch(() => {});
+      process.once('exit', this.#removeSocket); // the app may end without stopping us, such as while it starts
       // The file is there as soon as listen() returns. The mask holds for the whole process, so it goes back at once.
       const mask = process.umask(0o177);
       try {
@@ -85,8 +87,18 @@ export class McpBridge {
     server.close();
     for (const socket of this.#connections) socket.destroy(); // the server closes after its last connection
     await closed;
-    if (!isWindows) await rm(this.#address, { force: true }).catch(() => {});
+    if (isWindows) return;
+    process.off('exit', this.#removeSocket);
+    this.#removeSocket();
   }
+
+  readonly #removeSocket = (): void => {
+    try {
+      rmSync(this.#address, { force: true });
+    } catch {
+      // It is of no use to anybody, and in nobody's way.
+    }
+  };
 
   /** The tools that a caller sees. */
   manifest(context: ToolCallContext): ListedTool[] {
