@@ -35,7 +35,9 @@ import { createUpdates } from './updates/createUpdates.ts';
 import { WindowPushes } from './windowPushes.ts';
 import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
+import { createImages } from './wiring/images.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
+import { startTelemetry, withPageReports } from './wiring/telemetry.ts';
 
 export interface BootOptions {
   identity: Identity;
@@ -118,6 +120,10 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
 
   const memoryGovernor = watchMemory({ refs, broadcast, panes: router, env });
 
+  const telemetry = startTelemetry(state, identity, env);
+  const images = createImages(state, folder);
+  refs.imageService = images;
+
   await ownPath; // from here on, programs of the user are started
   const bridge = new McpBridge(
     {
@@ -125,7 +131,7 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
       announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
       noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
     },
-    { tools: () => buildToolCatalog(state, { memoryGovernor: () => memoryGovernor }) },
+    { tools: () => buildToolCatalog(state, { memoryGovernor: () => memoryGovernor, images: () => images }) },
   );
   await bridge.start();
   state.integrationMcp = { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp };
@@ -161,7 +167,9 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
     updates,
     appUpdater,
     website: websiteUrl(),
+    images: () => images,
+    applyTelemetryConsent: (consent) => telemetry.apply(consent),
     dependencies: new DependencyInstaller({ refreshPath: hydrateShellPath }),
   });
-  return { state, broadcast, pushes, answer };
+  return { state, broadcast, pushes, answer: withPageReports(telemetry, answer) };
 };
