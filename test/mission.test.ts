@@ -48,7 +48,7 @@ const startMission = async (script: (missionId: string) => object) => {
   );
   const env = { FAKE_CLI_SCRIPT: `${folder}/script.json` };
   const app = await startApp({ folder, env });
-  onTestFinished(() => app.stop('SIGKILL').then(() => {}));
+  onTestFinished(() => app.discard());
 
   const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
   const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting page', maxUsd: 5 };
@@ -99,7 +99,7 @@ test('the app ends within seconds though agents refuse to, and the mission can g
   await until('the end of all processes', () => !processes.some(isRunning), 3000);
 
   const again = await startApp({ folder: app.folder });
-  onTestFinished(() => again.stop('SIGKILL').then(() => {}));
+  onTestFinished(() => again.discard());
   const { missions, settings } = await again.evaluate('evu.app.snapshot()');
   expect(missions).toMatchObject([{ id, status: 'paused' }]);
   expect(settings.locale).toBe('pt-BR');

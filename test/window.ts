@@ -11,10 +11,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../src/runtime/findBrowser.ts';
+import { family, isRunning } from './isRunning.ts';
 
 export interface AppOptions {
   /** Holds `data` (the user-data folder), `home` and `bin` (first on the PATH). Given again, it is a second start. */
@@ -70,7 +72,7 @@ export const startApp = async (options: AppOptions = {}): Promise<App> => {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  process.on('exit', () => program.kill('SIGKILL')); // a test that failed leaves nothing behind
+  process.once('exit', () => program.kill('SIGKILL')); // a script that failed leaves nothing running
   const app = new App(folder, program);
   try {
     await app.connect();
@@ -263,5 +265,13 @@ export class App {
   async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | string> {
     this.#process.kill(signal);
     return this.end;
+  }
+
+  /** Ends whatever still runs, and removes the folder. */
+  async discard(): Promise<void> {
+    const processes = family(this.pid);
+    await this.stop('SIGKILL');
+    await until('the end of the browser', () => !processes.some(isRunning)); // it writes until then
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
