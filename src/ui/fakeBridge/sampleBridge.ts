@@ -3,6 +3,7 @@ import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { boardReplies } from './board.ts';
+import { browserReplies } from './browserPane.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
 import { missionReplies } from './missions.ts';
@@ -135,11 +136,17 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       },
       'pane:resize': { ok: true },
       'pane:interrupt': { ok: true },
-      'browser:bounds': { ok: true },
-
+      'pane:sendSecret': { accepted: true },
+      'pane:setEffort': ({ paneId, effort }) => {
+        patch({ panes: state.panes.map((pane) => (pane.id === paneId ? { ...pane, effort } : pane)) });
+        const adapter = state.panes.find(({ id }) => id === paneId)?.adapter;
+        return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
+      },
       ...boardReplies(state, patch),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),
       ...updateReplies((channel, payload) => bridge.push(channel, payload)),
+      ...browserReplies((channel, payload) => bridge.push(channel, payload)),
+
       ...missionReplies(state, patch, (mission) => bridge.push('mission:update', mission)),
       'mission:pause': withStatus('paused'),
       'mission:resume': withStatus('running'),

@@ -1,0 +1,47 @@
+import { accentFor } from '@halvek/adapters/specs';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { memo, useCallback } from 'react';
+import { useApp } from '../../store/app.ts';
+import { PaneBrowser } from '../browser/PaneBrowser.tsx';
+import { PaneQuickInput } from '../terminal/PaneQuickInput.tsx';
+import { PaneTerminal } from '../terminal/PaneTerminal.tsx';
+import { PaneFooter } from './PaneFooter.tsx';
+import { PaneHeader } from './PaneHeader.tsx';
+
+/** One pane: who works in it, what it shows, and a line to write to it. */
+export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
+  const { id, engine, status } = pane;
+  const isFocused = useApp((state) => state.focusedPaneId === id);
+  const isMaximized = useApp((state) => state.maximizedPaneId === id);
+  const accent = useApp(
+    (state) => state.catalog?.agents.find((agent) => agent.id === pane.agentId)?.accent ?? accentFor(pane.adapter),
+  );
+  const close = useCallback(async () => {
+    await evu.pane.close(id);
+    useApp.getState().removePane(id);
+  }, [id]);
+  return (
+    <section
+      className={`pane ${isFocused ? 'is-focused' : ''}`}
+      style={{ '--agent': accent }}
+      data-status={status}
+      aria-label={pane.label}
+      onMouseDownCapture={() => useApp.getState().focusPane(id)} // programs with a mouse of their own keep the press
+    >
+      <PaneHeader
+        pane={pane}
+        accent={accent}
+        maximized={isMaximized}
+        onClose={close}
+        onToggleMaximize={() => useApp.getState().toggleMaximize(id)}
+      />
+      {engine === 'browser' ? (
+        <PaneBrowser paneId={id} workspaceId={pane.workspaceId} missionId={pane.missionId} />
+      ) : (
+        <PaneTerminal paneId={id} focused={isFocused} />
+      )}
+      <PaneQuickInput pane={pane} accent={accent} />
+      <PaneFooter pane={pane} />
+    </section>
+  );
+});

@@ -1,0 +1,198 @@
+import type { Pane } from '@halvek/shared/domain/pane';
+import { CornerDownLeft, Lock, Mic, Paperclip, Square } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { IconButton, useSendOnce } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
+import { useText } from '../../texts.ts';
+import {
+  appendDictation,
+  AttachmentChips,
+  AudioLevelBars,
+  useAttachments,
+  useVoiceDictation,
+} from '../../voice/index.ts';
+import { canInterrupt, placeholderKey } from './quickInput.ts';
+
+export interface PaneQuickInputProps {
+  pane: Pane;
+  accent: string;
+}
+
+const onEnter = (act: () => void) => (event: KeyboardEvent) => {
+  if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  act();
+};
+
+/** The line below a pane: a message for its agent, an address for its page or, when its program asks, a password. */
+export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
+  const t = useText();
+  const asksPassword = useApp((state) => state.promptKinds[pane.id] === 'password');
+  const speaksAtOnce = useApp((state) => pane.engine === 'maestro' && state.settings?.maestroVoiceEnabled === true);
+  const [text, setText] = useState('');
+  const [isRefused, setRefused] = useState(false);
+  const [hasFocus, setFocus] = useState(false);
+  const attachments = useAttachments(pane.missionId ?? undefined);
+  const [filesUnderway] = useState(() => new Set<string>());
+
+  const deliver = async (message: string): Promise<boolean> => {
+    const files = attachments.files.filter(({ path }) => !filesUnderway.has(path));
+    const prompt = message.trim();
+    if (!prompt && files.length === 0) return false;
+    for (const { path } of files) filesUnderway.add(path);
+    const accepted = await evu.pane.send(pane.id, prompt, files).then(
+      (answer) => answer.accepted,
+      () => false, // the red border tells both
+    );
+    for (const { path } of files) {
+      filesUnderway.delete(path);
+      if (accepted) attachments.remove(path);
+    }
+    setRefused(!accepted);
+    return accepted;
+  };
+  const { submit, sending } = useSendOnce(text, setText, deliver);
+
+  /** A dictated message to the maestro goes out on its own, and takes the place of what stood in the field. */
+  const say = async (said: string) => {
+    if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
+  };
+  const dictate = (said: string) => {
+    if (speaksAtOnce) return void say(said);
+    setText((before) => appendDictation(before, said, ' '));
+    setRefused(false);
+  };
+
+  const withExtras = !asksPassword && pane.engine !== 'browser';
+  const isBusy = !asksPassword && canInterrupt(pane);
+  const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';
+  const field = {
+    autoFocus: hasFocus, // the password field takes the place of the other one, and gives it back
+    onFocus: () => setFocus(true),
+    onBlur: () => setFocus(false),
+  };
+  return (
+    <div
+      className="quick-area"
+      style={{ '--agent': accent }}
+      {...(withExtras && { onDragOver: attachments.onDragOver, onDrop: attachments.onDrop })}
+    >
+      {withExtras && <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />}
+      <div className={`quick ${look}`} title={look === 'is-refused' ? t('pane.sendFailed') : undefined}>
+        {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
+        {asksPassword ? (
+          <PasswordInput paneId={pane.id} {...field} />
+        ) : (
+          <input
+            {...field}
+            aria-label={t(placeholderKey(pane))}
+            placeholder={t(placeholderKey(pane))}
+            aria-invalid={isRefused}
+            value={text}
+            onChange={(event) => {
+              setText(event.target.value);
+              setRefused(false);
+            }}
+            onKeyDown={onEnter(() => void (text.trim() ? submit() : deliver('')))}
+            onPaste={withExtras ? attachments.onPaste : undefined}
+          />
+        )}
+        {withExtras && (
+          <>
+            <IconButton
+              small
+              label={attachments.error ?? t('attachments.attach')}
+              className={attachments.error ? 'text-error' : ''}
+              onClick={() => void attachments.pick()}
+            >
+              <Paperclip className="icon" />
+            </IconButton>
+            <DictationButton onText={dictate} />
+          </>
+        )}
+        {isBusy ? (
+          <IconButton small label={t('pane.interrupt')} onClick={() => evu.pane.interrupt(pane.id).catch(() => {})}>
+            <Square className="icon" />
+          </IconButton>
+        ) : (
+          <span className="enter">{sending ? <i className="spinner" /> : <CornerDownLeft className="icon" />}</span>
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface PasswordInputProps {
+  paneId: string;
+  autoFocus: boolean;
+  onFocus: () => void;
+  onBlur: () => void;
+}
+
+/** The password lives in here alone, and ends with the program's question. */
+function PasswordInput({ paneId, ...field }: PasswordInputProps) {
+  const t = useText();
+  const [secret, setSecret] = useState('');
+  const send = () => {
+    if (!secret) return;
+    setSecret('');
+    evu.pane.sendSecret(paneId, secret).catch(() => {}); // the program asks again
+  };
+  return (
+    <input
+      {...field}
+      type="password"
+      autoComplete="off"
+      aria-label={t('pane.sudoPlaceholder')}
+      placeholder={t('pane.sudoPlaceholder')}
+      value={secret}
+      onChange={(event) => setSecret(event.target.value)}
+      onKeyDown={onEnter(send)}
+    />
+  );
+}
+
+/** Its recording ends when it goes, as when the program asks for a password. */
+function DictationButton({ onText }: { onText: (text: string) => void }) {
+  const t = useText();
+  const { state, transcript, error, analyser, start, stop, reset } = useVoiceDictation();
+  const take = useRef(onText);
+  useEffect(() => {
+    take.current = onText;
+  });
+  useEffect(() => {
+    if (state !== 'ready') return;
+    const text = transcript.trim();
+    reset();
+    if (text) take.current(text);
+  }, [state, transcript, reset]);
+
+  const isRecording = state === 'recording';
+  const isTranscribing = state === 'transcribing';
+  const label = isRecording
+    ? t('voice.recording')
+    : isTranscribing
+      ? t('voice.transcribing')
+      : state === 'error'
+        ? error
+        : t('voice.dictate');
+  return (
+    <>
+      {isRecording && <AudioLevelBars analyser={analyser} bars={8} />}
+      <IconButton
+        small
+        label={label}
+        className={state === 'error' || isRecording ? 'text-error' : ''}
+        onClick={() => (isRecording ? stop() : isTranscribing ? reset() : void start())}
+      >
+        {isRecording ? (
+          <Square className="icon animate-pulse fill-current" />
+        ) : isTranscribing ? (
+          <i className="spinner" />
+        ) : (
+          <Mic className="icon" />
+        )}
+      </IconButton>
+    </>
+  );
+}

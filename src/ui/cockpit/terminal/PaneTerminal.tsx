@@ -1,0 +1,36 @@
+import { useEffect, useRef } from 'react';
+import { terminalFont } from './emulator.ts';
+import { hostTerminal } from './hostTerminal.ts';
+import { focusTerminal } from './terminals.ts';
+
+export interface PaneTerminalProps {
+  paneId: string;
+  focused: boolean;
+}
+
+/** What the pane's program shows. */
+export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const isFocused = useRef(focused);
+  useEffect(() => {
+    isFocused.current = focused;
+    if (!focused) return;
+    // After the press that chose this pane: it may have gone into a field.
+    const frame = requestAnimationFrame(() => focusTerminal(paneId));
+    return () => cancelAnimationFrame(frame);
+  }, [paneId, focused]);
+  useEffect(() => {
+    let end: (() => void) | undefined;
+    let isGone = false;
+    void terminalFont.then(() => {
+      if (isGone) return;
+      end = hostTerminal(paneId, host.current!, isFocused.current);
+      if (isFocused.current) focusTerminal(paneId);
+    });
+    return () => {
+      isGone = true;
+      end?.();
+    };
+  }, [paneId]);
+  return <div ref={host} className="term" />;
+}

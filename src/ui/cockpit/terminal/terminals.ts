@@ -1,0 +1,125 @@
+/**
+ * The terminals of all panes. Each lives as long as its pane, so that it keeps what it shows when the grid is reordered
+ * or another screen comes. It is moved between the places that show it, and held back while none does.
+ */
+import type { FitAddon } from '@xterm/addon-fit';
+import type { Terminal } from '@xterm/xterm';
+import { useApp } from '../../store/app.ts';
+import { createCreationDelay } from './creationDelay.ts';
+import { createEmulator } from './emulator.ts';
+import { subscribePaneEvents } from './paneEvents.ts';
+import { Pump } from './pump.ts';
+import { createReplayGate, type ReplayGate } from './replayGate.ts';
+
+export interface TerminalEntry {
+  readonly terminal: Terminal;
+  readonly fit: FitAddon;
+  readonly gate: ReplayGate;
+  readonly unsubscribe: () => void;
+  /** Holds back its first drawing. */
+  timer: ReturnType<typeof setTimeout> | undefined;
+  isShown: boolean;
+}
+
+const entries = new Map<string, TerminalEntry>();
+const pump = new Pump();
+const nextCreationDelay = createCreationDelay();
+
+/** Questions to a terminal are asked within the first moments, and nobody waits longer for the answer. */
+const NEW_PANE_MS = 5_000;
+const isNew = (paneId: string): boolean => {
+  const createdAt = useApp.getState().panes.find(({ id }) => id === paneId)?.createdAt ?? 0;
+  return createdAt > performance.timeOrigin && createdAt > Date.now() - NEW_PANE_MS;
+};
+
+const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
+  const { terminal, fit } = createEmulator();
+  const gate = createReplayGate({
+    write: (text, taken) => terminal.write(text, taken),
+    pump,
+    isFocused: () => useApp.getState().focusedPaneId === paneId,
+    isNew: isNew(paneId),
+  });
+  // First listen, then ask for what was printed before: so nothing is lost in between.
+  const unsubscribe = subscribePaneEvents(paneId, (event) => {
+    if (event.type === 'data') gate.push(event.chunk, event.offset);
+    if (event.type === 'error') gate.push(`\r\n\x1b[38;5;203m✗ ${event.message}\x1b[0m\r\n`);
+  });
+  evu.pane.scrollback(paneId).then(
+    ({ data, end }) => gate.settle(data, end),
+    () => gate.settle('', 0), // it then shows what comes from now on
+  );
+  terminal.onData((data) => {
+    if (!gate.isLateAnswer(data)) evu.pane.write(paneId, data).catch(() => {}); // the pane itself tells when it ends
+  });
+  const entry: TerminalEntry = { terminal, fit, gate, unsubscribe, timer: undefined, isShown: false };
+  entries.set(paneId, entry);
+  const delay = nextCreationDelay(priority);
+  if (delay === 0) show(entry);
+  else entry.timer = setTimeout(() => show(entry), delay);
+  return entry;
+};
+
+const show = (entry: TerminalEntry) => {
+  clearTimeout(entry.timer);
+  entry.timer = undefined;
+  entry.isShown = true;
+  entry.gate.setActive(!document.hidden);
+};
+
+// A minimised window draws no frames: its terminals wait like hidden ones.
+document.addEventListener('visibilitychange', () => {
+  for (const { gate, isShown } of entries.values()) if (isShown) gate.setActive(!document.hidden);
+});
+
+/** Gives the pane's terminal to an element, and creates it the first time. */
+export const attachTerminal = (paneId: string, host: HTMLElement, focused = false): TerminalEntry => {
+  const known = entries.get(paneId);
+  if (known) show(known);
+  const entry = known ?? createEntry(paneId, focused);
+  const { element } = entry.terminal;
+  if (!element) entry.terminal.open(host);
+  else if (element.parentElement !== host) host.append(element);
+  return entry;
+};
+
+/** Holds the terminal back until it is attached again. */
+export const detachTerminal = (paneId: string): void => {
+  const entry = entries.get(paneId);
+  if (!entry) return;
+  clearTimeout(entry.timer);
+  entry.isShown = false;
+  entry.gate.setActive(false);
+};
+
+export const disposeTerminal = (paneId: string): void => {
+  const entry = entries.get(paneId);
+  if (!entry) return;
+  entries.delete(paneId);
+  entry.unsubscribe();
+  clearTimeout(entry.timer);
+  entry.gate.stop();
+  entry.terminal.element?.remove();
+  entry.terminal.dispose();
+};
+
+/** Ends the terminals of all other panes. */
+export const pruneTerminals = (aliveIds: ReadonlySet<string>): void => {
+  for (const paneId of entries.keys()) if (!aliveIds.has(paneId)) disposeTerminal(paneId);
+};
+
+/** Shows the oldest line that the terminal still has. */
+export const scrollTerminalToTop = (paneId: string): void => entries.get(paneId)?.terminal.scrollToTop();
+
+const takesText = (element: Element | null): boolean =>
+  element instanceof HTMLElement &&
+  (element.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT'].includes(element.tagName));
+
+/**
+ * Gives the keyboard to the pane's terminal, unless the person writes elsewhere: a pane also comes into focus when an
+ * agent closes another one. A press on the terminal itself always takes the keyboard.
+ */
+export const focusTerminal = (paneId: string): void => {
+  if (takesText(document.activeElement) || document.querySelector('[role="dialog"], [role="menu"]')) return;
+  entries.get(paneId)?.terminal.focus();
+};
