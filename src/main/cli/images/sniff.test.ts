@@ -49,7 +49,7 @@ test.each([
 test.each([
   [String.raw`C:\Users\a\report.pdf`, 'report.pdf'],
   ['../../etc/passwd', 'passwd'],
-  ['\u202efdp.exe', 'fdp.exe'],
+  ['\u202egpj.exe', 'gpj.exe'],
   ['\u200e\u2066', 'attachment'],
   ['a/..', 'attachment'],
 ])('%j is shown as %j', (raw, name) => {
