@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../maestro/render/fields.ts';
-import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runImageCli } from './engine.ts';
+import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { newestFile } from './files.ts';
 import { ImageError } from './imageError.ts';
 import { imagePromptFor } from './prompt.ts';
@@ -16,11 +16,11 @@ const IMAGES_ONLY = [
   '-c approval_policy="never"',
 ].flatMap((line) => line.split(' '));
 
-export const codexImageArgs = (model: string | null, folder: string): string[] => [
+export const codexImageArgs = (model: string | null, scratchDir: string): string[] => [
   ...IMAGES_ONLY,
   ...(model ? ['-m', model] : []),
   '-C',
-  folder,
+  scratchDir,
 ];
 
 /** Codex puts its pictures into its own home, in one folder for each thread. */
@@ -46,10 +46,10 @@ export class CodexImageEngine implements ImageEngine {
         failure = textOf(objectOf(event['error'])['message']) || 'the image turn failed';
       } else if (event['type'] === 'error') failure ||= textOf(event['message']) || 'codex reported an error';
     };
-    const { code, stderr } = await runImageCli(
+    const { code, stderr } = await runChild(
       {
         command: 'codex',
-        args: codexImageArgs(job.model, job.folder),
+        args: codexImageArgs(job.model, job.scratchDir),
         env: this.#env,
         input: imagePromptFor(job),
         onEvent,

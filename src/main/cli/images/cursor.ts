@@ -4,17 +4,17 @@ import { type JsonObject, objectOf, textOf } from '../../maestro/render/fields.t
 import { prepareCursorHome } from '../homes/cursorHome.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
 import { commandExists } from '../program.ts';
-import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runImageCli } from './engine.ts';
+import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { isWithin } from './files.ts';
 import { ImageError } from './imageError.ts';
 import { imagePromptFor } from './prompt.ts';
 
 const NO_QUESTIONS = '--print --output-format stream-json --force --trust'.split(' ');
 
-export const cursorImageArgs = (prompt: string, model: string | null, folder: string): string[] => [
+export const cursorImageArgs = (prompt: string, model: string | null, scratchDir: string): string[] => [
   ...NO_QUESTIONS,
   '--workspace',
-  folder,
+  scratchDir,
   ...(model ? ['--model', model] : []),
   prompt,
 ];
@@ -46,17 +46,17 @@ export class CursorImageEngine implements ImageEngine {
       } else if (event['type'] === 'result') answer = textOf(event['result']) ?? answer;
       else if (event['type'] === 'error') failure = 'cursor-agent reported an error';
     };
-    const { code, stderr } = await runImageCli(
+    const { code, stderr } = await runChild(
       {
         command: (await commandExists('cursor-agent')) ? 'cursor-agent' : 'agent', // newer installations
-        args: cursorImageArgs(imagePromptFor(job), job.model, job.folder),
+        args: cursorImageArgs(imagePromptFor(job), job.model, job.scratchDir),
         env: { ...this.#env, ...this.#home.env, CURSOR_CONFIG_DIR: config },
         onEvent,
       },
       job,
     );
     const path = reported && (await realpath(reported).catch(() => null));
-    if (path && !isWithin(await realpath(job.folder), path)) {
+    if (path && !isWithin(await realpath(job.scratchDir), path)) {
       throw new ImageError('image/bad-output', 'the reported image path is outside the job directory');
     }
     if (path) return { path, isOurs: true };

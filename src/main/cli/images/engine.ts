@@ -10,7 +10,7 @@ export interface ImageJob extends ImageRequestText {
   /** Handed to the CLI; null for its default. */
   model: string | null;
   /** Empty, and the CLI's working folder. */
-  folder: string;
+  scratchDir: string;
   signal: AbortSignal;
   timeoutMs: number;
 }
@@ -52,9 +52,9 @@ class ErrorOutput extends RunOutput {
 }
 
 /** Ends when the CLI has. Fails when it could not be started, took too long or is not wanted any more. */
-export const runImageCli = async (cli: ImageCli, job: ImageJob): Promise<{ code: number; stderr: string }> => {
+export const runChild = async (cli: ImageCli, job: ImageJob): Promise<{ code: number; stderr: string }> => {
   const { command, args, env, input = '', onEvent, timeoutText = 'image generation timed out' } = cli;
-  const { signal, timeoutMs, folder: cwd } = job;
+  const { signal, timeoutMs, scratchDir: cwd } = job;
   const notStarted = (error: Error) =>
     new ImageError('image/cli-failed', `could not start ${command}: ${error.message}`);
   const program = await findProgram(command);

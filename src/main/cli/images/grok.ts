@@ -3,19 +3,19 @@ import { join, resolve } from 'node:path';
 import { type JsonObject, textOf } from '../../maestro/render/fields.ts';
 import { prepareGrokHome, userGrokHome } from '../homes/grokHome.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
-import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runImageCli } from './engine.ts';
+import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { isWithin, scanSessions } from './files.ts';
 import { imagePromptFor } from './prompt.ts';
 
 const NO_QUESTIONS = '--output-format streaming-json --always-approve --no-auto-update --no-subagents'.split(' ');
 const IMAGES_ONLY = '--deny Bash --deny Edit --deny Write'.split(' ');
 
-export const grokImageArgs = (prompt: string, model: string | null, folder: string): string[] => [
+export const grokImageArgs = (prompt: string, model: string | null, scratchDir: string): string[] => [
   '-p',
   prompt,
   ...NO_QUESTIONS,
   '--cwd',
-  folder,
+  scratchDir,
   ...IMAGES_ONLY,
   ...(model ? ['-m', model] : []),
 ];
@@ -53,10 +53,10 @@ export class GrokImageEngine implements ImageEngine {
       answer = textOf(event['text']) ?? answer;
       if (event['type'] === 'error') failure = textOf(event['message']) || 'grok reported an error';
     };
-    const { code, stderr } = await runImageCli(
+    const { code, stderr } = await runChild(
       {
         command: 'grok',
-        args: grokImageArgs(imagePromptFor(job), job.model, job.folder),
+        args: grokImageArgs(imagePromptFor(job), job.model, job.scratchDir),
         env: { ...this.#env, ...env, GROK_IMAGE_GEN: '1' },
         onEvent,
       },

@@ -40,7 +40,7 @@ const service = (options: Partial<ImageServiceOptions> = {}, clis: AdapterId[] =
     folder: join(root, 'data'),
     clis: async () => clis.map((adapter) => ({ ...found, adapter, accountLabel: null })),
     attachToCard: async () => ({ id: 'attachment' }),
-    paneFolder: () => join(root, 'shop'),
+    paneCwd: () => join(root, 'shop'),
     ...options,
   });
   onTestFinished(() => images.shutdown());

@@ -45,7 +45,7 @@ export interface ImageServiceOptions {
   clis: () => Promise<readonly CliInfo[] | null>;
   attachToCard: (cardId: string, path: string, title: string, actor: string) => Promise<{ id: string }>;
   /** Where the pane works; null for an unknown one. */
-  paneFolder: (paneId: string) => string | null;
+  paneCwd: (paneId: string) => string | null;
   /** Asks the decision service which generator fits. It never fails; null when it does not know. */
   whichModel?: (
     question: { prompt: string; purpose: string; candidates: readonly CapableImageModel[] },
@@ -102,7 +102,7 @@ export class ImageGenerationService extends ImageStore {
     const copyTarget = request.copyTo === null ? null : await this.#copyTarget(request.caller, request.copyTo);
     const model = await this.#resolveModel(request);
     await (this.#swept ??= this.#removeJobs()); // what a crashed run has left
-    await this.#slots.take(model.adapter, request.signal);
+    await this.#slots.acquire(model.adapter, request.signal);
     const job = this.#run(request, model, copyTarget);
     this.#jobs.add(job);
     try {
@@ -138,7 +138,7 @@ export class ImageGenerationService extends ImageStore {
   async #copyTarget(caller: ImageCaller, path: string): Promise<string> {
     const refused = (message: string) => new ImageError('image/bad-target', message);
     if (caller.kind !== 'pilot') throw refused('copyTo is only available to executor panes');
-    const workspace = this.#options.paneFolder(caller.id);
+    const workspace = this.#options.paneCwd(caller.id);
     if (!workspace) throw refused('the pane has no workspace');
     return checkCopyTarget(workspace, path);
   }
@@ -165,15 +165,15 @@ export class ImageGenerationService extends ImageStore {
   async #run(request: ImageRequest, model: CapableImageModel, copyTarget: string | null): Promise<GenerateImageResult> {
     const { adapter, modelId } = model;
     const id = randomUUID();
-    const folder = join(this.#jobsFolder, id);
+    const scratchDir = join(this.#jobsFolder, id);
     const Engine = own(ENGINES, adapter)!; // only such models are capable
     const engine = new Engine(this.#env);
     const signal = AbortSignal.any([this.#closing.signal, ...(request.signal ? [request.signal] : [])]);
     try {
       if (signal.aborted) throw canceled();
-      await mkdir(folder, { recursive: true, mode: 0o700 });
+      await mkdir(scratchDir, { recursive: true, mode: 0o700 });
       const { prompt, purpose, aspect } = request;
-      const job = { prompt, purpose, aspect, model: modelId, folder, signal, timeoutMs: this.#timeoutMs };
+      const job = { prompt, purpose, aspect, model: modelId, scratchDir, signal, timeoutMs: this.#timeoutMs };
       const drawn = await engine.run(job);
       const { path, ...facts } = await this.keepImage(request.scope, id, drawn.path);
       if (drawn.isOurs) await rm(drawn.path, { force: true }).catch(() => {}); // there is a copy now
@@ -185,16 +185,16 @@ export class ImageGenerationService extends ImageStore {
         prompt: cutText(prompt, 1000),
         createdAt: Date.now(),
       });
-      return { image, path, ...(await this.#handOut(request, path, copyTarget)) };
+      return { image, path, ...(await this.#missionExtras(request, path, copyTarget)) };
     } finally {
       await engine.release().catch((error) => console.warn('[images] a job left something behind:', error));
-      await rm(folder, { recursive: true, force: true }).catch(() => {}); // goes with the next sweep
+      await rm(scratchDir, { recursive: true, force: true }).catch(() => {}); // goes with the next sweep
       this.#slots.release(adapter);
     }
   }
 
   /** Puts the picture where a mission wants it. That can fail, but the picture is there. */
-  async #handOut({ scope, cardId, caller }: ImageRequest, path: string, copyTarget: string | null) {
+  async #missionExtras({ scope, cardId, caller }: ImageRequest, path: string, copyTarget: string | null) {
     const warnings: string[] = [];
     const attempt = async <T>(what: string, work: () => Promise<T>): Promise<T | null> => {
       try {

@@ -19,7 +19,7 @@ export class Slots {
     this.#patienceMs = patienceMs;
   }
 
-  async take(adapter: AdapterId, signal?: AbortSignal): Promise<void> {
+  async acquire(adapter: AdapterId, signal?: AbortSignal): Promise<void> {
     if (signal?.aborted) throw canceled();
     if (this.#isFreeFor(adapter)) return void this.#running.push(adapter);
 

@@ -40,7 +40,7 @@ const explained = async <T>(work: () => Promise<T>) => {
 };
 
 export const imageTools = ({ state, services, guardCardAccess }: ToolKit) => {
-  const forBot = async (images: ImageGenerator, input: GenerateImageInput, context: ToolCallContext) => {
+  const botCall = async (images: ImageGenerator, input: GenerateImageInput, context: ToolCallContext) => {
     const host = services.botImages?.();
     if (!host) return fail('image/unavailable', 'Image generation is not available for bots in this build.');
     const turn = host.resolve(context);
@@ -71,7 +71,7 @@ export const imageTools = ({ state, services, guardCardAccess }: ToolKit) => {
     return { ok: true, imageId, width, height, model, note: 'Shown to the user under your reply.' };
   };
 
-  const forMission = async (
+  const missionCall = async (
     images: ImageGenerator,
     input: GenerateImageInput,
     missionId: string,
@@ -100,7 +100,7 @@ export const imageTools = ({ state, services, guardCardAccess }: ToolKit) => {
       async handler(input, context) {
         const images = services.images?.();
         if (!images) return fail('image/unavailable', 'Image generation is not available in this build.');
-        if (isBotCaller(context)) return explained(() => forBot(images, input, context));
+        if (isBotCaller(context)) return explained(() => botCall(images, input, context));
 
         const { paneId } = context;
         const missionId = paneId === null ? context.missionId : state.panes.findPane(paneId)?.missionId;
@@ -117,7 +117,7 @@ export const imageTools = ({ state, services, guardCardAccess }: ToolKit) => {
           );
         }
         if (input.cardId !== null) guardCardAccess(context, input.cardId);
-        return explained(() => forMission(images, input, missionId, paneId));
+        return explained(() => missionCall(images, input, missionId, paneId));
       },
     }),
   ];

@@ -49,9 +49,9 @@ export class TelemetryGate {
       } catch (error) {
         this.#lastFailure = error as Error;
         const what = isGranted
-          ? 'ERROR REPORTING IS OFF EVEN THOUGH THE USER CONSENTED — the gate could not start Sentry'
-          : `gate failed to turn telemetry OFF (consent=${consent})`;
-        this.#options.log(`[telemetry] ${what}: ${String(error)}`);
+          ? '[telemetry] ERROR REPORTING IS OFF EVEN THOUGH THE USER CONSENTED — the gate could not start Sentry'
+          : `[telemetry] gate failed to turn telemetry OFF (consent=${consent})`;
+        this.#options.log(`${what}: ${String(error)}`);
       }
     });
     return this.#queue;

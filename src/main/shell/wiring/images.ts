@@ -6,7 +6,7 @@ export const createImages = (state: AppState, folder: string): ImageGenerationSe
     folder,
     clis: () => state.models.clisFresh(true),
     attachToCard: (...attachment) => state.board.boardCardAttach(...attachment),
-    paneFolder: (paneId) => {
+    paneCwd: (paneId) => {
       const pane = state.panes.findPane(paneId);
       return pane ? (pane.worktree ?? pane.cwd) : null;
     },
