@@ -38,6 +38,8 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   let isClosing = false;
 
   const maestros = new Map<string, MaestroHandle>();
+  /** Of all processes that still run, also of those that were told to stop. */
+  const ends = new Set<Promise<unknown>>();
   const maestrosStoppedByApp = new WeakSet<MaestroHandle>();
   const maestroRespawns = new Map<string, number[]>();
   /** Raised by each start, so that the late end of an earlier run changes nothing. */
@@ -217,7 +219,9 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       },
       config,
     );
+    ends.add(handle.done);
     void handle.done.then(({ code }) => {
+      ends.delete(handle.done);
       output.close();
       onExit(missionId, run, handle, code);
     });
@@ -271,9 +275,8 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
 
     async stopAllMaestros(waitMs) {
       isClosing = true;
-      const ends = [...maestros.values()].map(({ done }) => done);
       for (const missionId of maestros.keys()) stopMaestro(missionId);
-      if (ends.length > 0) await Promise.race([Promise.allSettled(ends), sleep(waitMs, undefined, { ref: false })]);
+      if (ends.size > 0) await Promise.race([Promise.allSettled(ends), sleep(waitMs, undefined, { ref: false })]);
     },
   };
 };
