@@ -23,7 +23,11 @@ export const createResume = ({ state, store }: StateContext): MissionResume => {
   };
 
   const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
-    resumeText(state.missions.requireMission(missionId), tasksOf(missionId), { budget, userMessage });
+    resumeText(state.missions.requireMission(missionId), tasksOf(missionId), {
+      budget,
+      userMessage,
+      executorsLive: store.snapshot.panes.some((pane) => pane.missionId === missionId && executorPaneAlive(pane)),
+    });
 
   const externalKillResumeContext = (missionId: string, code: number) =>
     externalKillText(state.missions.requireMission(missionId), store.snapshot, code);

@@ -24,6 +24,7 @@ test('a resumed maestro gets the plan, done tasks first', () => {
 
 test('the reason of the stop changes the text', () => {
   expect(resumeText(mission, tasks, { budget: true })).toContain('were only interrupted (not closed)');
+  expect(resumeText(mission, tasks, { executorsLive: true })).toContain('are still open: look at pane_list');
   const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer' });
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
 });

@@ -20,6 +20,8 @@ interface Stop {
   budget?: boolean;
   /** The message by which the user has reopened the mission. */
   userMessage?: string | undefined;
+  /** Executors have outlived the maestro: a second one on the same work would spoil both. */
+  executorsLive?: boolean;
 }
 
 const header = ({ budget, userMessage }: Stop) => {
@@ -34,6 +36,15 @@ const header = ({ budget, userMessage }: Stop) => {
     : 'MISSION RESUME — the previous process was interrupted.';
 };
 
+const panesLine = ({ budget, executorsLive }: Stop) => {
+  if (budget) {
+    return 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.';
+  }
+  return executorsLive
+    ? 'Executor panes from before are still open: look at pane_list and board_read, wait for those that work, and give pending tasks to idle ones before you create new executors.'
+    : 'The old panes died with the process — create new executors for the pending tasks.';
+};
+
 /** `tasks` are the mission's own. */
 export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly Task[], stop: Stop = {}): string => {
   if (tasks.length === 0) return stop.budget || stop.userMessage !== undefined ? header(stop) : '';
@@ -44,9 +55,7 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
     ...ordered.filter(({ status }) => status === 'done').map(doneLine),
     ...ordered.filter(({ status }) => status !== 'done').map(openLine),
     worktreeLine(mission),
-    stop.budget
-      ? 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.'
-      : 'The old panes died with the process — create new executors for the pending tasks.',
+    panesLine(stop),
     GO_ON,
   );
 };
