@@ -1,0 +1,3 @@
+import { DomainError } from '../domainError.ts';
+
+export class BrowserAnnotateError extends DomainError {}

@@ -1,0 +1,73 @@
+/** What goes in and out of the functions of this folder, which run in web pages. */
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface OverlayConfig {
+  /** Begins every message of the overlay. The page must not learn it. */
+  prefix: string;
+  styleKeys: readonly string[];
+  /** Of the symbol under which the overlay's functions are found. */
+  apiKey: string;
+  /** Of names that fields for secrets have. */
+  credentialField: { source: string; flags: string };
+}
+
+export interface OverlayPin {
+  index: number;
+  /** Of the element; null for a region. */
+  selector: string | null;
+  /** Where it was, in the document. */
+  docRect: Rect;
+}
+
+/** What the browser itself knows of a clickable element, whatever the page has written into it. */
+export interface ActivationFacts {
+  tag: string;
+  type: string;
+  role: string;
+  /** The absolute address of a link, or empty. */
+  href: string;
+  download: boolean;
+  target: string;
+  inForm: boolean;
+  formMethod: string;
+  submitter: boolean;
+  formaction: boolean;
+  /** It or something around it has a script for clicks. */
+  inlineHandler: boolean;
+  disabled: boolean;
+}
+
+export interface Clickable {
+  label: string;
+  x: number;
+  y: number;
+  facts: ActivationFacts;
+  /** Changes with whatever a click depends on. */
+  fp: string;
+}
+
+export interface PageProbe {
+  title: string;
+  url: string;
+  text: string;
+  clickables: Clickable[];
+}
+
+/** A clickable of an earlier probe. */
+export interface ActivationTarget {
+  index: number;
+  x: number;
+  y: number;
+  fp: string;
+  href: string | null;
+}
+
+export type Verdict =
+  | { ok: true; label: string; facts: ActivationFacts; fp: string; pageUrl: string }
+  | { ok: false; reason: 'gone' | 'changed' | 'moved' | 'no_hit_test' | 'no_hit' | 'covered' };

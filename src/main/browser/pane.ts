@@ -1,0 +1,181 @@
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import type { Navigation, View } from '../../runtime/view.ts';
+import type { Window } from '../../runtime/window.ts';
+import type { PaneSink } from '../panes/contract.ts';
+import type { NavigationWatch } from './activation.ts';
+import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
+import { Comments } from './comments/comments.ts';
+import { PaneInput } from './input.ts';
+import type { Rect } from './page/contract.ts';
+
+const DEFAULT_PANE_SIZE = { width: 1200, height: 800 };
+const MAX_ACTION_HISTORY = 10;
+const MAX_LOG = 200_000;
+/** What is no larger than this is not seen. */
+const MIN_SIZE = 10;
+
+export type LoadResult = { ok: true; url: string } | { ok: false; message: string };
+
+export interface PaneOptions {
+  id: string;
+  profile: string;
+  sink: PaneSink;
+  annotationsDir: string | undefined;
+  /** The address, the history or the comments are others now. */
+  changed: () => void;
+}
+
+/** One browser pane. It outlives its page: when the window was lost, `open` brings both back. */
+export class BrowserPane {
+  readonly id: string;
+  /** Where it is, or was last sent to. */
+  url = 'about:blank';
+  title = '';
+  log = '';
+  /** What was done here, without typed text and queries. */
+  actions: string[] = [];
+  watch: NavigationWatch | null = null;
+  closed = false;
+  bounds: Rect = { x: 0, y: 0, ...DEFAULT_PANE_SIZE };
+  visible = false;
+  pid: number | undefined;
+  /** The page may run in another process than the one that is known. */
+  pidIsOld = true;
+  readonly comments: Comments;
+  readonly input = new PaneInput(this);
+  readonly #options: PaneOptions;
+  #view: View | undefined;
+
+  constructor(options: PaneOptions) {
+    this.id = options.id;
+    this.#options = options;
+    this.comments = new Comments(this, options.annotationsDir, options.changed);
+  }
+
+  get hasPage(): boolean {
+    return this.#view?.closed === false;
+  }
+  get canGoBack(): boolean {
+    return this.#view?.canGoBack ?? false;
+  }
+  get canGoForward(): boolean {
+    return this.#view?.canGoForward ?? false;
+  }
+
+  /** The page; fails while there is none. */
+  page(): View {
+    if (!this.#view || this.#view.closed) throw new Error('The page is not there: its window is being opened.');
+    return this.#view;
+  }
+
+  /** Puts the page into the window: empty, or where it was before the window was lost. */
+  async open(window: Window): Promise<void> {
+    const view = await window.addView({
+      profile: this.#options.profile,
+      allowNavigation: (navigation) => this.#allows(navigation),
+    });
+    if (this.closed) return view.close();
+    this.#view = view;
+    this.#listen(view);
+    await this.#place();
+    await view.load(this.url).catch(() => {}); // the log has it
+  }
+
+  async close(): Promise<void> {
+    this.closed = true;
+    await this.#view?.close();
+  }
+
+  place(bounds: Rect, visible: boolean): void {
+    const [x, y, width, height] = [bounds.x, bounds.y, bounds.width, bounds.height].map(Math.round) as [
+      number,
+      number,
+      number,
+      number,
+    ];
+    this.visible = visible && width > MIN_SIZE && height > MIN_SIZE;
+    // A page that is only scrolled away keeps its size, and with it its layout.
+    if (this.visible || (width > MIN_SIZE && height > MIN_SIZE)) this.bounds = { x, y, width, height };
+    this.#place().catch(() => {}); // it will be placed when it is back
+  }
+
+  async #place(): Promise<void> {
+    if (this.hasPage) await this.#view!.place(this.bounds, this.visible);
+  }
+
+  /** Opens what the person or an agent has asked for. */
+  async load(target: string): Promise<LoadResult> {
+    const url = normalizeTarget(target);
+    this.url = url;
+    this.appendLog(`→ navegar ${url}`);
+    this.recordAction('navigate', redactUrlForHistory(url));
+    try {
+      await this.page().load(url);
+      return { ok: true, url };
+    } catch (error) {
+      return { ok: false, message: (error as Error).message };
+    }
+  }
+
+  async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
+    this.watch = null;
+    const page = this.page();
+    if (action === 'reload') await page.reload();
+    else if (!(await page[action]())) return false;
+    this.appendLog(`→ ${action}`);
+    return true;
+  }
+
+  appendLog(line: string): void {
+    if (this.closed) return;
+    this.log = `${this.log}${line}\n`.slice(-MAX_LOG);
+    this.#options.sink({ type: 'data', paneId: this.id, chunk: `${line}\r\n` });
+  }
+
+  recordAction(kind: string, detail = ''): void {
+    this.actions = [...this.actions, `${kind} ${detail}`.trim()].slice(-MAX_ACTION_HISTORY);
+  }
+
+  setStatus(status: PaneStatus): void {
+    if (!this.closed) this.#options.sink({ type: 'status', paneId: this.id, status });
+  }
+
+  #allows({ url, mainFrame, by }: Navigation): boolean {
+    if (!mainFrame) return true;
+    if (by === 'page' && !mayPageOpen(url)) return false;
+    return (by === 'app' || this.watch?.allows(url)) ?? true;
+  }
+
+  #listen(view: View): void {
+    const { changed } = this.#options;
+    view.on('loading', () => this.setStatus('thinking'));
+    view.on('idle', () => this.setStatus('idle'));
+    view.on('loaded', () => {
+      void this.comments.sync();
+      this.title = view.title;
+      this.appendLog(`✓ ${this.title || '(sem título)'} — ${this.url}`);
+      changed();
+    });
+    view.on('failed', ({ url, reason, code }) => this.appendLog(`✗ falhou: ${reason} (${code}) — ${url}`));
+    view.on('navigated', (url, sameDocument) => {
+      this.url = url;
+      this.pidIsOld = true;
+      if (sameDocument) void this.comments.sync();
+      changed();
+    });
+    view.on('titled', (title) => {
+      this.title = title;
+      changed();
+    });
+    view.on('history', changed);
+    view.on('console', (text) => this.comments.receive(text));
+    view.on('newWindow', (url) => {
+      // The page goes there by itself: so it gets no further than by its own links.
+      if (mayPageOpen(url)) view.run(`location.assign(${JSON.stringify(url)})`).catch(() => {}); // it has gone
+    });
+    view.on('crashed', () => {
+      this.appendLog('✗ a página caiu: recarregue-a');
+      this.setStatus('idle');
+    });
+  }
+}

@@ -1,0 +1,15 @@
+import { fromView } from '../../runtime/localFiles.ts';
+import type { PageProbe } from './page/contract.ts';
+import { pageFunction } from './pageScripts.ts';
+import type { BrowserPane } from './pane.ts';
+
+/**
+ * The page as an agent sees it. The script has a world of its own, where the page cannot forge what the browser answers;
+ * it rejects when the page does not answer.
+ */
+export const probePage = async (pane: BrowserPane): Promise<PageProbe> => {
+  const script = `${pageFunction('clickables', 'probe')}(${pageFunction('clickables', 'listClickables')})`;
+  const probe: PageProbe = await pane.page().run(script, 'reader');
+  pane.recordAction('read');
+  return { ...probe, url: fromView(probe.url) };
+};

@@ -1,0 +1,253 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { webPartitionFor } from '@halvek/shared/domain/web/account';
+import type { Window } from '../../runtime/window.ts';
+import type { PanePid, PaneService, PaneSink } from '../panes/contract.ts';
+import { type Activation, activateVerified, type Vetting } from './activation.ts';
+import { formatAnnotationsMessage } from './comments/pins.ts';
+import { BrowserAnnotateError } from './errors.ts';
+import type { Key, TypeOptions } from './input.ts';
+import type { ActivationTarget, PageProbe, Rect } from './page/contract.ts';
+import { BrowserPane, type LoadResult } from './pane.ts';
+import { probePage } from './reading.ts';
+
+export interface BrowserPaneOptions {
+  /** Where the pictures of comments are kept: agents read them later. */
+  annotationsDir?: string;
+  onAnnotateState?: (state: BrowserAnnotateState) => void;
+  /** Without it, no link is ever opened on an agent's behalf. */
+  vetting?: Vetting;
+}
+
+const NO_PANE = { ok: false, message: 'pane does not exist' } as const;
+
+/** Its cookies and storage: an account has its own, all other panes share one. Never those of the app's own pages. */
+const profileOf = ({ webAccountId }: Pane): string =>
+  webAccountId === null ? 'panes' : webPartitionFor(webAccountId).replace('persist:', '');
+
+/** Real web pages in the grid, which the person uses and agents drive. A pane without a page is never an error. */
+export class BrowserPaneService implements PaneService {
+  readonly #sink: PaneSink;
+  readonly #getWindow: () => Window | null;
+  readonly #options: BrowserPaneOptions;
+  readonly #panes = new Map<string, BrowserPane>();
+  readonly #changed = new Set<string>();
+  #readsPids = false;
+
+  constructor(sink: PaneSink, getWindow: () => Window | null, options: BrowserPaneOptions = {}) {
+    this.#sink = sink;
+    this.#getWindow = getWindow;
+    this.#options = options;
+  }
+
+  // The engine of the panes
+
+  async create(_input: unknown, record: Pane): Promise<void> {
+    const paneId = record.id;
+    const window = this.#getWindow();
+    if (!window || window.closed) {
+      this.#sink({ type: 'error', paneId, message: 'Sem janela para ancorar o navegador.' });
+      this.#sink({ type: 'status', paneId, status: 'error' });
+      return;
+    }
+    const pane = new BrowserPane({
+      id: paneId,
+      profile: profileOf(record),
+      sink: this.#sink,
+      annotationsDir: this.#options.annotationsDir,
+      changed: () => this.#tell(paneId),
+    });
+    this.#panes.set(paneId, pane);
+    await pane.open(window);
+    pane.appendLog('▸ navegador pronto');
+    pane.setStatus('idle');
+  }
+
+  /** For a window that was opened or loaded anew: what it showed before is gone from it. */
+  async restorePages(): Promise<void> {
+    const window = this.#getWindow();
+    if (!window || window.closed) return;
+    const lost = [...this.#panes.values()].filter((pane) => !pane.hasPage);
+    await Promise.allSettled(lost.map((pane) => pane.open(window)));
+  }
+
+  async send(paneId: string, text: string): Promise<boolean> {
+    return (await this.navigate(paneId, text.trim())).ok;
+  }
+  write(): void {}
+  async interrupt(paneId: string): Promise<boolean> {
+    const pane = this.#panes.get(paneId);
+    if (pane?.hasPage) await pane.page().stop();
+    return true;
+  }
+  async close(paneId: string): Promise<void> {
+    const pane = this.#panes.get(paneId);
+    this.#panes.delete(paneId);
+    await pane?.close().catch(() => {}); // its window has gone already
+  }
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.#panes.keys()].map((paneId) => this.close(paneId)));
+  }
+  scrollback(paneId: string): string {
+    return this.#panes.get(paneId)?.log ?? '';
+  }
+  panePids(): PanePid[] {
+    void this.#readPids();
+    return [...this.#panes.values()].flatMap(({ id, pid }) => (pid ? [{ paneId: id, pid }] : []));
+  }
+
+  /** A page changes its process with its site, and telling which takes a while: the next caller gets the news. */
+  async #readPids(): Promise<void> {
+    if (this.#readsPids) return;
+    this.#readsPids = true;
+    for (const pane of this.#panes.values()) {
+      if (!pane.pidIsOld || !pane.hasPage) continue;
+      pane.pidIsOld = false;
+      pane.pid = await pane
+        .page()
+        .processId()
+        .catch(() => undefined);
+    }
+    this.#readsPids = false;
+  }
+
+  // Places and addresses
+
+  setBounds(paneId: string, rect: Rect, visible: boolean): void {
+    this.#panes.get(paneId)?.place(rect, visible);
+  }
+  /** Whether the person could click there too. */
+  canReceiveInput(paneId: string): boolean {
+    const pane = this.#panes.get(paneId);
+    return pane !== undefined && pane.hasPage && pane.visible;
+  }
+
+  async navigate(paneId: string, target: string): Promise<LoadResult> {
+    this.endNavigationWatch(paneId);
+    return this.#panes.get(paneId)?.load(target) ?? NO_PANE;
+  }
+  endNavigationWatch(paneId: string): void {
+    const pane = this.#panes.get(paneId);
+    if (pane) pane.watch = null;
+  }
+  async history(paneId: string, action: 'back' | 'forward' | 'reload'): Promise<{ ok: boolean }> {
+    return { ok: await this.#require(paneId).move(action) };
+  }
+
+  // What agents do
+
+  /** Null when the page does not answer. */
+  async probe(paneId: string): Promise<PageProbe | null> {
+    const pane = this.#panes.get(paneId);
+    return pane ? probePage(pane).catch(() => null) : null;
+  }
+  async read(paneId: string) {
+    const pane = this.#panes.get(paneId);
+    if (!pane) return NO_PANE;
+    const { title, url, text, clickables } = await probePage(pane);
+    return { ok: true as const, title, url, text, clickables: clickables.map(({ label, x, y }) => ({ label, x, y })) };
+  }
+  async click(paneId: string, x: number, y: number, isStillThere?: () => boolean | Promise<boolean>) {
+    return (await this.#panes.get(paneId)?.input.click(x, y, isStillThere)) ?? false;
+  }
+  async type(paneId: string, text: string, options?: TypeOptions): Promise<boolean> {
+    return (await this.#panes.get(paneId)?.input.type(text, options)) ?? false;
+  }
+  async typingSettled(paneId: string): Promise<void> {
+    await this.#panes.get(paneId)?.input.typingSettled();
+  }
+  async press(paneId: string, key: Key): Promise<boolean> {
+    return (await this.#panes.get(paneId)?.input.press(key)) ?? false;
+  }
+  async scroll(paneId: string, deltaY: number): Promise<boolean> {
+    return (await this.#panes.get(paneId)?.input.scroll(deltaY)) ?? false;
+  }
+  async activateVerified(paneId: string, target: ActivationTarget): Promise<Activation> {
+    const pane = this.#panes.get(paneId);
+    if (!pane) return { ok: false, reason: 'no_pane', moved: false };
+    return activateVerified(pane, target, this.#options.vetting);
+  }
+  actionHistory(paneId: string, limit = 10): readonly string[] {
+    return this.#panes.get(paneId)?.actions.slice(-limit) ?? [];
+  }
+
+  /** A picture in the temporary folder, which only this user can read. */
+  async screenshot(paneId: string): Promise<{ ok: true; path: string } | { ok: false; message: string }> {
+    const pane = this.#panes.get(paneId);
+    if (!pane) return NO_PANE;
+    const picture = await pane.page().capture();
+    const folder = path.join(tmpdir(), 'evu-shots');
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const file = path.join(folder, `${paneId.slice(0, 8)}-${Date.now()}.png`);
+    await writeFile(file, picture, { mode: 0o600, flag: 'wx' }); // never through a link that others have put there
+    pane.appendLog(`📷 ${file}`);
+    pane.recordAction('screenshot');
+    return { ok: true, path: file };
+  }
+  /** For a live picture; null when there is none. A width of 0 keeps the page's own. */
+  async captureJpeg(paneId: string, width: number, quality = 60): Promise<Buffer | null> {
+    try {
+      const page = this.#panes.get(paneId)?.page();
+      return (await page?.capture({ ...(width > 0 && { width }), jpegQuality: quality })) ?? null;
+    } catch {
+      return null;
+    }
+  }
+  /** Runs a script of ours that shares the page's document, and nothing else. */
+  async runIsolated(paneId: string, world: string, script: string): Promise<unknown> {
+    const pane = this.#panes.get(paneId);
+    if (!pane) throw new Error(NO_PANE.message);
+    return pane.page().run(script, world);
+  }
+
+  // Comments
+
+  annotateState(paneId: string): BrowserAnnotateState {
+    const { url, title, canGoBack, canGoForward, comments } = this.#require(paneId);
+    const { enabled, pins } = comments;
+    return { paneId, enabled, url, title, canGoBack, canGoForward, annotations: structuredClone(pins) };
+  }
+  annotations(paneId: string): BrowserAnnotation[] {
+    return this.annotateState(paneId).annotations;
+  }
+  async setAnnotateMode(paneId: string, enabled: boolean): Promise<BrowserAnnotateState> {
+    await this.#require(paneId).comments.setMode(enabled);
+    return this.annotateState(paneId);
+  }
+  updateAnnotation(paneId: string, id: string, comment: string): BrowserAnnotateState {
+    this.#require(paneId).comments.update(id, comment);
+    return this.annotateState(paneId);
+  }
+  removeAnnotation(paneId: string, id: string): BrowserAnnotateState {
+    this.#require(paneId).comments.remove(id);
+    return this.annotateState(paneId);
+  }
+  clearAnnotations(paneId: string, options?: { keepFiles?: boolean; ids?: string[] }): BrowserAnnotateState {
+    this.#require(paneId).comments.clear(options);
+    return this.annotateState(paneId);
+  }
+  async writeAnnotationsJson(paneId: string, pins: BrowserAnnotation[]): Promise<string | null> {
+    return this.#require(paneId).comments.writeJson(pins);
+  }
+  readonly formatAnnotationsMessage = formatAnnotationsMessage;
+
+  #require(paneId: string): BrowserPane {
+    const pane = this.#panes.get(paneId);
+    if (!pane) throw new BrowserAnnotateError('NO_PANE', `browser pane ${paneId} does not exist`);
+    return pane;
+  }
+
+  /** A page that loads changes several things at once: the UI hears of them together. */
+  #tell(paneId: string): void {
+    this.#changed.add(paneId);
+    if (this.#changed.size > 1) return;
+    setImmediate(() => {
+      const changed = [...this.#changed].filter((id) => this.#panes.has(id));
+      this.#changed.clear();
+      for (const id of changed) this.#options.onAnnotateState?.(this.annotateState(id));
+    });
+  }
+}
