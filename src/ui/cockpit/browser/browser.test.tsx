@@ -1,0 +1,112 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
+import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
+import { sampleSnapshot } from '../../fakeBridge/sample.ts';
+import { emptyAppState, useApp } from '../../store/app.ts';
+import { subscribeBrowser, useBrowser } from './browserStore.ts';
+import { PaneBrowser } from './PaneBrowser.tsx';
+import { defaultTarget, liveMissionsOf } from './targets.ts';
+
+beforeEach(() => {
+  useApp.setState(emptyAppState);
+  useApp.getState().hydrate(sampleSnapshot);
+});
+afterEach(cleanup);
+
+const paneId = 'pane-browser-5';
+const start = async (replies: Replies = {}, missionId: string | null = 'passkeys') => {
+  const bridge = createSampleBridge({}, replies);
+  bridge.install();
+  render(<PaneBrowser paneId={paneId} workspaceId="tidepool-web" missionId={missionId} />);
+  await screen.findByDisplayValue('http://localhost:5173/sign-in');
+  return bridge;
+};
+
+test('all panes share one listener, which ends with the last', async () => {
+  const bridge = await start();
+  const state = { ...useBrowser.getState().byPane[paneId]!, paneId: 'other' };
+  const release = subscribeBrowser();
+  cleanup();
+  act(() => bridge.push('browser:annotate:state', state));
+  expect(Object.keys(useBrowser.getState().byPane)).toEqual(['other']);
+  release();
+  release();
+  act(() => bridge.push('browser:annotate:state', { ...state, paneId: 'late' }));
+  expect(Object.keys(useBrowser.getState().byPane)).toEqual(['other']);
+});
+
+test('the address follows the page except while it is typed, and a refused one stays', async () => {
+  const bridge = await start();
+  const address = screen.getByLabelText<HTMLInputElement>('Address');
+  const moveTo = (url: string) =>
+    act(() => bridge.push('browser:annotate:state', { ...useBrowser.getState().byPane[paneId]!, url }));
+  act(() => address.focus());
+  fireEvent.change(address, { target: { value: 'nowhere' } });
+  moveTo('http://localhost:5173/b');
+  expect(address.value).toBe('nowhere');
+  fireEvent.keyDown(address, { key: 'Enter' });
+  expect(address.disabled).toBe(true);
+  expect((await screen.findByRole('alert')).textContent).toBe('Could not open that address.');
+  expect([address.disabled, address.value]).toEqual([false, 'nowhere']);
+  await waitFor(() => expect(document.activeElement).toBe(address));
+  act(() => address.blur());
+  expect(address.value).toBe('http://localhost:5173/b');
+  moveTo('http://localhost:5173/c');
+  expect(address.value).toBe('http://localhost:5173/c');
+});
+
+test('comments are saved when they are left, but never emptied', async () => {
+  const bridge = await start();
+  const comment = () => screen.getByLabelText<HTMLTextAreaElement>('Comment 2');
+  const edit = (value: string, key?: string) => {
+    act(() => comment().focus());
+    fireEvent.change(comment(), { target: { value } });
+    if (key) fireEvent.keyDown(comment(), { key });
+    else act(() => comment().blur());
+  };
+  edit('  ');
+  edit('other', 'Escape');
+  edit(' Too close to the button above ');
+  expect(comment().value).toContain('Too close to the button above');
+  expect(bridge.inputs('browser:annotate:update')).toEqual([]);
+  edit('Much too close', 'Enter');
+  await waitFor(() =>
+    expect(bridge.inputs('browser:annotate:update')).toEqual([{ paneId, id: 'pin-2', comment: 'Much too close' }]),
+  );
+  fireEvent.click(screen.getByTitle('Remove comment 1'));
+  expect((await screen.findByLabelText<HTMLTextAreaElement>('Comment 1')).value).toBe('Much too close');
+});
+
+test('comments go to a mission, or start a new one when its maestro is gone', async () => {
+  const bridge = await start({
+    'browser:annotate:send': ({ target }) =>
+      target.kind === 'mission'
+        ? refuse('MAESTRO_UNAVAILABLE', 'That mission has no live maestro to receive the annotations.')
+        : { delivered: 'newMission', missionId: 'new', count: 2 },
+  });
+  fireEvent.click(screen.getByRole('button', { name: 'Send to maestro' }));
+  await waitFor(() => expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: false }));
+  expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Passkey sign-in/ }).checked).toBe(true);
+  fireEvent.change(screen.getByLabelText('Extra note (optional)'), { target: { value: '  ' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Send' }));
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }); // on its way: it stays open
+  fireEvent.click(await screen.findByRole('button', { name: 'Start a new mission instead' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Send' }));
+  expect((await screen.findByRole('status')).textContent).toBe('New mission started with 2 comments.');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  expect(bridge.inputs('browser:annotate:send')).toEqual([
+    { paneId, target: { kind: 'mission', missionId: 'passkeys' } },
+    { paneId, target: { kind: 'newMission' } },
+  ]);
+});
+
+test('only living missions of the workspace are offered, the own one first of all', () => {
+  const live = liveMissionsOf(sampleSnapshot.missions, 'tidepool-web');
+  expect(live.map(({ id }) => id)).toEqual(['passkeys', 'receipts', 'search']);
+  const archived = sampleSnapshot.missions.map((mission) => ({ ...mission, archived: true }));
+  expect(liveMissionsOf(archived, 'tidepool-web')).toEqual([]);
+  expect(defaultTarget(live, 'search')).toBe('search');
+  expect(defaultTarget(live, null)).toBe('passkeys');
+  expect(defaultTarget([], 'search')).toBe('new');
+});

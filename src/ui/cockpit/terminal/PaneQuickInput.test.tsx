@@ -1,0 +1,86 @@
+import type { Pane } from '@halvek/shared/domain/pane';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createFakeBridge, type FakeBridge } from '../../fakeBridge/fakeBridge.ts';
+import { sampleSnapshot } from '../../fakeBridge/sample.ts';
+import { emptyAppState, useApp } from '../../store/app.ts';
+import { PaneQuickInput } from './PaneQuickInput.tsx';
+
+let bridge: FakeBridge;
+let answer: (accepted: boolean) => void;
+beforeEach(() => {
+  useApp.setState(emptyAppState);
+  bridge = createFakeBridge({
+    replies: {
+      'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
+      'pane:sendSecret': { accepted: true },
+      'attachment:pick': { files: [{ path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' }] },
+    },
+  });
+  bridge.install();
+});
+afterEach(cleanup);
+
+const show = (change: Partial<Pane> = {}) => {
+  const pane = { ...sampleSnapshot.panes[1]!, id: 'p', status: 'idle' as const, ...change };
+  render(<PaneQuickInput pane={pane} accent="red" />);
+};
+const field = () => document.querySelector<HTMLInputElement>('.quick > input')!;
+const type = (value: string) => fireEvent.change(field(), { target: { value } });
+const enter = () => fireEvent.keyDown(field(), { key: 'Enter' });
+const prompts = () => bridge.inputs('pane:send').map((input) => (input as { prompt: string }).prompt);
+
+test('a password takes the place of the draft, and never becomes one', async () => {
+  show();
+  type('half a prompt');
+  act(() => useApp.setState({ promptKinds: { p: 'password' } }));
+  expect([field().type, field().value]).toEqual(['password', '']);
+  expect(screen.queryByRole('button')).toBeNull(); // neither files nor dictation
+  type(' hunter2 ');
+  enter();
+  expect(field().value).toBe('');
+  await waitFor(() => expect(bridge.inputs('pane:sendSecret')).toEqual([{ paneId: 'p', secret: ' hunter2 ' }]));
+  type('hunt');
+  act(() => useApp.setState({ promptKinds: { p: null } }));
+  expect([field().type, field().value]).toEqual(['text', 'half a prompt']);
+  act(() => useApp.setState({ promptKinds: { p: 'password' } }));
+  expect(field().value).toBe('');
+});
+
+test('a message goes out once, and only what was sent leaves the field', async () => {
+  show();
+  type('fix it');
+  enter();
+  enter();
+  type('fix it and');
+  await waitFor(() => expect(prompts()).toEqual(['fix it']));
+  await act(async () => answer(true));
+  expect(field().value).toBe(' and');
+});
+
+test('a refused message stays until it is changed', async () => {
+  show({ status: 'thinking' });
+  expect(screen.getByTitle('Interrupt')).toBeDefined();
+  type('stop');
+  enter();
+  await waitFor(() => expect(prompts()).toEqual(['stop']));
+  await act(async () => answer(false));
+  expect(field().value).toBe('stop');
+  expect(screen.getByTitle(/^Message not delivered/)).toBeDefined();
+  type('stop now');
+  expect(screen.queryByTitle(/^Message not delivered/)).toBeNull();
+});
+
+test('files can go out alone, and once', async () => {
+  show();
+  enter();
+  fireEvent.click(screen.getByTitle('Attach files'));
+  await screen.findByText('a.png');
+  enter();
+  enter();
+  await waitFor(() =>
+    expect(bridge.inputs('pane:send')).toMatchObject([{ prompt: '', attachments: [{ name: 'a.png' }] }]),
+  );
+  await act(async () => answer(true));
+  expect(screen.queryByText('a.png')).toBeNull();
+});

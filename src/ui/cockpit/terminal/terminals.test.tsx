@@ -1,0 +1,55 @@
+import { act, cleanup, render, waitFor } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
+import { sampleSnapshot } from '../../fakeBridge/sample.ts';
+import { emptyAppState, useApp } from '../../store/app.ts';
+import { PaneTerminal } from './PaneTerminal.tsx';
+import { TerminalLifecycle } from './TerminalLifecycle.tsx';
+
+afterEach(cleanup);
+
+const start = async () => {
+  const bridge = createSampleBridge();
+  bridge.install();
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
+  const draw = (panes: string[], focused = '') => (
+    <>
+      <TerminalLifecycle />
+      {panes.map((id) => (
+        <div key={`${panes.length} ${id}`} data-pane={id}>
+          <PaneTerminal paneId={id} focused={id === focused} />
+        </div>
+      ))}
+      <input />
+    </>
+  );
+  const { rerender } = render(draw(['pane-pilot-2', 'pane-shell-6']));
+  await waitFor(() => expect(document.querySelectorAll('.xterm')).toHaveLength(2));
+  return { bridge, show: (panes: string[], focused?: string) => act(async () => rerender(draw(panes, focused))) };
+};
+const terminalOf = (id: string) => document.querySelector(`[data-pane=${id}] .xterm`);
+
+test('a terminal lives as long as its pane, wherever it is shown', async () => {
+  const { bridge, show } = await start();
+  const terminal = terminalOf('pane-shell-6');
+  await show(['pane-shell-6']);
+  await waitFor(() => expect(terminalOf('pane-shell-6')).toBe(terminal));
+  expect(bridge.inputs('pane:scrollback')).toHaveLength(2);
+  await act(async () => useApp.getState().removePane('pane-shell-6'));
+  expect(terminalOf('pane-shell-6')).toBeNull();
+});
+
+test('a pane that comes into focus by itself leaves the keyboard to the field in which someone writes', async () => {
+  const { show } = await start();
+  const field = document.querySelector('input')!;
+  const panes = ['pane-pilot-2', 'pane-shell-6'];
+  const nextFrame = () => act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+  field.focus();
+  await show(panes, 'pane-shell-6');
+  await nextFrame();
+  expect(document.activeElement).toBe(field);
+  field.blur();
+  await show(panes, 'pane-pilot-2');
+  await nextFrame();
+  expect(terminalOf('pane-pilot-2')!.contains(document.activeElement)).toBe(true);
+});
