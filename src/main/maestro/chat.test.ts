@@ -1,0 +1,111 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { maestroState } from '../state/maestro/fakeMaestro.ts';
+import { aMission } from '../state/testing.ts';
+import { MissionChatService } from './chat.ts';
+
+afterEach(() => vi.useRealTimers());
+
+/** A started mission and its conversation; each entry is one millisecond later than the one before. */
+const chatting = async (locale: 'en' | 'pt-BR' = 'en') => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  let time = 10;
+  const { state, snapshot, maestro } = maestroState(
+    { missions: [aMission()] },
+    { broadcast: (channel, payload) => chat.handleBroadcast(channel, payload), now: () => time },
+  );
+  const chat: MissionChatService = new MissionChatService(state, { now: () => ++time });
+  snapshot.settings.locale = locale;
+  await state.missions.startMission('m1');
+  const all = () => chat.list('m1', 0, 100);
+  /** The texts of what is said from now on. */
+  const since = () => {
+    const before = all().length;
+    return () =>
+      all()
+        .slice(before)
+        .map(({ text }) => text);
+  };
+  return { state, mission: snapshot.missions[0]!, maestro, chat, all, since };
+};
+
+test('a mission is told from its brief to its summary', async () => {
+  const { state, chat, all } = await chatting();
+  const [first] = state.tasks.setMissionPlan('m1', ['Build it', 'Test it'])!;
+  vi.advanceTimersByTime(20);
+  state.tasks.updateTask(first!.id, 'running', null, null);
+  state.notify('A notice', 'final', { missionId: 'm1', paneId: 'p1' });
+  state.notify('Of no mission', 'info');
+  chat.appendMaestroSay('m1', ' All fine. \n');
+  state.missions.finishMission('m1');
+  expect(all().map(({ role, kind, text }) => [role, kind, text])).toEqual([
+    ['user', 'brief', 'Do it'],
+    ['system', 'status', 'Mission is now planning.'],
+    ['system', 'status', 'Mission is now running.'],
+    ['maestro', 'plan', '1. Build it\n2. Test it'],
+    ['system', 'task', 'Task "Build it" is running'],
+    ['maestro', 'notify', 'A notice'],
+    ['maestro', 'message', 'All fine.'],
+    ['maestro', 'summary', state.get().missions[0]!.summary],
+  ]);
+  expect(all()[5]).toMatchObject({ level: 'info', meta: { paneId: 'p1' } });
+
+  const newest = all().at(-1)!;
+  expect(chat.list('m1', newest.at, 9)).toEqual([]);
+  expect(chat.list('m1', 0, 2).map(({ kind }) => kind)).toEqual(['message', 'summary']);
+  expect(() => chat.list('m2', 0, 2)).toThrow('Mission "m2" does not exist.');
+});
+
+test('it is told in the language of the user', async () => {
+  const { state, mission, since } = await chatting('pt-BR');
+  const [task] = state.tasks.setMissionPlan('m1', ['Build it'])!;
+  vi.advanceTimersByTime(20);
+  const said = since();
+  state.tasks.updateTask(task!.id, 'failed', 'no network', null);
+  state.missions.pauseMission('m1');
+  Object.assign(mission, { status: 'aborted', summary: 'too dear' });
+  state.missions.missionChanged(mission);
+  Object.assign(mission, { status: 'done', summary: ' ' });
+  state.missions.missionChanged(mission);
+  state.missions.missionChanged(mission);
+  expect(said()).toEqual([
+    'Tarefa "Build it" está com falha — no network',
+    'A missão agora está pausada.',
+    'Missão abortada: too dear',
+    'Missão concluída.',
+  ]);
+});
+
+test("the user's words reach the maestro, and its echo of them is left out", async () => {
+  const { chat, maestro, since } = await chatting();
+  const said = since();
+  expect(await chat.sendUserMessage('m1', 'Faster, please')).toMatchObject({ role: 'user', kind: 'message' });
+  expect(chat.appendMaestroSay('m1', 'Faster, please\n')).toBeNull();
+  expect(chat.appendMaestroSay('gone', 'Hello')).toBeNull();
+
+  const file = { id: 'u1', path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' };
+  const message = await chat.sendUserMessage('m1', ' ', [file]);
+  expect(message).toMatchObject({ text: ' ', attachments: [{ id: 'u1', name: 'a.png', mime: 'image/png', size: 1 }] });
+  expect(maestro.run.received).toEqual([
+    'Faster, please',
+    expect.stringMatching(/^\(No message text — see the attached files below\.\)\n\n\[USER ATTACHMENTS\]/),
+  ]);
+  expect(said()).toEqual(['Faster, please', ' ']);
+});
+
+test('a message that nobody takes is refused, and leaves no trace', async () => {
+  const { state, chat, mission, maestro, since } = await chatting();
+  const said = since();
+  const refusal = (text = 'Hello') => chat.sendUserMessage('m1', text).catch(({ status, code }) => `${status} ${code}`);
+  maestro.run.send = () => false;
+  expect(await refusal()).toBe('409 MAESTRO_UNAVAILABLE');
+  expect(said()).toEqual([]);
+  state.missions.pauseMission('m1');
+  expect(await refusal()).toBe('409 MAESTRO_UNAVAILABLE');
+
+  state.missions.finishMission('m1');
+  Object.assign(mission, { maxUsd: 1, usd: 1 });
+  expect(await refusal()).toBe('409 BUDGET_EXCEEDED');
+  mission.maxUsd = 2;
+  expect(await refusal('One more thing')).toMatchObject({ text: 'One more thing' });
+  expect(maestro.run.options.brief).toContain('User message: One more thing');
+});

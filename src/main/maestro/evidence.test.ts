@@ -1,0 +1,107 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { aCard, aMission, aPane, testState } from '../state/testing.ts';
+import { EvidenceWatcher } from './evidence.ts';
+
+let folder: string;
+let watcher: EvidenceWatcher;
+let log: string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'evu-evidence-'));
+  log = [];
+  for (const level of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation((line: string) => void log.push(line));
+  }
+});
+afterEach(() => {
+  watcher.stop();
+  rmSync(folder, { recursive: true, force: true });
+  vi.restoreAllMocks();
+});
+
+const write = (name: string, text: string) => {
+  const file = path.join(folder, 'work/.evu/evidence', name);
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, text);
+};
+
+/** Three executors in one folder: the first holds no card, the others one each. */
+const mission = () => {
+  const cwd = path.join(folder, 'work');
+  const panes = ['p1', 'p2', 'p3'].map((id) => aPane({ id, label: `pane-${id}`, missionId: 'm1', cwd }));
+  const cards = ['p2', 'p3'].map((id) => aCard({ id: `card-${id}`, assigneePaneId: id }));
+  const fixture = testState(
+    { missions: [aMission()], panes, boardCards: cards },
+    { folders: { boardAttachments: path.join(folder, 'attachments') } },
+  );
+  const { state, snapshot } = fixture;
+  const watch = () => {
+    watcher = new EvidenceWatcher({
+      snapshot: () => state.get(),
+      attach: (...file) => state.board.boardCardAttach(...file),
+      note: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
+    });
+    watcher.sync();
+  };
+  const titles = (cardId: string) =>
+    snapshot.boardCards
+      .find(({ id }) => id === cardId)!
+      .attachments.map(({ title }) => title.replace('Evidência: ', ''));
+  /** What a card gets, in any order. */
+  const gets = (cardId: string, ...names: string[]) =>
+    vi.waitFor(() => expect(titles(cardId).toSorted()).toEqual(names.toSorted()), { timeout: 8000, interval: 20 });
+  return { ...fixture, watch, titles, gets };
+};
+
+test('what executors leave in their folder gets onto a card, whoever of them looks first', async () => {
+  const { watch, titles, gets, snapshot } = mission();
+  watch();
+  write('shot.PNG', 'image');
+  write('1/2/3/deep.log', 'x');
+  write('1/2/3/4/deeper.log', 'x');
+  write('report.pdf', 'x');
+  write('empty.png', '');
+  write('long.txt', 'x'.repeat(10 * 1024 * 1024 + 1));
+  await gets('card-p2', 'deep.log', 'shot.PNG');
+  expect(titles('card-p3')).toEqual([]);
+  expect(snapshot.boardCards[0]!.activity).toContainEqual(
+    expect.objectContaining({ actor: 'pane-p2', message: 'evidência detectada em .evu/evidence/shot.PNG' }),
+  );
+  expect(log.filter((line) => line.includes('above the attachment cap'))).toHaveLength(1);
+
+  write('shot.PNG', 'another image');
+  await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG');
+
+  // Whoever empties the folder before a new run ends its watch.
+  rmSync(path.join(folder, 'work/.evu'), { recursive: true });
+  write('again.png', 'image');
+  await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG', 'again.png');
+});
+
+test('files of one name are told apart, and a restart brings nothing twice', async () => {
+  const { watch, gets, snapshot, titles } = mission();
+  write('login/test.log', 'passed');
+  write('search/test.log', 'passed with a warning');
+  watch();
+  await gets('card-p2', 'test.log', 'test.log');
+
+  watcher.stop();
+  snapshot.panes.reverse(); // p3 is asked first now, but the files are those of p2
+  snapshot.boardCards.push(aCard({ id: 'new', assigneePaneId: 'p2' }));
+  watch();
+  await gets('new', 'test.log', 'test.log');
+  expect([titles('card-p2').length, titles('card-p3').length]).toEqual([2, 0]);
+});
+
+test('a file that could not be attached is tried again', async () => {
+  const { watch, gets, state } = mission();
+  vi.spyOn(state.board, 'boardCardAttach').mockRejectedValueOnce(new Error('disk full'));
+  write('shot.png', 'image');
+  watch();
+  await vi.waitFor(() => expect(log.join()).toContain('shot.png: disk full'));
+  write('other.png', 'image');
+  await gets('card-p2', 'shot.png', 'other.png');
+});
