@@ -158,6 +158,17 @@ describe('questions', () => {
     expect(statuses()).toEqual(['idle', 'thinking', 'waiting_for_input', 'thinking']);
   });
 
+  test.each([
+    ['shell', 'read -s -p "[sudo] password for dev: " a\r', 'hunter2\r'],
+    ['grok', 'go\r', 'y'],
+  ] as const)('a question of %s that is answered in the terminal leaves it idle', async (adapter, begin, answer) => {
+    await start({ adapter }, { grok: [[{ ask: { kind: 'gate' } }]] });
+    panes.write('pane', begin);
+    await expect.poll(() => statuses().at(-1)).toBe('waiting_for_input');
+    panes.write('pane', answer);
+    await expect.poll(() => statuses().at(-1)).toBe('idle');
+  });
+
   test('a yes-or-no question takes the word that it shows', async () => {
     await start({});
     panes.write('pane', 'read -p "Weiter? (s/n) " a; echo "got <$a>"\r');

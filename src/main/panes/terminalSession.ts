@@ -158,8 +158,10 @@ export class TerminalSession {
     this.#pending = prompt;
     this.#emit({ type: 'prompt', paneId: this.#options.paneId, kind: prompt?.kind ?? null });
   }
+  /** Also after a question that the person has answered by typing: nothing else tells that the program goes on. */
   get #isBusy() {
-    return this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
+    const isAnswered = this.#lastStatus === 'waiting_for_input' && !this.#pending;
+    return isAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
   }
 
   readonly onData = (chunk: string): void => {
