@@ -4,20 +4,24 @@
  *   ?screen=squads      begins on that screen
  *   ?locale=pt-BR       in that language
  *   ?mission=receipts   with that mission in focus; ?mission= with none
+ *   ?first              as on a first start
  *   ?stream=9           with nine panes that print without end
  *   ?cards=300          with a board of 300 cards that move
  *   ?kit                every shared control in every state
  */
 import './style.css';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createRoot } from 'react-dom/client';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from './fakeBridge/sample.ts';
+import { firstRun } from './fakeBridge/setup.ts';
 import type { AppScreen } from './store/app.ts';
 
 const query = new URLSearchParams(location.search);
 const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
-const bridge = createSampleBridge({ settings: { ...sampleSnapshot.settings, locale } });
+const snapshot: AppSnapshot = { ...sampleSnapshot, settings: { ...sampleSnapshot.settings, locale } };
+const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snapshot);
 bridge.install(); // before the modules that look for it
 Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)
 

@@ -6,7 +6,7 @@ import type { AppScreen } from './store/app.ts';
 const loaders = {
   onboarding: async () => (await import('./onboarding/Onboarding.tsx')).Onboarding,
   squads: async () => (await import('./squads/SquadPicker.tsx')).SquadPicker,
-  settings: async () => (await import('./settings/Settings.tsx')).Settings,
+  settings: async () => (await import('./settings/SettingsScreen.tsx')).SettingsScreen,
   marketplace: async () => (await import('./marketplace/Marketplace.tsx')).Marketplace,
   skills: async () => (await import('./skills/SkillsScreen.tsx')).SkillsScreen,
   plugins: async () => (await import('./plugins/PluginsScreen.tsx')).PluginsScreen,

@@ -7,6 +7,7 @@ import { browserReplies } from './browserPane.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
 import { missionReplies } from './missions.ts';
+import { setupReplies } from './setup.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
 
 export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: Replies = {}) => {
@@ -34,16 +35,6 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'app:subscriptionUsage': sampleUsage,
       'app:subscriptionUsageRefresh': sampleUsage,
       'app:evuUsageSummary': null,
-      'app:detectClis': ['claude', 'codex', 'gemini', 'grok', 'cursor', 'evu'].map((adapter, index) => ({
-        adapter: adapter as Pane['adapter'],
-        installed: index < 4,
-        version: index < 4 ? '2.1.0' : null,
-        loggedIn: index < 4 ? index < 3 : null,
-        needsSetup: index === 3,
-        setupHint: null,
-        path: null,
-        accountLabel: null,
-      })),
 
       'settings:get': () => state.settings,
       'settings:set': (change) => {
@@ -143,6 +134,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
       },
       ...boardReplies(state, patch),
+      ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),
       ...updateReplies((channel, payload) => bridge.push(channel, payload)),
       ...browserReplies((channel, payload) => bridge.push(channel, payload)),

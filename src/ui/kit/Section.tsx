@@ -13,12 +13,13 @@ export function Section({ title, hint, children }: { title: string; hint?: React
   );
 }
 
-/** A setting: its name in one column, its control in the next. */
-export function Row({ label, children }: { label: ReactNode; children: ReactNode }) {
+/** A setting: its name in one column, its control in the next, help below. */
+export function Row({ label, hint, children }: { label: ReactNode; hint?: ReactNode; children: ReactNode }) {
   return (
     <div className="settings-row">
       <span>{label}</span>
       <div className="min-w-0">{children}</div>
+      {hint && <p className="field-hint">{hint}</p>}
     </div>
   );
 }

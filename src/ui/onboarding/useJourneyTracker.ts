@@ -1,2 +1,0 @@
-/** Marks the first steps as the person takes them. */
-export const useJourneyTracker = (): void => {};

@@ -1,0 +1,160 @@
+import type { IntegrationTestResult } from '@halvek/shared/domain/integrations';
+import { LogIn, RefreshCw, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { Button, FIELD_COMPACT, IconButton, openLink, Row } from '../../kit/index.ts';
+import { useText } from '../../texts.ts';
+import { ChoiceRow, SecretInput, TextAreaField, TextField } from '../fields.tsx';
+import { ConnectionTest, type TestState } from './ConnectionTest.tsx';
+import type { Connection, Project, ProviderSpec } from './IntegrationSection.tsx';
+
+interface ConnectionRowProps<C extends Connection> {
+  provider: ProviderSpec<C>;
+  connection: C;
+  workspaceId: string;
+  test: TestState<IntegrationTestResult>;
+  onTest: () => void;
+  onSave: (fields: Partial<C>) => Promise<void>;
+  onRemove: () => void;
+}
+
+export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>) {
+  const { provider, connection, workspaceId, test, onTest, onSave, onRemove } = props;
+  const t = useText();
+  const [failed, setFailed] = useState(false);
+  const [authorizing, setAuthorizing] = useState(false);
+  const texts = `settings.integrations.${provider.name}` as const;
+
+  const attempt = async (act: () => Promise<void>) => {
+    setFailed(false);
+    await act().catch(() => setFailed(true));
+  };
+  const save = (fields: Partial<C>) => attempt(() => onSave(fields));
+  /** The person goes on in the browser; a test tells afterwards whether it worked. */
+  const authorize = async () => {
+    setAuthorizing(true);
+    await attempt(async () => {
+      const { authorizeUrl } = await evu.integration.oauthRequest(workspaceId, provider.name, connection.id);
+      openLink(authorizeUrl);
+    });
+    setAuthorizing(false);
+  };
+
+  return (
+    <div className="connection">
+      <div className="row">
+        <provider.Icon className="icon" />
+        <TextField
+          label={t(`${texts}.namePlaceholder`)}
+          placeholder={t(`${texts}.namePlaceholder`)}
+          value={connection.name}
+          disallowEmpty
+          onSave={(name) => save({ name } as Partial<C>)}
+        />
+        <IconButton danger label={t(`${texts}.remove`)} onClick={onRemove}>
+          <Trash2 className="icon" />
+        </IconButton>
+      </div>
+      <ChoiceRow
+        label={t('settings.integrations.authMode')}
+        options={provider.authModes.map(({ value, label }) => ({ value, label: t(label as 'common.close') }))}
+        value={connection.authMode}
+        onChange={(authMode) => save({ authMode } as Partial<C>)}
+      />
+      {connection.authMode === 'oauth' ? (
+        <Row label="" hint={t('settings.integrations.authorizeHint')}>
+          <Button variant="outline" disabled={authorizing} onClick={authorize}>
+            <LogIn className="icon icon-12" />
+            {authorizing ? t('settings.integrations.authorizing') : t('settings.integrations.authorize')}
+          </Button>
+        </Row>
+      ) : (
+        <Row
+          label={t('settings.integrations.token')}
+          hint={t('settings.integrations.envTokenHint', { envVar: provider.envVar })}
+        >
+          <SecretInput
+            label={t('settings.integrations.token')}
+            placeholder={provider.tokenPlaceholder}
+            value={provider.token(connection)}
+            onSave={(token) => save(provider.withToken(token))}
+          />
+        </Row>
+      )}
+      <ProjectRow
+        stored={provider.project(connection)}
+        load={() => provider.listProjects(workspaceId, connection.id)}
+        onChange={(project) => save(provider.withProject(project))}
+      />
+      <provider.Extra connection={connection} workspaceId={workspaceId} onSave={save} />
+      <Row label={t('settings.integrations.notes')}>
+        <TextAreaField
+          label={t('settings.integrations.notes')}
+          placeholder={t(`${texts}.notesPlaceholder`)}
+          value={connection.notes}
+          onSave={(notes) => save({ notes } as Partial<C>)}
+        />
+      </Row>
+      <ConnectionTest texts="settings.integrations" state={test} onTest={onTest} envVar={provider.envVar} />
+      {failed && (
+        <p className="error" role="alert">
+          {t('settings.integrations.backendUnavailable')}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface ProjectRowProps {
+  stored: { id: string; name: string } | null;
+  load: () => Promise<Project[]>;
+  onChange: (project: Project | null) => void;
+}
+
+/** The provider is asked for its projects only when the person wants to see them. */
+function ProjectRow({ stored, load, onChange }: ProjectRowProps) {
+  const t = useText();
+  const [projects, loading, reload] = useLoaded(load);
+  const isListed = projects.some(({ id }) => id === stored?.id);
+  return (
+    <Row label={t('settings.integrations.project')}>
+      <div className="row">
+        <select
+          className={`${FIELD_COMPACT} grow`}
+          aria-label={t('settings.integrations.project')}
+          value={stored?.id ?? ''}
+          onChange={({ target }) => onChange(projects.find(({ id }) => id === target.value) ?? null)}
+        >
+          <option value="">{t('settings.integrations.projectPlaceholder')}</option>
+          {stored && !isListed && <option value={stored.id}>{stored.name}</option>}
+          {projects.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+        <ReloadButton loading={loading} onClick={reload} />
+      </div>
+    </Row>
+  );
+}
+
+/** A list that is loaded on request; a failure leaves it empty. */
+export const useLoaded = <T,>(load: () => Promise<T[]>): [list: T[], loading: boolean, reload: () => void] => {
+  const [list, setList] = useState<T[]>([]);
+  const [loading, setLoading] = useState(false);
+  const reload = async () => {
+    setLoading(true);
+    setList(await load().catch(() => []));
+    setLoading(false);
+  };
+  return [list, loading, () => void reload()];
+};
+
+export function ReloadButton({ loading, onClick }: { loading: boolean; onClick: () => void }) {
+  const t = useText();
+  return (
+    <IconButton label={t('settings.detect')} disabled={loading} onClick={onClick}>
+      <RefreshCw className={`icon ${loading ? 'animate-spin' : ''}`} />
+    </IconButton>
+  );
+}

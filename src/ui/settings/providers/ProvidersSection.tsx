@@ -1,0 +1,102 @@
+import type { Settings } from '@halvek/shared/ipc/settings';
+import { RefreshCw } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button, Row, Section } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
+import { useText } from '../../texts.ts';
+import { SecretInput } from '../fields.tsx';
+import { saveSettings } from '../save.ts';
+import { type LoginAdapter, PROVIDER_ADAPTERS } from './providers.ts';
+import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
+
+/** The agent programs of this machine, and the accounts that they work with. */
+export function ProvidersSection({ settings }: { settings: Settings }) {
+  const t = useText();
+  const clis = useApp((state) => state.clis);
+  const canLogIn = useApp((state) => state.activeWorkspaceId !== null);
+  const [scanning, scan] = useScan();
+  const { loggingIn, failed, logIn } = useLogin();
+  const cli = (adapter: string) => clis.find((info) => info.adapter === adapter);
+
+  const keyRow = (key: 'openaiApiKey' | 'geminiApiKey', label: string, hint: string, placeholder: string) => (
+    <Row label={label} hint={hint}>
+      <SecretInput
+        label={label}
+        value={settings[key]}
+        placeholder={placeholder}
+        onSave={(text) => saveSettings({ [key]: text }).then(scan, () => {})} // a key counts as a login
+      />
+    </Row>
+  );
+  const keyRows: Partial<Record<LoginAdapter, React.ReactNode>> = {
+    codex: keyRow('openaiApiKey', t('settings.openaiKey'), t('settings.openaiKeyHint'), 'sk-…'),
+    gemini: keyRow('geminiApiKey', t('settings.geminiKey'), t('settings.geminiKeyHint'), 'AIza…'),
+  };
+  return (
+    <Section title={t('settings.clis')} hint={t('settings.cliHint')}>
+      <ul className="providers">
+        {PROVIDER_ADAPTERS.map((adapter) => (
+          <ProviderRow
+            key={adapter}
+            adapter={adapter}
+            cli={cli(adapter)}
+            canLogIn={canLogIn}
+            loggingIn={loggingIn.includes(adapter)}
+            loginFailed={failed === adapter}
+            onLogin={() => logIn(adapter)}
+          >
+            {keyRows[adapter]}
+          </ProviderRow>
+        ))}
+        <ShellRow cli={cli('shell')} />
+        <EvuPlanProviderRow />
+      </ul>
+      <Button variant="outline" className="justify-self-start" disabled={scanning} onClick={scan}>
+        <RefreshCw className={`icon icon-12 ${scanning ? 'animate-spin' : ''}`} />
+        {t('settings.detect')}
+      </Button>
+    </Section>
+  );
+}
+
+/** Looks for the programs now, and whenever the person comes back to the window: from a login or an installation. */
+const useScan = (): [scanning: boolean, scan: () => void] => {
+  const [scanning, setScanning] = useState(true);
+  const scan = () => {
+    setScanning(true);
+    void scanClis().then(() => setScanning(false));
+  };
+  useEffect(() => {
+    void scanClis().then(() => setScanning(false));
+    addEventListener('focus', scan);
+    return () => removeEventListener('focus', scan);
+  }, []);
+  return [scanning, scan];
+};
+
+const scanClis = async () => {
+  try {
+    useApp.getState().setClis(await evu.app.detectClis());
+  } catch {
+    // The list stays as it was.
+  }
+};
+
+const useLogin = () => {
+  const [loggingIn, setLoggingIn] = useState<readonly LoginAdapter[]>([]);
+  const [failed, setFailed] = useState<LoginAdapter | null>(null);
+  const logIn = async (adapter: LoginAdapter) => {
+    const { activeWorkspaceId: workspaceId, setScreen } = useApp.getState();
+    if (workspaceId === null) return;
+    setFailed(null);
+    setLoggingIn((list) => [...list, adapter]);
+    try {
+      await evu.app.cliLogin({ adapter, workspaceId });
+      setScreen('cockpit'); // where the program asks its questions, in a pane of its own
+    } catch {
+      setFailed(adapter);
+    }
+    setLoggingIn((list) => list.filter((other) => other !== adapter));
+  };
+  return { loggingIn, failed, logIn };
+};

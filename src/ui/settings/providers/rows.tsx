@@ -1,0 +1,114 @@
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import { Check, LogIn, Sparkles, TriangleAlert, X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Badge, Button } from '../../kit/index.ts';
+import { useText } from '../../texts.ts';
+import { INSTALL_COMMAND, type LoginAdapter } from './providers.ts';
+
+interface ProviderRowProps {
+  adapter: LoginAdapter;
+  cli: CliInfo | undefined;
+  canLogIn: boolean;
+  loggingIn: boolean;
+  loginFailed: boolean;
+  onLogin: () => void;
+  /** Its key, for those that take one. */
+  children?: ReactNode;
+}
+
+export function ProviderRow({ adapter, cli, canLogIn, loggingIn, loginFailed, onLogin, children }: ProviderRowProps) {
+  const t = useText();
+  const installed = cli?.installed === true;
+  const needsSetup = installed && cli.needsSetup;
+  const connected = installed && !needsSetup && cli.loggedIn === true;
+  return (
+    <li className="provider">
+      <StatusIcon installed={installed} connected={connected} />
+      <b className="name capitalize">{adapter}</b>
+      <Detail cli={cli} />
+      <StatusChip installed={installed} connected={connected} />
+      {installed && (
+        <Button
+          variant="outline"
+          size="xs"
+          disabled={loggingIn}
+          disabledReason={canLogIn ? undefined : t('settings.loginNoWorkspace')}
+          onClick={onLogin}
+        >
+          <LogIn className="icon icon-12" />
+          {t('settings.login')}
+        </Button>
+      )}
+      {!installed && (
+        <p className="dim">
+          {t('settings.installWith')} <code className="ink select-all">{INSTALL_COMMAND[adapter]}</code>
+        </p>
+      )}
+      {needsSetup && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
+      {connected && cli.accountLabel && <p className="dim">{cli.accountLabel}</p>}
+      {loginFailed && (
+        <p className="error" role="alert">
+          {t('settings.loginError')}
+        </p>
+      )}
+      {children && <div className="provider-key">{children}</div>}
+    </li>
+  );
+}
+
+interface StatusProps {
+  installed: boolean;
+  connected: boolean;
+}
+
+function StatusIcon({ installed, connected }: StatusProps) {
+  if (!installed) return <X className="icon faint" />;
+  return connected ? <Check className="icon online" /> : <TriangleAlert className="icon warn" />;
+}
+
+/** In words what the icon says. */
+function StatusChip({ installed, connected }: StatusProps) {
+  const t = useText();
+  if (!installed) return <span className="dim">{t('settings.notInstalled')}</span>;
+  if (connected) return <span className="online">{t('settings.connected')}</span>;
+  return <span className="warn">{t('settings.needsLogin')}</span>;
+}
+
+function Detail({ cli, missing = '' }: { cli: CliInfo | undefined; missing?: string }) {
+  const text = cli?.version ? [cli.version, cli.path].filter(Boolean).join(' · ') : cli?.installed ? '' : missing;
+  return (
+    <span className="num cut dim" title={text || undefined}>
+      {text}
+    </span>
+  );
+}
+
+export function ShellRow({ cli }: { cli: CliInfo | undefined }) {
+  const t = useText();
+  return (
+    <li className="provider">
+      {cli?.installed ? <Check className="icon online" /> : <X className="icon faint" />}
+      <b className="name">shell</b>
+      <Detail cli={cli && { ...cli, path: null }} missing={t('settings.missing')} />
+    </li>
+  );
+}
+
+/** Our own agent: nothing to install, nothing to log in to. */
+export function EvuPlanProviderRow() {
+  const t = useText();
+  return (
+    <li className="provider">
+      <Check className="icon online" />
+      <b className="name provider-wide row">
+        <i className="dot" style={{ '--tone': 'var(--color-agent-evu)' }} />
+        {t('settings.evuProvider.title')}
+        <Badge accent="var(--color-agent-evu)">
+          <Sparkles className="icon" />
+          {t('settings.evuProvider.badge')}
+        </Badge>
+      </b>
+      <p className="dim">{t('settings.evuProvider.hint')}</p>
+    </li>
+  );
+}
