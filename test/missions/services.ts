@@ -19,6 +19,7 @@ import type { Pushes } from '@halvek/shared/ipc/pushes';
 import type { MissionCreateInput } from '@halvek/shared/ipc/records';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { expect, onTestFinished, vi } from 'vitest';
+import { BrowserPaneService } from '../../src/main/browser/service.ts';
 import { detectClis } from '../../src/main/cli/detect.ts';
 import { ClaudeCodeMaestro } from '../../src/main/maestro/backends/claudeCode.ts';
 import { createMaestroRegistry } from '../../src/main/maestro/registry.ts';
@@ -32,7 +33,6 @@ import { createBroadcast } from '../../src/main/shell/broadcast.ts';
 import { registerIpc } from '../../src/main/shell/ipc/registry.ts';
 import { createRefs } from '../../src/main/shell/refs.ts';
 import { createShutdown } from '../../src/main/shell/shutdown.ts';
-import { AbsentBrowserPanes } from '../../src/main/shell/wiring/absentBrowserPanes.ts';
 import { createPaneHooks } from '../../src/main/shell/wiring/paneHooks.ts';
 import { AppState } from '../../src/main/state/index.ts';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
@@ -127,7 +127,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
     }),
     mock: new MockPaneService(sink),
     maestro: maestroPanes,
-    browser: new AbsentBrowserPanes(),
+    browser: new BrowserPaneService(sink, () => null),
     halvek: new HalvekPaneService(sink),
   });
   const state: AppState = new AppState({

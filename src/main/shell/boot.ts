@@ -2,6 +2,7 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { onResume } from '../../runtime/onResume.ts';
 import { openSecrets } from '../../runtime/secrets.ts';
+import { BrowserPaneService } from '../browser/service.ts';
 import { detectClis } from '../cli/detect.ts';
 import { websiteUrl } from '../cli/endpoints.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
@@ -15,6 +16,8 @@ import { discoverModels } from '../cli/models.ts';
 import { detectClaudeBilling } from '../cli/usage/claudeBilling.ts';
 import { SubscriptionUsageService } from '../cli/usage/service.ts';
 import { ClaudeCodeMaestro } from '../maestro/backends/claudeCode.ts';
+import { MissionChatService } from '../maestro/chat.ts';
+import { EvidenceWatcher } from '../maestro/evidence.ts';
 import { createMaestroRegistry } from '../maestro/registry.ts';
 import { buildToolCatalog } from '../mcp/catalog.ts';
 import { McpBridge } from '../mcp/bridge.ts';
@@ -33,7 +36,6 @@ import type { Refs } from './refs.ts';
 import { hydrateShellPath } from './shellPath.ts';
 import { createUpdates } from './updates/createUpdates.ts';
 import { WindowPushes } from './windowPushes.ts';
-import { AbsentBrowserPanes } from './wiring/absentBrowserPanes.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { createImages } from './wiring/images.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
@@ -97,11 +99,16 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
   });
   const brake = new OutputBrake(terminal);
   const maestroPanes = new MaestroPaneService(sink);
+  const browserPanes = new BrowserPaneService(sink, () => refs.win, {
+    annotationsDir: `${folder}/browser-annotations`,
+    onAnnotateState: (page) => broadcast('browser:annotate:state', page),
+  });
+  refs.browserPanes = browserPanes;
   const router = new PaneRouter({
     terminal,
     mock: new MockPaneService(sink),
     maestro: maestroPanes,
-    browser: new AbsentBrowserPanes(),
+    browser: browserPanes,
     halvek: new HalvekPaneService(sink),
   });
   const state: AppState = new AppState({
@@ -116,6 +123,7 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
     },
   });
   refs.state = state;
+  state.attachBrowser(browserPanes);
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
   const memoryGovernor = watchMemory({ refs, broadcast, panes: router, env });
@@ -131,7 +139,14 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
       announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
       noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
     },
-    { tools: () => buildToolCatalog(state, { memoryGovernor: () => memoryGovernor, images: () => images }) },
+    {
+      tools: () =>
+        buildToolCatalog(state, {
+          memoryGovernor: () => memoryGovernor,
+          images: () => images,
+          browserPanes: () => browserPanes,
+        }),
+    },
   );
   await bridge.start();
   state.integrationMcp = { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp };
@@ -146,6 +161,15 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
   });
   state.attachOrchestration(maestros, bridge, maestroPanes, identity.locale);
   refs.mcpBridge = bridge;
+  refs.evidenceWatcher = new EvidenceWatcher({
+    snapshot: () => state.get(),
+    attach: (...file) => state.board.boardCardAttach(...file),
+    note: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
+  });
+  refs.evidenceWatcher.sync();
+  const missionChat = new MissionChatService(state);
+  refs.missionChat = missionChat;
+  state.attachMaestroSay((missionId, text) => missionChat.appendMaestroSay(missionId, text));
 
   const usageService = new SubscriptionUsageService({
     onChanged: (usage) => broadcast('subscriptionUsage:changed', usage),

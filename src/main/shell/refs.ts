@@ -36,6 +36,7 @@ export interface Refs {
   win: Window | null;
   state: AppState | null;
   mcpBridge: McpBridge | null;
+  browserPanes: { restorePages(): unknown } | null;
   missionChat: BroadcastListener | null;
   evidenceWatcher: (Stoppable & { sync(): void }) | null;
   memoryPressureMonitor: Disposable | null;
@@ -65,6 +66,7 @@ export const createRefs = (): Refs => ({
   win: null,
   state: null,
   mcpBridge: null,
+  browserPanes: null,
   missionChat: null,
   evidenceWatcher: null,
   memoryPressureMonitor: null,

@@ -64,6 +64,7 @@ const listen = (window: Window, options: MainWindowOptions) => {
   const endPairing = () => void Promise.try(() => refs.remoteLink?.cancelPairing()).catch(() => {}); // none is open
   window.on('console', (text) => text && console.log(`[renderer] ${text}`));
   window.on('loaded', endPairing);
+  window.on('loaded', () => refs.browserPanes?.restorePages());
   window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
   window.on('focus', () => refs.usageService?.refreshIfStale(USAGE_STALE_MS));
   window.on('link', (url) => {
