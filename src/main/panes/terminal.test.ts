@@ -101,6 +101,15 @@ describe('prompts', () => {
     expect(texts('prompt')).toEqual(['a', 'b', 'c']);
   });
 
+  test('an interrupted turn stays so, though what it wrote before is read only now', async () => {
+    await start({ adapter: 'claude', sessionId: randomUUID() }, { claude: [[{ usage: [1, 1] }, { hang: true }]] });
+    await panes.send('pane', 'go');
+    await expect.poll(() => texts('prompt')).toEqual(['go']);
+    expect(await panes.interrupt('pane')).toBe(true);
+    await expect.poll(() => events.some(({ type }) => type === 'metrics'), { timeout: 3000 }).toBe(true);
+    expect(statuses().at(-1)).toBe('idle');
+  });
+
   test('a change of effort is no turn', async () => {
     await start({ adapter: 'claude' });
     expect(await panes.send('pane', '/effort high')).toBe(true);

@@ -100,6 +100,8 @@ export class TerminalSession {
   #sinceAnswer = 0;
   #sends: Promise<unknown> = Promise.resolve();
   #statusFromFiles = false;
+  /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
+  #isInterrupted = false;
   #closed = false;
 
   constructor(options: SessionOptions) {
@@ -148,6 +150,7 @@ export class TerminalSession {
   /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
   readonly onWatched = (event: PaneEvent): void => {
     if (event.type === 'status') this.#statusFromFiles = true;
+    if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
     this.#emit(event);
   };
 
@@ -252,6 +255,7 @@ export class TerminalSession {
   }
 
   #startTurn() {
+    this.#isInterrupted = false;
     this.#setStatus('thinking');
     if (!isPlainTerminal(this.#adapterId)) this.#idle.touch();
   }
@@ -286,6 +290,7 @@ export class TerminalSession {
     if (!this.#terminal.running) return;
     // The terminal on screen also talks by itself: focus, cursor position. That answers nothing.
     if (!isTerminalReport(data)) {
+      if (data.includes('\r')) this.#isInterrupted = false;
       if (data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
       if (this.#pending) this.#setPending(null);
     }
@@ -295,6 +300,7 @@ export class TerminalSession {
   interrupt(): boolean {
     if (!this.#terminal.running) return false;
     this.#terminal.write(controlKeysFor(this.#adapterId).interrupt);
+    this.#isInterrupted = true;
     this.#setStatus('idle');
     return true;
   }
