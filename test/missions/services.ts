@@ -22,6 +22,8 @@ import { expect, onTestFinished, vi } from 'vitest';
 import { BrowserPaneService } from '../../src/main/browser/service.ts';
 import { detectClis } from '../../src/main/cli/detect.ts';
 import { ClaudeCodeMaestro } from '../../src/main/maestro/backends/claudeCode.ts';
+import { MissionChatService } from '../../src/main/maestro/chat.ts';
+import { EvidenceWatcher } from '../../src/main/maestro/evidence.ts';
 import { createMaestroRegistry } from '../../src/main/maestro/registry.ts';
 import { McpBridge } from '../../src/main/mcp/bridge.ts';
 import { buildToolCatalog } from '../../src/main/mcp/catalog.ts';
@@ -97,6 +99,7 @@ type Shop = ReturnType<typeof prepareShop>;
 /** Starts the services on what the last start has left in the folder, if there was one. */
 export const startServices = async (project: Shop, settings: Partial<Settings> = {}) => {
   const { root, temporary, shop, log } = project;
+  vi.spyOn(console, 'info').mockImplementation(() => {}); // each piece of evidence is announced
   const data = path.join(root, 'data');
   const notices: string[] = [];
   const spoken: string[] = [];
@@ -151,6 +154,15 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
   state.attachCliDetector(detectClis);
   state.attachOrchestration(createMaestroRegistry(new ClaudeCodeMaestro()), bridge, maestroPanes, 'en');
 
+  const chat = new MissionChatService(state);
+  refs.missionChat = chat;
+  state.attachMaestroSay((missionId, text) => void chat.appendMaestroSay(missionId, text));
+  refs.evidenceWatcher = new EvidenceWatcher({
+    snapshot: () => state.get(),
+    attach: (...file) => state.board.boardCardAttach(...file),
+    note: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
+  });
+
   const answer = registerIpc(state, () => null);
   /** Does what the user does in the window. */
   const ask: Call = async (channel, ...[input]) => {
@@ -193,8 +205,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
   let scenarios = readdirSync(root).length;
   return {
     state,
-    bridge,
-    refs,
+    chat,
     notices,
     spoken,
     ask,

@@ -243,6 +243,13 @@ const scenario: Scenario = {
       { write: 'greeting.html', text: '<h1>Hello</h1>' },
       { write: '.evu/evidence/greeting.png', text: 'a picture' },
       {
+        mcp: 'board_read',
+        within: 10_000, // the reviewer has no card yet, and works in the same folder
+        expect: {
+          cards: [{ attachments: [{ title: 'Evidência: greeting.png', mimeType: 'image/png', addedBy: 'pane-812' }] }],
+        },
+      },
+      {
         mcp: 'board_card_update',
         args: { cardId: '$card', title: 'x' },
         expect: { ok: false, code: 'BOARD_FIELD_FORBIDDEN' },
@@ -338,7 +345,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
   // The user writes while the maestro waits for the developer.
   const waits = () => app.screen(id).split('pane_wait_any').length - 1;
   await app.until(() => waits() === 3 && app.pane('pane-812')!.status === 'thinking', 60_000);
-  await app.ask('mission:sendMessage', { missionId: id, text: 'Use a friendly tone.' });
+  await app.chat.sendUserMessage(id, 'Use a friendly tone.');
 
   await app.until(() => app.mission(id).retiredUsd > 0.03, 60_000);
   const executors = app.entries().filter(({ args }) => args?.includes('--session-id'));
@@ -401,6 +408,14 @@ test('a mission from its brief to the merge, and the next one in the same projec
       ]),
     },
   ]);
+  const chat = app.chat.list(id, 0, 100).map(({ text }) => text);
+  expect(chat.slice(0, 4)).toEqual([
+    'Add a greeting page to the shop',
+    'Mission is now planning.',
+    'Mission is now running.',
+    '1. Build the greeting page\n2. Test the greeting page',
+  ]);
+  expect(chat.at(-1)).toBe('Greeting page delivered');
   await app.stopClean();
   expect(existsSync(`${shop.shop}-worktrees/mission-greeting`)).toBe(true);
 
