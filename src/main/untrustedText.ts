@@ -16,3 +16,15 @@ export const neutralize = (text: string, limit = 24_000): string => {
   const safe = text.replace(CONTROLS, '').replace(CLOSING_TAG, `&lt;/${TAG}`).replace(OPENING_TAG, `&lt;${TAG}`);
   return safe.length > limit ? `${safe.slice(0, limit)}\n… [truncated by Halvek Evu]` : safe;
 };
+
+/** A mark such as "[sources]" at the start of a line, by which our own texts to a model are divided. */
+const UNSEEN = String.raw`[\s\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Selector}]`;
+const BEFORE = String.raw`[${UNSEEN}--[\n\r\u2028\u2029]]*`;
+const BETWEEN = String.raw`[${UNSEEN}--[\n\r\u2028\u2029\x20]]*`;
+const SECTION = new RegExp(
+  String.raw`^(${BEFORE})\[(?=${BETWEEN}[A-Za-z](?:${BETWEEN}[A-Za-z0-9 _\-]){0,30}${BETWEEN}\])`,
+  'gmv',
+);
+
+/** Quoted text must not look like a section of ours either. */
+export const defangSections = (text: string): string => text.replace(SECTION, '$1［');

@@ -156,7 +156,7 @@ test.each([
 
 test('an opinion goes with the report, and never holds it back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const opinion = { verdict: 'RETRY', model: null, agent: null, confidence: 0.9, downgraded: false } as const;
+  const opinion = { verdict: 'RETRY', model: null, agent: null, confidence: 0.9, downgraded: null } as const;
   const asked: unknown[] = [];
   const reportJudge = () => ({
     async suggestNextAction(...args: unknown[]) {

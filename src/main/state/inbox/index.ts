@@ -10,7 +10,8 @@ export interface SuggestedNextAction {
   model: string | null;
   agent: string | null;
   confidence: number;
-  downgraded: boolean;
+  /** Why a change that would have been better is not possible. */
+  downgraded: 'no_other_model' | 'no_other_agent' | null;
 }
 
 /** A report of an executor that waits for the maestro. */
