@@ -164,8 +164,8 @@ export class App {
       for (const { reject } of this.#replies.values()) reject(new Error('The window has gone'));
     };
     await new Promise((resolve, reject) => Object.assign(this.#socket!, { onopen: resolve, onerror: reject }));
-    // A page that is just being loaded may forget to answer.
-    const drawn = () => this.evaluate('document.querySelector("#root")?.childElementCount > 0');
+    // A page that is just being loaded may refuse, or forget to answer.
+    const drawn = () => this.evaluate('document.querySelector("#root")?.childElementCount > 0').catch(() => false);
     await until('the first screen', () => Promise.race([drawn(), wait(1000, false)]));
   }
 
