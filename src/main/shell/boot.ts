@@ -27,6 +27,7 @@ import { PaneRouter } from '../panes/router.ts';
 import { PtyPaneService } from '../panes/terminal.ts';
 import { AppState } from '../state/index.ts';
 import { createSqliteRepository } from '../state/repository/index.ts';
+import { takeAccessKey } from '../state/settings/credentials.ts';
 import { createBroadcast } from './broadcast.ts';
 import type { Identity } from './identity.ts';
 import { registerIpc, type AnswerRequest } from './ipc/registry.ts';
@@ -73,11 +74,7 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
     console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
     return null;
   });
-  const repository = createSqliteRepository({
-    folder,
-    secrets,
-    ...(env.EVU_ACCESS_KEY && { accessKey: env.EVU_ACCESS_KEY }),
-  });
+  const repository = createSqliteRepository({ folder, secrets, accessKey: takeAccessKey(env) });
   const snapshot = await repository.load();
 
   // Not through the references: a pane that the shutdown closes still tells what its last turn has cost.
