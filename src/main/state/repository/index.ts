@@ -65,6 +65,16 @@ export const createSqliteRepository = ({
     return snapshot;
   };
 
+  /** Seals what an older version has written, and rewrites the file: its unused parts still hold the old text. */
+  const eraseClearSecrets = (snapshot: AppSnapshot): void => {
+    try {
+      save(snapshot);
+      db.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)');
+    } catch (error) {
+      console.error('[state] the state file still holds secrets that anyone who reads it can see:', error);
+    }
+  };
+
   return {
     db,
     serviceCredentials,
@@ -75,6 +85,7 @@ export const createSqliteRepository = ({
       }
       const { snapshot, folded } = loadSnapshot(db, texts, now());
       if (folded) save(snapshot, new Map([['bots', 'all']]));
+      if (texts.metClear) eraseClearSecrets(snapshot);
       return snapshot;
     },
     save,

@@ -201,7 +201,11 @@ test('secrets lie sealed in the file, survive a start without the keyring, and a
   expect(repo.serviceCredentials.key).toBe('ACCESS-KEY');
 
   edit("UPDATE meta SET value = json_set(value, '$.openaiApiKey', 'CLEAR') WHERE key = 'settings'");
+  const unsealed = open({ secrets: null });
+  unsealed.save(await unsealed.load());
+  for (const { db } of opened) db.close(); // a reader would keep the old text in the log
   expect((await open().load()).settings.openaiApiKey).toBe('CLEAR');
+  expect(allBytes()).not.toContain('CLEAR');
 });
 
 test('an old state.json is taken over once, without its invalid entries, and then holds no clear secret', async () => {

@@ -13,6 +13,8 @@ export class SealedTexts {
   readonly #sealed = new Map<string, string>();
   /** By place: what cannot be opened this time. It goes back into the file until the user enters a new value. */
   readonly #unopened = new Map<string, string>();
+  /** Whether `open` has met a secret in the clear that can be sealed now. */
+  metClear = false;
 
   /** null: the keyring is not available this time. */
   constructor(secrets: Pick<Secrets, 'seal' | 'open'> | null) {
@@ -28,7 +30,11 @@ export class SealedTexts {
   };
 
   open = (stored: string, place: string): string => {
-    if (!stored.startsWith(SEALED)) return stored;
+    if (!stored.startsWith(SEALED)) {
+      if (stored && this.#secrets) this.metClear = true;
+      else if (stored) this.#unopened.set(place, stored); // it stays as it is until it can be sealed
+      return stored;
+    }
     try {
       if (!this.#secrets) throw new Error('The keyring is not available');
       const clear = this.#secrets.open(Buffer.from(stored.slice(SEALED.length), 'base64'));
