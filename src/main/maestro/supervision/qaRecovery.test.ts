@@ -7,7 +7,14 @@ import { lossTexts } from './gateWords.ts';
 const MINUTE = 60_000;
 
 const reviewer = (id: string, fields: Partial<Pane> = {}) =>
-  aPane({ id, label: id, missionId: 'm1', agentId: 'reviewer', createdAt: Number(id.slice(1)), ...fields });
+  aPane({
+    id,
+    label: id.toUpperCase(),
+    missionId: 'm1',
+    agentId: 'reviewer',
+    createdAt: Number(id.slice(1)),
+    ...fields,
+  });
 
 /** A running mission whose board has both columns of the QA gate. */
 const gate = (panes: Pane[], cards: Partial<BoardCard>[]) => {
@@ -32,22 +39,22 @@ const gate = (panes: Pane[], cards: Partial<BoardCard>[]) => {
 };
 
 test('the card of a reviewer that is closed goes to the one with the fewest cards, at once', async () => {
-  const { state, snapshot, notes, notices } = gate(
+  const { state, snapshot, look, notes, notices } = gate(
     [reviewer('r1'), reviewer('r2'), reviewer('r3'), reviewer('r4')],
     [
       { columnId: 'test', assigneePaneId: 'r1' },
       { columnId: 'wait', assigneePaneId: 'r2' },
     ],
   );
+  look();
   await state.panes.closePane('r1');
   expect(snapshot.boardCards.map(({ assigneePaneId }) => assigneePaneId)).toEqual(['r3', 'r2']);
-  // Its pane has left the list by then, and its label with it.
   expect(notes()[0]).toBe(
-    'QA recovery: reviewer r1 is gone (pane closed or process exited); card reassigned to reviewer r3',
+    'QA recovery: reviewer R1 is gone (pane closed or process exited); card reassigned to reviewer R3',
   );
   expect(state.inbox.inboxUnread('m1')).toMatchObject([{ paneId: 'evu', cardId: 'card1', status: 'progress' }]);
   expect(notices()).toEqual([
-    'warn: O reviewer r1 saiu segurando o card Card 1. O card foi passado para o reviewer r3.',
+    'warn: O reviewer R1 saiu segurando o card Card 1. O card foi passado para o reviewer R3.',
   ]);
 });
 
@@ -58,7 +65,7 @@ test('without another reviewer the maestro is told to open one, which then gets 
   expect(snapshot.boardCards[0]!.qaOrphanedAt).toBe(1000);
   const [report] = state.inbox.inboxUnread('m1');
   expect(report!.status).toBe('blocked');
-  expect(report!.summary).toMatch(/^QA STOPPED: reviewer r1 is gone .* Card "Card 1" is orphaned in QA\.$/);
+  expect(report!.summary).toMatch(/^QA STOPPED: reviewer R1 is gone .* Card "Card 1" is orphaned in QA\.$/);
   expect(report!.needsDecision).toContain('pane_create agentId=reviewer');
   expect(notices()).toHaveLength(2);
 

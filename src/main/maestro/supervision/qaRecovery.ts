@@ -66,6 +66,8 @@ export class QaRecovery extends SweepClock {
   readonly #panes = new Map<string, Watch>();
   readonly #cards = new Map<string, Watch>();
   readonly #handled = new Set<string>();
+  /** As of the last sweep, for panes that are gone since. */
+  #labels = new Map<string, string>();
   /** How stalled panes looked. They get no card until they look otherwise. */
   readonly #quarantine = new Map<string, string>();
 
@@ -104,7 +106,9 @@ export class QaRecovery extends SweepClock {
     this.#refresh(this.#cards, boardCards, stampOf);
     for (const paneId of this.#quarantine.keys()) if (!this.#panes.has(paneId)) this.#quarantine.delete(paneId);
     if (this.#handled.size > MAX_HANDLED) this.#handled.clear();
-    return missions.filter(shouldMove).flatMap(({ id }) => GATES.flatMap((gate) => this.#sweep(id, gate)));
+    const events = missions.filter(shouldMove).flatMap(({ id }) => GATES.flatMap((gate) => this.#sweep(id, gate)));
+    this.#labels = new Map(panes.map(({ id, label }) => [id, label]));
+    return events;
   }
 
   #refresh<T extends { id: string }>(watches: Map<string, Watch>, rows: readonly T[], look: (row: T) => string): void {
@@ -177,7 +181,8 @@ export class QaRecovery extends SweepClock {
     if (reason === 'stalled' && holder) this.#quarantine.set(holder.id, looksOf(holder));
 
     const taker = this.pick(missionId, gate, pool, fromPaneId);
-    const loss = { cardTitle, gate, reason, fromLabel: holder?.label ?? fromPaneId, toLabel: taker?.label ?? null };
+    const fromLabel = holder?.label ?? this.#labels.get(fromPaneId) ?? fromPaneId;
+    const loss = { cardTitle, gate, reason, fromLabel, toLabel: taker?.label ?? null };
     const texts = lossTexts({
       ...loss,
       stallMinutes: Math.round(this.#stallMs / 60_000),
