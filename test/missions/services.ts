@@ -175,7 +175,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
     existsSync(log)
       ? readFileSync(log, 'utf8')
           .split('\n')
-          .filter(Boolean)
+          .slice(0, -1) // the last one may be unfinished
           .map((line) => JSON.parse(line) as LogEntry)
       : [];
   /** Waits until there is something, and fails at once when a step of the scenario did. */
