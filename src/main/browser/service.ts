@@ -61,7 +61,7 @@ export class BrowserPaneService implements PaneService {
       changed: () => this.#tell(paneId),
     });
     this.#panes.set(paneId, pane);
-    await pane.open(window);
+    await pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
     pane.appendLog('▸ navegador pronto');
     pane.setStatus('idle');
   }

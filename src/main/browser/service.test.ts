@@ -1,0 +1,234 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { BrowserAnnotateState } from '@halvek/shared/domain/browserAnnotation';
+import type { Pane } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Runtime } from '../../runtime/runtime.ts';
+import type { Window } from '../../runtime/window.ts';
+import { TypingRefusedError, TypingStoppedError } from './input.ts';
+import { BrowserPaneService } from './service.ts';
+
+vi.setConfig({ testTimeout: 30_000 }); // a busy machine draws its pages late
+const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 10_000 });
+
+const folder = mkdtempSync(path.join(tmpdir(), 'panes-'));
+const icon =
+  'iVBORw0KGgoAAAANSUhEUgAAAJAAAACQAQAAAADPPd8VAAAAGklEQVR42u3BMQEAAADCoPVPbQ0PoAAA4NcACrAAATGZd3oAAAAASUVORK5CYII=';
+
+const at = (x: number, y: number) =>
+  `style="position: absolute; left: ${x}px; top: ${y}px; width: 100px; height: 40px"`;
+const pages: Record<string, string> = {
+  '/shop': `<title>Shop</title><script>document.addEventListener('click', () => (document.title = 'clicked'))</script>
+    <button id="buy" ${at(100, 100)} data-token="t">Buy now</button>
+    <input type="password" name="pin" value="1234" title="Your code" ${at(300, 100)}>
+    <a href="/cart?from=shop" ${at(100, 200)}>Cart</a><a href="/delete" ${at(300, 200)}>Old</a>`,
+  '/cart': '<title>Cart</title>',
+  '/moves-on': '<title>Moves on</title><script>setTimeout(() => location.assign("/delete"), 50)</script>',
+  '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
+    <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
+};
+const site = createServer((request, response) => {
+  const page = pages[request.url!.split('?')[0]!];
+  response.setHeader('Content-Type', 'text/html').end(page ?? '<title>Other</title>');
+});
+
+let runtime: Runtime;
+let window: Window;
+let address: string;
+let panes: BrowserPaneService;
+const events: PaneEvent[] = [];
+const pushed: BrowserAnnotateState[] = [];
+const vetting = {
+  vetActivation: (_label: string, { href }: { href: string }) =>
+    href.endsWith('/delete')
+      ? { autoActivatable: false, refusal: 'destructive_term', href: '' }
+      : { autoActivatable: true, refusal: null, href },
+  vetRedirectHop: (url: string) => ({ allowed: !url.endsWith('/delete'), refusal: 'destructive_term' }),
+};
+
+/** A pane with a page, in full view. */
+const open = async (page: string): Promise<string> => {
+  const id = `pane-${Math.random().toString(36).slice(2)}`;
+  await panes.create(undefined, { id, webAccountId: null } as Pane);
+  panes.setBounds(id, { x: 0, y: 0, width: 900, height: 600 }, true);
+  expect(await panes.navigate(id, address + page)).toEqual({ ok: true, url: address + page });
+  return id;
+};
+/** As a person does in Comment Mode. */
+const comment = async (id: string, x: number, y: number, text: string) => {
+  await panes.setAnnotateMode(id, true);
+  await panes.click(id, x, y);
+  await eventually(() => inPage(id, 'document.activeElement.localName')).toBe('evu-annotations');
+  await panes.type(id, text);
+  await panes.press(id, 'Enter');
+  await eventually(() => panes.annotations(id)).toHaveLength(1);
+};
+const pinsShown = `globalThis[Symbol.for('evu.browserAnnotations.overlay')].pinCount()`;
+const inPage = (id: string, script: string) => panes.runIsolated(id, 'test', script);
+
+beforeAll(async () => {
+  process.env.XDG_DATA_HOME = folder; // keeps the test's app out of the developer's menu
+  const ui = path.join(folder, 'ui');
+  mkdirSync(ui);
+  writeFileSync(path.join(ui, 'index.html'), '<!doctype html><title>UI</title>');
+  writeFileSync(path.join(ui, 'icon.png'), Buffer.from(icon, 'base64'));
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  address = `http://localhost:${(site.address() as AddressInfo).port}`;
+  runtime = await Runtime.start({ folder: path.join(folder, 'browser'), ui, name: 'Test', headless: true });
+  window = await runtime.openWindow({ bounds: { width: 1000, height: 700 }, answer: () => undefined });
+  panes = new BrowserPaneService(
+    (event) => events.push(event),
+    () => window,
+    { annotationsDir: path.join(folder, 'comments'), onAnnotateState: (state) => pushed.push(state), vetting },
+  );
+}, 30_000);
+
+afterAll(async () => {
+  await runtime.close();
+  site.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test('a pane loads pages, tells of them, and goes back', async () => {
+  const id = await open('/shop');
+  expect(await panes.navigate(id, `${address}/cart?secret=1`)).toMatchObject({ ok: true });
+  await eventually(() => panes.annotateState(id).canGoBack).toBe(true);
+  expect(await panes.history(id, 'back')).toEqual({ ok: true });
+  await eventually(() => panes.annotateState(id)).toMatchObject({ url: `${address}/shop`, canGoForward: true });
+  await eventually(() => pushed.at(-1)).toEqual(panes.annotateState(id));
+
+  expect(await panes.navigate(id, 'http://localhost:9/')).toMatchObject({ ok: false });
+  expect(panes.scrollback(id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
+  expect(panes.scrollback(id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
+  expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
+  await eventually(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+  await eventually(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+});
+
+test('the person comments on an element, and the page notices nothing', async () => {
+  const id = await open('/shop');
+  await comment(id, 150, 120, 'Make it green');
+  const [pin] = panes.annotations(id);
+  expect(pin).toMatchObject({
+    index: 1,
+    comment: 'Make it green',
+    pageUrl: `${address}/shop`,
+    rect: { x: 100, y: 100, width: 100, height: 40 },
+    element: { selector: '#buy', text: 'Buy now', html: expect.stringContaining('data-token="[REDACTED]"') },
+  });
+  expect(existsSync(pin!.screenshotPath!)).toBe(true);
+  expect(panes.annotateState(id).title).toBe('Shop');
+
+  // A page can neither write comments nor see the marks of others.
+  await panes.navigate(id, `${address}/cart`);
+  const forged = `console.log('__EVU_ANNOT__:${'0'.repeat(32)}:' + JSON.stringify(${JSON.stringify(pin)}))`;
+  await inPage(
+    id,
+    `document.head.append(Object.assign(document.createElement('script'), { text: ${JSON.stringify(forged)} }))`,
+  );
+  expect(await panes.runIsolated(id, 'comments', pinsShown)).toBe(0);
+  await panes.history(id, 'back');
+  await eventually(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
+  expect(panes.annotations(id)).toHaveLength(1);
+
+  panes.removeAnnotation(id, pin!.id);
+  expect(panes.annotations(id)).toEqual([]);
+  await eventually(() => existsSync(pin!.screenshotPath!)).toBe(false);
+  expect(() => panes.removeAnnotation(id, pin!.id)).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
+});
+
+test('an agent reads the page without what was typed, and clicks what it read', async () => {
+  const id = await open('/shop');
+  const page = await panes.read(id);
+  expect(page).toMatchObject({
+    title: 'Shop',
+    clickables: [
+      { label: 'Buy now', x: 150, y: 120 },
+      { label: 'Your code' },
+      { label: 'Cart', x: 150, y: 220 },
+      { label: 'Old' },
+    ],
+  });
+  expect(await panes.click(id, 150, 120, () => false)).toBe(false);
+  expect(await inPage(id, 'document.title')).toBe('Shop');
+  expect(await panes.click(id, 150, 120)).toBe(true);
+  expect(await inPage(id, 'document.title')).toBe('clicked');
+  const shot = await panes.screenshot(id);
+  expect(shot.ok && existsSync(shot.path)).toBe(true);
+  if (shot.ok) rmSync(shot.path);
+});
+
+test('a link is followed only while it is what was read, and leads where it may', async () => {
+  const id = await open('/shop');
+  const follow = async (label: string, change = '') => {
+    const { clickables } = (await panes.probe(id))!;
+    const index = clickables.findIndex((clickable) => clickable.label === label);
+    const { x, y, fp, facts } = clickables[index]!;
+    if (change) await inPage(id, change);
+    return panes.activateVerified(id, { index, x, y, fp, href: facts.href });
+  };
+  const link = `document.querySelector('a')`;
+  expect(await follow('Cart', `${link}.href = '/delete'`)).toMatchObject({ ok: false, reason: 'changed' });
+  await inPage(id, `${link}.href = '/cart'`);
+  const cover = `document.body.insertAdjacentHTML('beforeend', '<p style="position: fixed; inset: 0">')`;
+  expect(await follow('Cart', cover)).toMatchObject({ ok: false, reason: 'covered' });
+  await inPage(id, `document.querySelector('p').remove()`);
+  expect(await follow('Old')).toMatchObject({ ok: false, reason: 'destructive_term' });
+  expect(await follow('Cart')).toEqual({ ok: true, url: `${address}/cart` });
+
+  await panes.navigate(id, `${address}/shop`);
+  await inPage(id, `${link}.href = '/moves-on'`);
+  expect(await follow('Cart')).toEqual({ ok: false, reason: 'redirect_refused', moved: true });
+  expect(await inPage(id, 'document.title')).toBe('Moves on');
+});
+
+test('text is typed whole, and a line break never sends a form', async () => {
+  const id = await open('/form');
+  const values = () => inPage(id, `[...document.querySelectorAll('input, textarea')].map(({ value }) => value)`);
+  const progress: number[] = [];
+  await panes.click(id, 50, 120);
+  const typing = panes.type(id, '😀'.repeat(40), { onProgress: (typed) => progress.push(typed) });
+  const [, broken] = await Promise.all([typing, panes.type(id, 'a\r\nb', { lineBreaks: true }), panes.type(id, '\nc')]);
+  expect([progress, broken]).toEqual([[64, 80], true]);
+  expect(await values()).toEqual(['', `${'😀'.repeat(40)}a\nb\nc`]);
+
+  await panes.click(id, 50, 20);
+  expect(await panes.type(id, 'a\r\nb')).toBe(true);
+  const refused = panes.type(id, 'c\r\nd', { lineBreaks: true });
+  await expect(refused).rejects.toThrow(TypingRefusedError);
+  await expect(refused).rejects.toMatchObject({ typed: 1 });
+  await expect(panes.type(id, 'x', { signal: AbortSignal.abort() })).rejects.toThrow(TypingStoppedError);
+  expect(await values()).toEqual(['abc', expect.anything()]);
+  expect(await inPage(id, 'document.title')).toBe('Form');
+  await panes.press(id, 'Enter');
+  await eventually(() => inPage(id, 'document.title')).toBe('sent');
+});
+
+test('a page that was lost with its window comes back, with its comments', async () => {
+  const id = await open('/shop');
+  await comment(id, 150, 120, 'Keep this');
+  window.once('loaded', () => void panes.restorePages());
+  await window.reload();
+  await eventually(() => inPage(id, 'document.title').catch(() => {})).toBe('Shop');
+  expect(panes.canReceiveInput(id)).toBe(true);
+  await eventually(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
+});
+
+test('without a window a pane says so, and a pane that is not there is no error', async () => {
+  const sink = vi.fn<(event: PaneEvent) => void>();
+  const homeless = new BrowserPaneService(sink, () => null);
+  await homeless.create(undefined, { id: 'p', webAccountId: null } as Pane);
+  expect(sink.mock.calls.map(([event]) => event.type)).toEqual(['error', 'status']);
+  expect(await homeless.navigate('p', 'a.test')).toEqual({ ok: false, message: 'pane does not exist' });
+  expect([await homeless.click('p', 1, 1), await homeless.probe('p'), homeless.scrollback('p')]).toEqual([
+    false,
+    null,
+    '',
+  ]);
+  await expect(homeless.history('p', 'back')).rejects.toMatchObject({ code: 'NO_PANE' });
+});
