@@ -256,6 +256,7 @@ describe('our own agent CLI', () => {
       { type: 'status', paneId: 'pane', status: 'error' },
     ]);
     expect(release).toHaveBeenCalled();
+    expect(panes.scrollback('pane')).toContain(message); // for a terminal that comes later
   });
 
   test('gets its login in a file of its own, and no key of another vendor', async () => {

@@ -50,6 +50,9 @@ export interface TerminalHooks {
   timings?: Partial<typeof TIMINGS>;
 }
 
+const RED = '\x1b[38;5;203m';
+const RESET = '\x1b[0m';
+
 /** Why a pane's program did not start: shown in the pane, which stays. */
 class LaunchFailure extends Error {}
 
@@ -58,6 +61,8 @@ export class PtyPaneService implements PaneService {
   readonly #sink: PaneSink;
   readonly #hooks: TerminalHooks;
   readonly #sessions = new Map<string, { session: TerminalSession; hasPrivateHome: boolean }>();
+  /** Why panes did not start. The window may make their terminals only after it was told. */
+  readonly #failures = new Map<string, string>();
 
   constructor(sink: PaneSink, hooks: TerminalHooks = {}) {
     this.#sink = sink;
@@ -85,6 +90,7 @@ export class PtyPaneService implements PaneService {
     } catch (error) {
       await release();
       if (!(error instanceof LaunchFailure)) throw error;
+      this.#failures.set(pane.id, error.message);
       this.#sink({ type: 'error', paneId: pane.id, message: error.message });
       this.#sink({ type: 'status', paneId: pane.id, status: 'error' });
     }
@@ -211,7 +217,8 @@ export class PtyPaneService implements PaneService {
     await this.#get(paneId)?.ready;
   }
   scrollback(paneId: string): string {
-    return this.#get(paneId)?.scrollback ?? '';
+    const failure = this.#failures.get(paneId);
+    return this.#get(paneId)?.scrollback ?? (failure === undefined ? '' : `${RED}✗ ${failure}${RESET}\r\n`);
   }
   resize(paneId: string, cols: number, rows: number): void {
     this.#get(paneId)?.resize(cols, rows);
@@ -220,6 +227,7 @@ export class PtyPaneService implements PaneService {
   async close(paneId: string): Promise<void> {
     const held = this.#sessions.get(paneId);
     this.#sessions.delete(paneId);
+    this.#failures.delete(paneId);
     await held?.session.close(held.hasPrivateHome);
   }
   async closeAll(): Promise<void> {

@@ -2,7 +2,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
 
 /** Lets a dormant pane start its program when there is memory for it. A refusal is told once until it is let in. */
-export const createWakeGate = ({ state }: StateContext): ((pane: Pane) => Promise<boolean>) => {
+export const createWakeGate = ({ state, store }: StateContext): ((pane: Pane) => Promise<boolean>) => {
   const wakeRefusedNotified = new Set<string>();
   return async (pane) => {
     if (!state.memoryGovernor || state.getSettings().paneMemoryGateDisabled) return true;
@@ -22,6 +22,7 @@ export const createWakeGate = ({ state }: StateContext): ((pane: Pane) => Promis
       wakeRefusedNotified.add(pane.id);
       const text = `Sem memória livre para retomar ${pane.label}: ${verdict.reason} ${verdict.suggestion}`.trim();
       state.notify(text, 'warn', { paneId: pane.id, ...(pane.missionId && { missionId: pane.missionId }) });
+      store.push('pane:event', { type: 'error', paneId: pane.id, message: text }); // the window shows no notices
     }
     return false;
   };
