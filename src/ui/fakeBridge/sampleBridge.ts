@@ -6,6 +6,7 @@ import { boardReplies } from './board.ts';
 import { browserReplies } from './browserPane.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
+import { integrationReplies } from './integrations.ts';
 import { missionReplies } from './missions.ts';
 import { setupReplies } from './setup.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
@@ -134,6 +135,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
       },
       ...boardReplies(state, patch),
+      ...integrationReplies(state, patch),
       ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),
       ...updateReplies((channel, payload) => bridge.push(channel, payload)),

@@ -49,7 +49,7 @@ export function JourneyChecklist() {
       <header className="row">
         <ProgressRing done={done} total={total} />
         <div className="grow">
-          <h2 className="cut text-12">{t('onboarding.journey.title')}</h2>
+          <h2 className="text-12">{t('onboarding.journey.title')}</h2>
           <p className="dim text-11">{label}</p>
         </div>
         <IconButton small label={t('onboarding.journey.collapse')} onClick={() => setChecklistOpen(false)}>

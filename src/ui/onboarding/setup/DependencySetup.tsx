@@ -168,7 +168,7 @@ function CliRow({ dependency: { label, installed, version }, checked, disabled, 
         <input type="checkbox" checked={checked} disabled={disabled} onChange={onToggle} />
         <InstalledMark installed={installed} />
         <span className="ink grow">{label}</span>
-        <span className="num cut dim">
+        <span className={`cut dim ${version ? 'num' : ''}`}>
           {installed ? (version ?? t('depsSetup.installed')) : t('depsSetup.notInstalled')}
         </span>
       </label>

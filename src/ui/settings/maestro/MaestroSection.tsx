@@ -58,9 +58,9 @@ export function MaestroSection({ settings: { maestro, maestroModel } }: { settin
               value: id,
               title: bestFor,
               label: (
-                <span className="row gap-1.5">
+                <span className="model-choice row gap-1.5">
                   {label}
-                  {foreign && <Badge className="badge-dashed">{BACKEND_LABEL[own]}</Badge>}
+                  {foreign && <Badge>{BACKEND_LABEL[own]}</Badge>}
                   <Badge accent={TIER_ACCENT[tier]} className="uppercase">
                     {tier}
                   </Badge>
