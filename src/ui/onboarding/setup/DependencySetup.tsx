@@ -75,11 +75,13 @@ export function DependencySetup() {
       {error !== null && <AnswerError message={`${t('depsSetup.errorPrefix')} ${error}`} />}
       {results && <Results results={results} dependencies={dependencies} />}
       {results ? (
-        <Button variant="primary" size="md" disabled={saving} onClick={finish}>
-          {t('depsSetup.continue')}
-        </Button>
+        <div className="setup-foot">
+          <Button variant="primary" size="md" className="grow" disabled={saving} onClick={finish}>
+            {t('depsSetup.continue')}
+          </Button>
+        </div>
       ) : (
-        <div className="row">
+        <div className="setup-foot">
           <Button
             variant="primary"
             size="md"
