@@ -1,14 +1,12 @@
 /** Gives the agent CLI of a pane or bot its MCP servers, in the form that this CLI reads. */
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent, mcpServerForGemini } from '@halvek/adapters/mcp';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { createConfigDir, jsonText } from '../maestro/configDir.ts';
 import type { PaneMcpConfig } from '../panes/terminal.ts';
 import { codexServers } from './codexServers.ts';
+import { createConfigDir, jsonText } from './homes/configDir.ts';
 import { prepareCursorHome } from './homes/cursorHome.ts';
 import { prepareGrokHome } from './homes/grokHome.ts';
 import { type PrivateHome, releaseConfigDir, removeConfigDir } from './homes/privateHome.ts';
@@ -101,7 +99,7 @@ const configFile = async (name: string, content: object) => {
 
 /** Codex takes its servers as arguments, which all users of the machine can read: their secrets go another way. */
 const codexConfig = async (servers: Servers): Promise<PaneMcpConfig> => {
-  const folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX));
+  const folder = await createConfigDir(FOLDER_PREFIX);
   const release = () => removeConfigDir(folder);
   try {
     const safe = await codexServers(servers, folder);

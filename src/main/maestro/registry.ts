@@ -5,16 +5,16 @@ import { CursorMaestro } from './backends/cursor.ts';
 import { EvuAgentMaestro } from './backends/evuAgent.ts';
 import { GeminiMaestro } from './backends/gemini.ts';
 import { GrokMaestro } from './backends/grok.ts';
-import type { PrivateHomes } from './backends/privateHomes.ts';
 import type { Maestro, MaestroRegistry } from './contract.ts';
 
-/** All CLIs that can lead a mission, the primary one first. Without private homes, Cursor and Grok can't. */
-export const createMaestroRegistry = (primary: Maestro, homes?: PrivateHomes): MaestroRegistry => {
+/** All CLIs that can lead a mission, the primary one first. */
+export const createMaestroRegistry = (primary: Maestro): MaestroRegistry => {
   const others: Maestro[] = [
     new ClaudeCodeMaestro(),
     new CodexMaestro(),
     new GeminiMaestro(),
-    ...(homes ? [new GrokMaestro(homes), new CursorMaestro(homes)] : []),
+    new GrokMaestro(),
+    new CursorMaestro(),
     new EvuAgentMaestro(),
   ];
   const registry = new Map<MaestroBackend, Maestro>([[primary.id, primary]]);

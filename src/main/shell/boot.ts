@@ -7,9 +7,7 @@ import { detectClis } from '../cli/detect.ts';
 import { websiteUrl } from '../cli/endpoints.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { EvuKeychain } from '../cli/evuKeychain.ts';
-import { prepareCursorHome } from '../cli/homes/cursorHome.ts';
-import { prepareGrokHome } from '../cli/homes/grokHome.ts';
-import { releaseConfigDir, sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
+import { sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
 import { DependencyInstaller } from '../cli/install.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from '../cli/integrationServers.ts';
 import { discoverModels } from '../cli/models.ts';
@@ -151,12 +149,7 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
   state.attachCliDetector(detectClis);
   state.attachEvuProbe(hooks.evuCliProbe);
   state.attachModelDiscovery((clis) => discoverModels(clis));
-  const maestros = createMaestroRegistry(new ClaudeCodeMaestro(), {
-    prepareCursorHome,
-    prepareGrokHome,
-    releaseConfigDir,
-  });
-  state.attachOrchestration(maestros, bridge, maestroPanes, identity.locale);
+  state.attachOrchestration(createMaestroRegistry(new ClaudeCodeMaestro()), bridge, maestroPanes, identity.locale);
   refs.mcpBridge = bridge;
   refs.evidenceWatcher = new EvidenceWatcher({
     snapshot: () => state.get(),

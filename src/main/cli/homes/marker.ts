@@ -1,4 +1,4 @@
-/** What a private home says of itself, so that a later start of the app can finish what a crash has cut short. */
+/** What a private folder says of itself, so that a later start of the app can finish what a crash has cut short. */
 import { lstat, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { Stats } from 'node:fs';
@@ -22,7 +22,7 @@ export type Level = z.infer<typeof Level>;
 const Marker = z.object({
   owner: z.literal('evu'),
   v: z.literal(1),
-  kind: z.enum(['grok', 'cursor']),
+  kind: z.enum(['grok', 'cursor', 'config']), // the last one is no home: its files serve one run, and nothing goes back
   pid: z.number(),
   createdAt: z.number(),
   levels: z.array(Level), // in the order of the write-back
@@ -30,7 +30,12 @@ const Marker = z.object({
   stamps: z.record(z.string(), z.unknown()),
 });
 export type Marker = z.infer<typeof Marker>;
-export type HomeKind = Marker['kind'];
+export type HomeKind = Exclude<Marker['kind'], 'config'>;
+
+export const newMarker = (
+  kind: Marker['kind'],
+  { levels = [], secrets = [], stamps = {} }: Partial<Pick<Marker, 'levels' | 'secrets' | 'stamps'>> = {},
+): Marker => ({ owner: 'evu', v: 1, kind, pid: process.pid, createdAt: Date.now(), levels, secrets, stamps });
 
 export const parseMarker = (text: string): Marker | null => {
   try {

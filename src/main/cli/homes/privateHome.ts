@@ -6,7 +6,15 @@
 import { lstat, mkdtemp, readdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type HomeKind, type Level, type Marker, parseMarker, PRIVATE_DIR_MARKER, type Stamp } from './marker.ts';
+import {
+  type HomeKind,
+  type Level,
+  type Marker,
+  newMarker,
+  parseMarker,
+  PRIVATE_DIR_MARKER,
+  type Stamp,
+} from './marker.ts';
 import { type Home, removeInside, writeBackPrivateDir } from './writeBack.ts';
 
 export type Log = (line: string) => void;
@@ -40,7 +48,7 @@ export interface HomePlace {
   log?: Log;
 }
 
-const PRIVATE_DIR_RE = /^evu-[a-z\d-]+-(?:grok|cursor)-[a-zA-Z\d]{6}$/;
+const PRIVATE_DIR_RE = /^evu-[a-z\d-]+-[a-zA-Z\d]{6}$/;
 
 const liveCleanups = new Map<string, PrivateHome['cleanup']>();
 
@@ -55,16 +63,7 @@ export const createPrivateHome = async (
   try {
     const real = await realpath(dir);
     const { levels, stamps, files, env } = await fill(dir);
-    const marker: Marker = {
-      owner: 'evu',
-      v: 1,
-      kind,
-      pid: process.pid,
-      createdAt: Date.now(),
-      levels,
-      secrets: Object.keys(files),
-      stamps: Object.fromEntries(stamps),
-    };
+    const marker = newMarker(kind, { levels, secrets: Object.keys(files), stamps: Object.fromEntries(stamps) });
     await write(PRIVATE_DIR_MARKER, JSON.stringify(marker));
     for (const [name, text] of Object.entries(files)) await write(name, text);
     return { dir, env, cleanup: makeCleanup(homeOf(dir, real, marker, log)) };
@@ -132,7 +131,7 @@ export interface SweepOptions {
   log?: Log;
 }
 
-/** Releases the homes that a killed app has left behind. */
+/** Releases the homes and deletes the configurations that a killed app has left behind. */
 export const sweepStaleConfigDirs = async ({
   parentDir = tmpdir(),
   processStartMs = Date.now() - process.uptime() * 1000,
@@ -155,7 +154,7 @@ export const sweepStaleConfigDirs = async ({
   return { swept, kept };
 };
 
-/** null for a folder that is no home of ours. Anyone can put folders into the temporary folder. */
+/** null for a folder that is not ours. Anyone can put folders into the temporary folder. */
 const readMarker = async (dir: string): Promise<Marker | null> => {
   const path = join(dir, PRIVATE_DIR_MARKER);
   try {

@@ -2,7 +2,7 @@
 import type { ImageErrorCode } from '@halvek/shared/domain/image';
 import { RunOutput } from '../../maestro/output.ts';
 import { CliProcess, findProgram, type ProcessEnd } from '../../maestro/process.ts';
-import type { JsonObject } from '../../maestro/render/fields.ts';
+import type { JsonObject } from '../../jsonFields.ts';
 import { canceled, ImageError } from './imageError.ts';
 import type { ImageRequestText } from './prompt.ts';
 

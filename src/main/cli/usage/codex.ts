@@ -6,8 +6,8 @@ import type {
   SubscriptionCredits,
   SubscriptionWindow,
 } from '@halvek/shared/domain/subscriptionUsage';
-import { isObject, type JsonObject, numberOf, objectOf } from '../../maestro/render/fields.ts';
-import { codexSessionsRoot } from '../../state/restart/sessionFiles.ts';
+import { isObject, type JsonObject, numberOf, objectOf } from '../../jsonFields.ts';
+import { codexSessionsRoot } from '../../panes/sessionFiles.ts';
 import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';
 import { commandExists } from '../program.ts';

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { lineSplitter } from '@halvek/shared/lines';
-import { objectOf } from '../../maestro/render/fields.ts';
+import { objectOf } from '../../jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from '../processGroup.ts';
 import { commandFor } from '../program.ts';
 

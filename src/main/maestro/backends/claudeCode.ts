@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForClaude } from '@halvek/adapters/mcp';
+import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
 import { run } from '../../cli/run.ts';
-import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -16,6 +16,7 @@ import { relayServer } from '../mcpFile.ts';
 import { VERSION_PROBE_MS } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
@@ -67,7 +68,7 @@ export class ClaudeCodeMaestro implements Maestro {
     args.push('--output-format', 'stream-json', '--verbose');
     if (model) args.push('--model', model);
     const program = await findProgram('claude');
-    return removeConfigDirWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
+    return releaseWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
   }
 
   capabilities() {

@@ -5,9 +5,9 @@ import { modelForBackend } from '@halvek/adapters/maestro';
 import { type LocalMcpServer, mcpServerOverrides, type McpServerSpec } from '@halvek/adapters/mcp';
 import { tomlArray, tomlKey, tomlString, tomlTable } from '@halvek/adapters/toml';
 import { codexServers } from '../../cli/codexServers.ts';
+import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
 import { buildBrief } from '../brief/brief.ts';
-import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -21,10 +21,11 @@ import {
 import { readMcp, runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
-import { textOf } from '../render/fields.ts';
+import { textOf } from '../../jsonFields.ts';
 import { createCodexRenderer } from '../render/codex.ts';
 import { MCP_WRITE_POLICY } from './codexPolicy.ts';
 import { startOneShot, type UsageTap } from './oneShot.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 /** Longer than our longest tool call, which waits for panes. */
@@ -116,7 +117,7 @@ export class CodexMaestro implements Maestro {
       keepAlive: options.keepAlive,
       usageTap: codexUsageTap,
     });
-    return removeConfigDirWhenDone(run, configDir);
+    return releaseWhenDone(run, configDir);
   }
 
   capabilities() {

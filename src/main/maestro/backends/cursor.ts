@@ -3,8 +3,9 @@ import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { modelForBackend } from '@halvek/adapters/maestro';
+import { jsonText, writePrivateFile } from '../../cli/homes/configDir.ts';
+import { prepareCursorHome } from '../../cli/homes/cursorHome.ts';
 import { buildBrief } from '../brief/brief.ts';
-import { jsonText, writePrivateFile } from '../configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -18,10 +19,10 @@ import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeOk, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createCursorRenderer } from '../render/cursor.ts';
-import { textOf } from '../render/fields.ts';
+import { textOf } from '../../jsonFields.ts';
 import { startOneShot } from './oneShot.ts';
 import { CURSOR_PREAMBLE } from './preambles.ts';
-import type { PrivateHomes } from './privateHomes.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 export const CURSOR_BINARIES = ['cursor-agent', 'agent'] as const;
@@ -58,11 +59,6 @@ const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== 
 
 export class CursorMaestro implements Maestro {
   readonly id = 'cursor';
-  readonly #homes: PrivateHomes;
-
-  constructor(homes: PrivateHomes) {
-    this.#homes = homes;
-  }
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     const found = await resolveCursorBinary();
@@ -79,7 +75,7 @@ export class CursorMaestro implements Maestro {
 
   async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
     const servers = runServers(options);
-    const home = await this.#homes.prepareCursorHome({ servers, inheritUserConfig: false, label: 'maestro' });
+    const home = await prepareCursorHome({ servers, inheritUserConfig: false, label: 'maestro' });
     const cliConfigDir = join(home.dir, 'config');
     try {
       await mkdir(cliConfigDir, { mode: 0o700 });
@@ -121,8 +117,7 @@ export class CursorMaestro implements Maestro {
       onOutput: options.onOutput,
       keepAlive: options.keepAlive,
     });
-    void run.done.then(() => this.#homes.releaseConfigDir(config.configDir));
-    return run;
+    return releaseWhenDone(run, config.configDir);
   }
 
   capabilities() {

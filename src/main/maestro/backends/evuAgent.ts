@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { extraMcpServers, modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForEvuAgent } from '@halvek/adapters/mcp';
-import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
+import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -18,6 +18,7 @@ import { relayServer } from '../mcpFile.ts';
 import { detectionOf, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
@@ -74,7 +75,7 @@ export class EvuAgentMaestro implements Maestro {
     args.push('--session-id', options.missionId, '--model', resolveAlias(model));
     const env = { ...process.env, ...config.env, ...vendorKeysUnset() };
     const program = await findProgram(this.bin);
-    return removeConfigDirWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
+    return releaseWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
   }
 
   capabilities() {

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { GEMINI_SYSTEM_SETTINGS_ENV } from '@halvek/adapters/gemini';
 import { modelForBackend } from '@halvek/adapters/maestro';
 import { mcpServerForGemini } from '@halvek/adapters/mcp';
+import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
 import { buildBrief } from '../brief/brief.ts';
-import { createConfigDir, jsonText, removeConfigDirWhenDone } from '../configDir.ts';
 import {
   type Maestro,
   type MaestroConfig,
@@ -18,10 +18,11 @@ import {
 import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
-import { textOf } from '../render/fields.ts';
+import { textOf } from '../../jsonFields.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { startOneShot } from './oneShot.ts';
 import { GEMINI_PREAMBLE } from './preambles.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 /** The CLI's own tools that change files or run commands. */
@@ -87,7 +88,7 @@ export class GeminiMaestro implements Maestro {
       onOutput: options.onOutput,
       keepAlive: options.keepAlive,
     });
-    return removeConfigDirWhenDone(run, configDir);
+    return releaseWhenDone(run, configDir);
   }
 
   capabilities() {

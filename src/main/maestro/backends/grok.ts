@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { modelForBackend } from '@halvek/adapters/maestro';
+import { prepareGrokHome } from '../../cli/homes/grokHome.ts';
 import { buildBrief } from '../brief/brief.ts';
 import {
   type Maestro,
@@ -15,11 +16,11 @@ import {
 import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../process.ts';
-import { textOf } from '../render/fields.ts';
+import { textOf } from '../../jsonFields.ts';
 import { createGrokRenderer } from '../render/grok.ts';
 import { startOneShot } from './oneShot.ts';
 import { GROK_PREAMBLE } from './preambles.ts';
-import type { PrivateHomes } from './privateHomes.ts';
+import { releaseWhenDone } from './releaseWhenDone.ts';
 import { systemPromptFor } from './systemPrompt.ts';
 
 /** Offers the CLI's reading tools only. */
@@ -30,11 +31,6 @@ const userLogin = () => join(process.env['GROK_HOME'] || join(homedir(), '.grok'
 
 export class GrokMaestro implements Maestro {
   readonly id = 'grok';
-  readonly #homes: PrivateHomes;
-
-  constructor(homes: PrivateHomes) {
-    this.#homes = homes;
-  }
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     return detectionOf({
@@ -48,7 +44,7 @@ export class GrokMaestro implements Maestro {
   async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
     const systemPrompt = systemPromptFor(options, this.id);
     const servers = runServers(options);
-    const home = await this.#homes.prepareGrokHome({ servers, inheritUserConfig: false, label: 'maestro' });
+    const home = await prepareGrokHome({ servers, inheritUserConfig: false, label: 'maestro' });
     return {
       workspace: options.workspace,
       configDir: home.dir,
@@ -88,8 +84,7 @@ export class GrokMaestro implements Maestro {
       onOutput: options.onOutput,
       keepAlive: options.keepAlive,
     });
-    void run.done.then(() => this.#homes.releaseConfigDir(config.configDir));
-    return run;
+    return releaseWhenDone(run, config.configDir);
   }
 
   capabilities() {

@@ -3,7 +3,7 @@ import { MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../output.ts';
 import { CliProcess, endRun, type ProcessEnd, type Program } from '../process.ts';
-import { type JsonObject, objectOf } from '../render/fields.ts';
+import { type JsonObject, objectOf } from '../../jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 
 export interface OneShotSpec {

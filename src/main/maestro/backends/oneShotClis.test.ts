@@ -1,33 +1,19 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Maestro } from '../contract.ts';
 import { CursorMaestro } from './cursor.ts';
 import { GeminiMaestro } from './gemini.ts';
 import { GrokMaestro } from './grok.ts';
-import type { PrivateHomes } from './privateHomes.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
 
-const prepare = async () => {
-  const dir = await mkdtemp(join(tmpdir(), 'home-'));
-  return { dir, env: { PRIVATE_HOME: dir }, cleanup: () => rm(dir, { recursive: true }) };
-};
-const homes: PrivateHomes = {
-  prepareCursorHome: prepare,
-  prepareGrokHome: prepare,
-  releaseConfigDir: (dir) => rm(dir, { recursive: true }),
-};
-
 const CLI = `
-  const { CURSOR_CONFIG_DIR, GEMINI_SYSTEM_MD, GEMINI_CLI_SYSTEM_SETTINGS_PATH, PRIVATE_HOME } = process.env;
-  const read = (path) => path && readFileSync(path, 'utf8');
-  log({
-    args,
-    home: PRIVATE_HOME,
-    rules: read(CURSOR_CONFIG_DIR && CURSOR_CONFIG_DIR + '/cli-config.json') ?? read(GEMINI_CLI_SYSTEM_SETTINGS_PATH),
-    system: read(GEMINI_SYSTEM_MD),
+  const { HOME, CURSOR_CONFIG_DIR, GROK_HOME, GEMINI_CLI_SYSTEM_SETTINGS_PATH, GEMINI_SYSTEM_MD } = process.env;
+  const places = [HOME + '/.cursor/mcp.json', CURSOR_CONFIG_DIR + '/cli-config.json', GROK_HOME + '/config.toml'];
+  const files = [...places, GEMINI_CLI_SYSTEM_SETTINGS_PATH, GEMINI_SYSTEM_MD].map((path) => {
+    try {
+      return readFileSync(path, 'utf8');
+    } catch {}
   });
+  log({ args, files });
   print({ type: 'system', subtype: 'init', session_id: 's1' });
   print({ type: 'init', session_id: 's1' });
   print({ type: 'end', sessionId: 's1' });`;
@@ -37,14 +23,14 @@ const MESSAGE = '[USER MESSAGE DURING MISSION] Go on';
 test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resumed: string; files: RegExp }]>([
   [
     'agent',
-    new CursorMaestro(homes),
+    new CursorMaestro(),
     'CURSOR_API_KEY',
     (shop) => {
       const common = `--print --output-format stream-json --force --trust --workspace ${shop} --model m`;
       return {
         first: new RegExp(`^${common} You are an autonomous .*You are the MAESTRO.*\n\n---\n\nmissionId: m1\n`, 's'),
         resumed: `${common} --resume s1 ${MESSAGE}`,
-        files: /"home":".*Shell\(\*\)/,
+        files: /relay-token.*Shell\(\*\)/,
       };
     },
   ],
@@ -55,17 +41,17 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     () => ({
       first: /^-p missionId: m1\n.* --output-format stream-json --approval-mode yolo -m m$/s,
       resumed: `--resume s1 -p ${MESSAGE} --output-format stream-json --approval-mode yolo -m m`,
-      files: /run_shell_command.*You are an autonomous .*You are the MAESTRO/,
+      files: /relay-token.*run_shell_command.*You are an autonomous .*You are the MAESTRO/,
     }),
   ],
   [
     'grok',
-    new GrokMaestro(homes),
+    new GrokMaestro(),
     'XAI_API_KEY',
     (shop) => ({
       first: /^-p missionId: m1\n.* --deny Write --rules In this CLI.*You are the MAESTRO.* -m m$/s,
       resumed: `-p ${MESSAGE} --resume s1 --output-format streaming-json --always-approve --cwd ${shop} `,
-      files: /"home":"/,
+      files: /relay-token/,
     }),
   ],
 ])('%s leads a mission', async (name, maestro, key, expected) => {

@@ -8,8 +8,15 @@ import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatStack } from '@halvek/shared/domain/projectStack';
 import { resolveAgentEffort } from '@halvek/shared/domain/squad';
+import { releaseConfigDir } from '../../cli/homes/privateHome.ts';
 import { composeMissionBrief } from '../../maestro/brief/brief.ts';
-import type { Maestro, MaestroHandle, MaestroRegistry, MaestroTurnState } from '../../maestro/contract.ts';
+import type {
+  Maestro,
+  MaestroHandle,
+  MaestroRegistry,
+  MaestroStartOptions,
+  MaestroTurnState,
+} from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
 import type { IntegrationMcp } from '../core/ports.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
@@ -197,28 +204,30 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       defaultAdapter,
     });
     const output = outputSink(maestro, missionId, pane.id);
-    const handle = await maestro.start(
-      {
-        missionId,
-        brief: composeMissionBrief({
-          brief: mission.brief,
-          stack: formatStack(mission.stack),
-          attachments: formatAttachments(mission.attachments),
-          memory,
-          resumeContext: resumeText,
-        }),
-        maxUsd: mission.maxUsd,
-        e2e: mission.e2e,
-        scheduled: mission.scheduled,
-        resuming,
-        keepAlive: {
-          turnEnded: () => turnEnded(missionId),
-          stalled: () => state.missions.maestroStalled(missionId),
-        },
-        onOutput: output.onOutput,
+    const start: MaestroStartOptions = {
+      missionId,
+      brief: composeMissionBrief({
+        brief: mission.brief,
+        stack: formatStack(mission.stack),
+        attachments: formatAttachments(mission.attachments),
+        memory,
+        resumeContext: resumeText,
+      }),
+      maxUsd: mission.maxUsd,
+      e2e: mission.e2e,
+      scheduled: mission.scheduled,
+      resuming,
+      keepAlive: {
+        turnEnded: () => turnEnded(missionId),
+        stalled: () => state.missions.maestroStalled(missionId),
       },
-      config,
-    );
+      onOutput: output.onOutput,
+    };
+    const handle = await maestro.start(start, config).catch(async (error: unknown) => {
+      output.close();
+      await releaseConfigDir(config.configDir); // it holds the relay's token
+      throw error;
+    });
     ends.add(handle.done);
     void handle.done.then(({ code }) => {
       ends.delete(handle.done);
