@@ -1,5 +1,8 @@
-import { statSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { createConnection } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { lineSplitter } from '@halvek/shared/lines';
@@ -227,3 +230,24 @@ test.skipIf(process.platform === 'win32')(
     await other.stop();
   },
 );
+
+test('the socket of a killed app goes with the next start, and that of a running one stays', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
+  vi.stubEnv('TMPDIR', folder);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  const state: BridgeState = { get: vi.fn<BridgeState['get']>(), announceVoice: said, noteMissionActivity: active };
+  const [running, next] = [new McpBridge(state, { tools: () => [] }), new McpBridge(state, { tools: () => [] })];
+  await running.start();
+  const stale = join(folder, 'evu-mcp-0123456789ab.sock');
+  const leave = `require('net').createServer().listen(${JSON.stringify(stale)}, () => process.kill(process.pid, 9))`;
+  expect(() => execFileSync(process.execPath, ['-e', leave])).toThrow('Command failed');
+  expect(existsSync(stale)).toBe(true);
+
+  await next.start();
+  await vi.waitFor(() => expect(existsSync(stale)).toBe(false));
+  expect(existsSync(running.serverCommand()[3]!)).toBe(true);
+  await Promise.all([running.stop(), next.stop()]);
+});

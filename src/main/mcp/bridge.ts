@@ -19,6 +19,7 @@ import { z } from 'zod';
 import { accessRefusal, allowedFor, BOT_MCP_SERVERS, isBotMcpServerName, type BotMcpServerName } from './access.ts';
 import { narrateToolCall, type NarrationState } from './narration.ts';
 import { RelayTokens } from './relayToken.ts';
+import { removeStaleSockets } from './staleSockets.ts';
 import { fail, type ToolCallContext, type ToolDefinition } from './tool.ts';
 
 export type BridgeState = NarrationState & {
@@ -75,6 +76,9 @@ export class McpBridge {
       }
       await once(server, 'listening');
       await chmod(this.#address, 0o600);
+      removeStaleSockets(tmpdir(), /^evu-mcp-[\da-f]{12}\.sock$/).catch((error) =>
+        console.warn('[mcp] old sockets stay:', error),
+      );
     }
     this.#server = server;
   }

@@ -15,7 +15,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createConfigDir } from './configDir.ts';
 import { prepareCursorHome } from './cursorHome.ts';
 import { prepareGrokHome } from './grokHome.ts';
 import { PRIVATE_DIR_MARKER } from './marker.ts';
@@ -28,7 +29,10 @@ beforeEach(() => {
   mkdirSync(join(root, 'tmp'));
   said = [];
 });
-afterEach(() => rmSync(root, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(root, { recursive: true });
+});
 
 const write = (path: string, text: string) => {
   mkdirSync(dirname(path), { recursive: true });
@@ -209,4 +213,12 @@ test('the next start finishes what a killed app has left, and touches no other f
   expect(await sweepAsLaterStart((pid) => pid === 4_000_000)).toEqual({ swept: [stale], kept: [] });
   expect(read(real('.grok/trusted'))).toBe('run');
   expect(readdirSync(join(root, 'tmp'))).toHaveLength(6);
+});
+
+test('the next start deletes the configuration of a run that a killed app has left', async () => {
+  vi.stubEnv('TMPDIR', join(root, 'tmp'));
+  const dir = await createConfigDir('evu-maestro-', { 'mcp.json': 'token' });
+  expect(statSync(join(dir, 'mcp.json')).mode & 0o777).toBe(0o600);
+  expect(await sweepAsLaterStart()).toEqual({ swept: [dir], kept: [] });
+  expect(existsSync(dir)).toBe(false);
 });
