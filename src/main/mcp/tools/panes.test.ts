@@ -225,6 +225,16 @@ test('what a password prompt asks never reaches the maestro, and it cannot answe
   expect(await call('pane_answer', args)).toMatchObject({ code: 'PASSWORD_PROMPT' });
 });
 
+test('a choice that the question does not offer leaves it open, and the maestro learns what there is', async () => {
+  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  panes.prompts.set('p1', { question: 'Proceed?', choices: ['Yes', 'No'], kind: 'choice' });
+  expect(await call('pane_answer', { paneId: 'p1', choice: 7 })).toMatchObject({
+    message: expect.stringContaining('2'),
+  });
+  panes.prompts.clear();
+  expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ code: 'NOT_WAITING' });
+});
+
 test('waiting ends when the pane is idle, when time is up, and when nobody waits any more', async () => {
   const time = { now: 0, onSleep: () => {} };
   const clock: WaitClock = {

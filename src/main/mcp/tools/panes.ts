@@ -130,9 +130,14 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           );
         }
         const isDelivered = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
-        return isDelivered
-          ? { ok: true, answered: true }
-          : fail('NOT_WAITING', 'This pane is not waiting for an answer right now.');
+        if (isDelivered) return { ok: true, answered: true };
+        const refused = state.panes.pendingPrompt(paneId); // it stays when there is no such choice
+        if (!refused) return fail('NOT_WAITING', 'This pane is not waiting for an answer right now.');
+        const { length } = refused.choices;
+        return fail(
+          'NO_ANSWER',
+          length ? `Provide a \`choice\` from 1 to ${length}.` : 'Provide `text`: it has no choices.',
+        );
       },
     }),
 
