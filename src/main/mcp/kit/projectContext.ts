@@ -60,9 +60,9 @@ export const contextGuards = (state: AppState, engine: ContextEngine | null) => 
       }
     },
 
-    liveContextFor: ({ missionId }: ToolCallContext): ContextLiveContext | null => {
+    liveContextFor: async ({ missionId }: ToolCallContext): Promise<ContextLiveContext | null> => {
       try {
-        return missionId === null ? null : state.contextFeed.contextLive(missionId);
+        return missionId === null ? null : await state.contextFeed.contextLive(missionId);
       } catch {
         return null; // the mission has just gone
       }

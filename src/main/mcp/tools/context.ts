@@ -97,7 +97,7 @@ const memoryTools = (kit: ToolKit) => [
           missionId: ctx.missionId,
           paths: paths.map((path) => relativePath(workspace.path, path)),
         },
-        kit.liveContextFor(ctx),
+        await kit.liveContextFor(ctx),
       );
       const notes = files.map((file) => ({ ...file, facts: [...file.facts], neighbours: [...file.neighbours] }));
       const isTooLong = () => JSON.stringify(notes).length > FILE_NOTES_CHARS;

@@ -41,7 +41,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
           `"${handoffFromPaneId}" is not a pane of this mission — call pane_list or board_read to find the right one.`,
         );
       }
-      const live = kit.liveContextFor(ctx);
+      const live = await kit.liveContextFor(ctx);
       if (!live) {
         return fail(
           'CONTEXT_DEGRADED',
@@ -67,7 +67,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
       const engine = kit.contextGuard();
       const { id: workspaceId } = kit.workspaceFor(ctx);
       const missionId = requireMission(ctx, 'context_plan_check');
-      const live = kit.liveContextFor(ctx);
+      const live = await kit.liveContextFor(ctx);
       if (!live) {
         return fail(
           'CONTEXT_DEGRADED',

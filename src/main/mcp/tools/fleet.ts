@@ -71,8 +71,8 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   };
 
   /** How full the contexts are. Each call above the maestro's limit counts; at last they are refused. */
-  const contextOf = (ctx: ToolCallContext) => {
-    const live = engine && kit.contextAtStart && ctx.paneId === null ? kit.liveContextFor(ctx) : null;
+  const contextOf = async (ctx: ToolCallContext) => {
+    const live = engine && kit.contextAtStart && ctx.paneId === null ? await kit.liveContextFor(ctx) : null;
     if (!engine || !live) return {};
     const { settings } = engine;
     const recycle = engine.recycle.check(live, settings);
@@ -122,11 +122,11 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       }),
       async handler({ paneIds, timeoutMs, settleMs }, ctx) {
         const { missionId, signal } = ctx;
-        const pressure = contextOf(ctx);
         const wanted = new Set(paneIds ?? wholeFleet(ctx));
         const watched = [...wanted].filter((id) => isWatchable(ctx, state.panes.findPane(id)));
         const deadline = clock.now() + timeoutMs;
         const boardAtEntry = boardSignature(missionId);
+        const pressure = await contextOf(ctx);
 
         const needsMaestro = () =>
           watched.length === 0 ||

@@ -92,7 +92,7 @@ const brief = async (
     if (missionId === null) throw new Error('the caller has no mission identity — briefing needs one');
     const card = kit.state.get().boardCards.find(({ id }) => id === cardId);
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
-    const live = kit.liveContextFor(ctx);
+    const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');
 
     const { title = card.title, description = card.description, acceptance = [], files = [] } = task ?? {};

@@ -26,7 +26,7 @@ const setUp = () => {
   return { ...started, state };
 };
 
-test('the live view names files as the agents of the worktree would', () => {
+test('the live view names files as the agents of the worktree would', async () => {
   const { state, snapshot } = setUp();
   const use = (tool: string, detail: string) =>
     state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool, detail });
@@ -34,7 +34,7 @@ test('the live view names files as the agents of the worktree would', () => {
   use('Read', '/project/b.ts');
   use('Bash', 'ls');
   use('Write', '/project-worktrees/mission-a-b/very/lo…');
-  expect(state.contextFeed.contextLive('m1')).toMatchObject({
+  expect(await state.contextFeed.contextLive('m1')).toMatchObject({
     workspacePath: '/project',
     worktree: '/project-worktrees/mission-a-b',
     branch: 'mission/a b',
@@ -54,12 +54,12 @@ test('the live view names files as the agents of the worktree would', () => {
   });
 
   snapshot.workspaces = [];
-  expect(state.contextFeed.contextLive('m1')).toMatchObject({
+  expect(await state.contextFeed.contextLive('m1')).toMatchObject({
     workspacePath: '',
     worktree: null,
     livePanes: [{ filesTouched: ['/project-worktrees/mission-a-b/src/a.ts', '/project/b.ts'] }],
   });
-  expect(() => state.contextFeed.contextLive('gone')).toThrow('Mission "gone" does not exist.');
+  await expect(state.contextFeed.contextLive('gone')).rejects.toThrow('Mission "gone" does not exist.');
 });
 
 describe('a maestro with a full context', () => {

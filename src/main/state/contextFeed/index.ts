@@ -8,7 +8,7 @@ export type RecycleResult = { ok: true; briefTokens: number } | { ok: false; cod
 export interface ContextFeed {
   missionWorkspaceId(missionId: string): string | null;
   /** The one view of a mission that the context engine is given. Fails with "NO_MISSION". */
-  contextLive(missionId: string): ContextLiveContext;
+  contextLive(missionId: string): Promise<ContextLiveContext>;
   /**
    * Replaces a maestro whose context is full by a new one that reads where the work stands. Its executors go on. Call it
    * only with a context engine.

@@ -40,21 +40,24 @@ const relativeTo = (root: string, file: string): string => {
 
 export const createLiveView =
   ({ state, store }: StateContext) =>
-  (missionId: string): ContextLiveContext => {
-    const { missions, boardColumns, boardCards, panes, settings } = store.snapshot;
-    const mission = missions.find(({ id }) => id === missionId);
-    if (!mission) throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
-
-    const workspacePath = state.workspaces.findWorkspace(mission.workspaceId)?.path ?? '';
-    const branch = mission.worktree;
-    const worktree = branch && workspacePath ? new WorktreeService(workspacePath).pathFor(branch) : null;
+  async (missionId: string): Promise<ContextLiveContext> => {
+    const requireMission = () => {
+      const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+      if (mission) return mission;
+      throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
+    };
+    const { workspaceId, worktree: branch } = requireMission();
+    const workspacePath = state.workspaces.findWorkspace(workspaceId)?.path ?? '';
+    const worktree = branch && workspacePath ? await new WorktreeService(workspacePath).folderOf(branch) : null;
     const root = worktree ?? workspacePath;
+    const mission = requireMission(); // it may have been deleted meanwhile
+    const { boardColumns, boardCards, panes, settings } = store.snapshot;
     const cards = boardCards.filter((card) => card.missionId === missionId);
     const open = panes.filter((pane) => pane.missionId === missionId && pane.closedAt === null);
     const maestro = open.find(({ engine }) => engine === 'maestro');
 
     return {
-      workspaceId: mission.workspaceId,
+      workspaceId,
       workspacePath,
       missionId,
       worktree,

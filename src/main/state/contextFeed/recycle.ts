@@ -9,14 +9,16 @@ export const createRecycler = ({ state, store, now }: StateContext): ContextFeed
   };
 
   return async (missionId, reason = null): Promise<RecycleResult> => {
-    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
-    if (!mission) return { ok: false, code: 'NO_MISSION', message: `Mission "${missionId}" does not exist.` };
+    if (!store.snapshot.missions.some(({ id }) => id === missionId)) {
+      return { ok: false, code: 'NO_MISSION', message: `Mission "${missionId}" does not exist.` };
+    }
     const engine = state.contextEngine;
     if (!engine) {
       throw new Error('recycleMaestro: no context engine attached — the caller must gate this on the engine being on.');
     }
 
-    const live = state.contextFeed.contextLive(missionId);
+    const live = await state.contextFeed.contextLive(missionId);
+    const mission = state.missions.requireMission(missionId);
     const { contextTokens } = live.maestro;
     const entry = {
       missionId,
