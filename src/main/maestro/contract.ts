@@ -63,6 +63,8 @@ export interface MaestroConfigureOptions {
   contextEngine: boolean;
   /** Whether the app chooses the program and model of panes. */
   decisionEngine?: boolean;
+  /** Whether agents are improved by what they did, and the run gets the tools for it. */
+  agentEvolution?: boolean;
   defaultAdapter: AdapterId | null;
 }
 

@@ -11,6 +11,7 @@ export const systemPromptFor = (options: MaestroConfigureOptions, backend?: Maes
     vercel: vercelPromptContext(options),
     contextEngine: options.contextEngine,
     decisionEngine: options.decisionEngine,
+    agentEvolution: options.agentEvolution,
     mission: options.mission,
     defaultAdapter: options.defaultAdapter,
     backend,

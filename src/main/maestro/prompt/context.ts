@@ -39,6 +39,8 @@ export type PromptContext = {
   contextEngine: boolean;
   /** Whether the app chooses the program and model of each pane. */
   decisionEngine: boolean;
+  /** Whether agents are improved by what they did. */
+  agentEvolution: boolean;
   defaultAdapter: AdapterId | null;
   figma: readonly FigmaPromptSource[];
   supabase: readonly SupabasePromptConnection[];

@@ -1,6 +1,10 @@
-import { inferColumnRole } from '@halvek/shared/domain/columnRole';
+import { globSync, readFileSync } from 'node:fs';
+import { BoardColumnRole, inferColumnRole } from '@halvek/shared/domain/columnRole';
+import { PaneStatus } from '@halvek/shared/domain/pane';
 import { Squad } from '@halvek/shared/domain/squad';
 import { expect, test } from 'vitest';
+import { buildToolCatalog } from '../../mcp/catalog.ts';
+import { testState } from '../../state/testing.ts';
 import { buildBrief } from '../brief/brief.ts';
 import { SKILL_REVIEW_BRIEF } from '../brief/skillReview.ts';
 import { AGENTS } from '../catalogue/agents.ts';
@@ -91,30 +95,21 @@ test('the app recognises the security columns by the titles that the prompt give
   ]);
 });
 
-/** Ours that the texts may name, and the other words with an underscore. */
-const TOOLS = `
-  pane_create pane_send pane_status pane_wait pane_wait_any mission_inbox pane_answer pane_close pane_list pane_read
-  browser_open browser_read browser_click browser_type browser_scroll browser_screenshot
-  desktop_status desktop_screenshot desktop_click desktop_type desktop_press
-  mission_plan_set mission_rename mission_task_update mission_finish mission_cost
-  board_columns_set board_card_create board_card_delete board_card_update board_card_move board_card_attach board_read
-  context_search context_file_notes context_fact_assert context_block_append context_plan_check maestro_yield
-  git_worktree_create git_diff git_merge harness_detect generate_image agent_report user_notify ask_user
-  project_memory_read project_memory_note project_memory_archive project_memory_forget
-  skill_list skill_view skill_attach skill_search skill_install
-  skill_review_set skill_review_recommend skill_review_install
-  evolution_request_analysis evolution_status evolution_decide`;
-const OTHERS = `
-  sec_wait sec_test qa_wait qa_test waiting_for_input await_approval
-  get_figma_data download_figma_images get_code get_variable_defs get_screenshot get_metadata`;
-
-test('every tool that a text names exists', () => {
+test('every tool, field and refusal that a text names exists', () => {
+  const ours = buildSystemPrompt(saas, 'pt-BR', { ...everything, figma: [] }); // Figma's tools are its own
   const brief = buildBrief({ missionId: '', brief: '', maxUsd: 1, e2e: true, scheduled: true, resuming: true });
-  const texts = [full, plain, brief, SKILL_REVIEW_BRIEF, ...AGENTS.map(({ systemPrompt }) => systemPrompt)].join('\n');
-  const named = new Set(texts.match(/\b[a-z]+(?:_[a-z]+)+\b/g));
-  const known = new Set(`${TOOLS} ${OTHERS}`.trim().split(/\s+/));
-  expect([...named.difference(known)]).toEqual([]);
-  expect([...known.difference(named)]).toEqual([]);
+  const texts = [ours, plain, brief, SKILL_REVIEW_BRIEF, ...AGENTS.map(({ systemPrompt }) => systemPrompt)].join('\n');
+  const named = (words: RegExp) => new Set(texts.match(words));
+
+  const tools = buildToolCatalog(testState().state).map(({ name }) => name);
+  const known = new Set<string>([...tools, ...BoardColumnRole.options, ...PaneStatus.options]);
+  expect([...named(/\b[a-z]+(?:_[a-z]+)+\b/g).difference(known)]).toEqual([]);
+
+  const code = globSync('src/main/{mcp,state/board}/**/*.ts', { exclude: ['**/*.test.ts'] })
+    .map((file) => readFileSync(file, 'utf8').replace(/description:\s*(['"`])(?:\\.|(?!\1).)*\1/gs, ''))
+    .join('\n');
+  const fields = named(/\b[a-z]+(?:[A-Z][a-z]*)+\b|\b[A-Z]+(?:_[A-Z]+)+\b/g);
+  expect([...fields.difference(new Set(code.match(/\w+/g)))]).toEqual(['slowMo']); // an option of Playwright
 });
 
 test('an unknown role of a squad is skipped', () => {

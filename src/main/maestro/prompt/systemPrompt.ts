@@ -64,6 +64,7 @@ export type PromptExtras = {
   contextEngine?: boolean;
   /** Whether the app chooses the program and model of panes; asked anew at each start. */
   decisionEngine?: boolean;
+  agentEvolution?: boolean;
   mission?: { modelPool?: readonly string[]; agentModels?: Readonly<Record<string, string>> };
   defaultAdapter?: AdapterId | null;
   /** The maestro's own program; absent for those that run as Claude Code does. */
@@ -89,6 +90,7 @@ export const buildSystemPrompt = (
     isClaudeFamily: extras.backend === undefined || extras.backend === 'claude-code',
     contextEngine: extras.contextEngine === true,
     decisionEngine: extras.decisionEngine === true,
+    agentEvolution: extras.agentEvolution === true,
     defaultAdapter: extras.defaultAdapter ?? null,
     figma: extras.figma ?? [],
     supabase: extras.supabase ?? [],

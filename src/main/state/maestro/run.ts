@@ -201,6 +201,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       vercel: vercel?.prompt ?? null,
       contextEngine: state.contextEngine?.enabled ?? false,
       decisionEngine: state.ovix !== null,
+      agentEvolution: state.evolutionEngine !== null,
       defaultAdapter,
     });
     const output = outputSink(maestro, missionId, pane.id);

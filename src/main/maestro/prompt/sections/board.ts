@@ -92,7 +92,9 @@ export const executorReports: PromptSection = () => `EXECUTOR REPORTS — YOUR I
   then dispatch QA or close the card. A failed report from the reviewer is the
   fail verdict, and you decide who fixes it.`;
 
-export const agentEvolution: PromptSection = () => `AGENT EVOLUTION (evolution_request_analysis / evolution_status /
+export const agentEvolution: PromptSection = ({ agentEvolution: isOn }) =>
+  isOn
+    ? `AGENT EVOLUTION (evolution_request_analysis / evolution_status /
 evolution_decide)
 When the SAME agent fails the same way on several cards (repeated QA
 rejections or bug round-trips, security failures, abandoned tasks, cost
@@ -102,4 +104,5 @@ keep the mission moving, and check evolution_status later. Candidates that
 need the user (sensitive changes, a cost increase, the suggest mode) stay with
 the user: use evolution_decide with await_approval and tell the user; never
 promote on the user's behalf. With automatic promotion off, promoting is the
-user's decision, and applying only approves.`;
+user's decision, and applying only approves.`
+    : '';
