@@ -218,7 +218,8 @@ export class App {
       if (/[\r\n]/.test(character)) await this.press('Enter');
       else if (character > '~') await this.send('Input.insertText', { text: character });
       else {
-        const key = { key: character, text: character, windowsVirtualKeyCode: character.toUpperCase().charCodeAt(0) };
+        const code = /[a-z\d ]/i.test(character) ? character.toUpperCase().charCodeAt(0) : 0; // 46 is Delete, not "."
+        const key = { key: character, text: character, windowsVirtualKeyCode: code };
         await this.send('Input.dispatchKeyEvent', { type: 'keyDown', ...key });
         await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
       }
