@@ -5,7 +5,7 @@ import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, objectOf, textOf } from '../jsonFields.ts';
-import { codexSessionsRoot, findCodexRollout, realFolder } from './sessionFiles.ts';
+import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';

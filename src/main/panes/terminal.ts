@@ -5,7 +5,7 @@ import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
-import { paneUsageResumes } from './sessionFiles.ts';
+import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
 import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';

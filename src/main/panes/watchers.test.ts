@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { claudeSessionFile } from './sessionFiles.ts';
+import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
 import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';

@@ -1,7 +1,7 @@
 /** What the image tools of all CLIs have in common: one run without a terminal draws one picture. */
 import type { ImageErrorCode } from '@halvek/shared/domain/image';
-import { RunOutput } from '../../maestro/output.ts';
-import { CliProcess, findProgram, type ProcessEnd } from '../../maestro/process.ts';
+import { RunOutput } from '../runOutput.ts';
+import { CliProcess, findProgram, type ProcessEnd } from '../cliProcess.ts';
 import type { JsonObject } from '../../jsonFields.ts';
 import { canceled, ImageError } from './imageError.ts';
 import type { ImageRequestText } from './prompt.ts';

@@ -7,7 +7,7 @@ import type {
   SubscriptionWindow,
 } from '@halvek/shared/domain/subscriptionUsage';
 import { isObject, type JsonObject, numberOf, objectOf } from '../../jsonFields.ts';
-import { codexSessionsRoot } from '../../panes/sessionFiles.ts';
+import { codexSessionsRoot } from '../sessionFiles.ts';
 import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';
 import { commandExists } from '../program.ts';

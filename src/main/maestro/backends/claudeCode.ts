@@ -14,7 +14,7 @@ import {
 } from '../contract.ts';
 import { relayServer } from '../mcpFile.ts';
 import { VERSION_PROBE_MS } from '../probe.ts';
-import { findProgram } from '../process.ts';
+import { findProgram } from '../../cli/cliProcess.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
 import { releaseWhenDone } from './releaseWhenDone.ts';
 import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';

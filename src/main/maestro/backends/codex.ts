@@ -20,7 +20,7 @@ import {
 } from '../contract.ts';
 import { readMcp, runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
-import { findProgram } from '../process.ts';
+import { findProgram } from '../../cli/cliProcess.ts';
 import { textOf } from '../../jsonFields.ts';
 import { createCodexRenderer } from '../render/codex.ts';
 import { MCP_WRITE_POLICY } from './codexPolicy.ts';

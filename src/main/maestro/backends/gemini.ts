@@ -17,7 +17,7 @@ import {
 } from '../contract.ts';
 import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
-import { findProgram } from '../process.ts';
+import { findProgram } from '../../cli/cliProcess.ts';
 import { textOf } from '../../jsonFields.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { startOneShot } from './oneShot.ts';

@@ -1,10 +1,11 @@
 /** Lets a CLI lead a mission whose processes take one prompt and end: each turn resumes the session of the last one. */
 import { MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
-import { RunOutput } from '../output.ts';
-import { CliProcess, endRun, type ProcessEnd, type Program } from '../process.ts';
+import { RunOutput } from '../../cli/runOutput.ts';
+import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
 import { type JsonObject, objectOf } from '../../jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
+import { endRun } from './endRun.ts';
 
 export interface OneShotSpec {
   /** The CLI's name in notices. */

@@ -2,8 +2,9 @@
 import { join } from 'node:path';
 import { buildBrief, MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
-import { RunOutput } from '../output.ts';
-import { CliProcess, endRun, type Program } from '../process.ts';
+import { RunOutput } from '../../cli/runOutput.ts';
+import { CliProcess, type Program } from '../../cli/cliProcess.ts';
+import { endRun } from './endRun.ts';
 
 /** Holds the standing instructions, in the run's private folder. */
 export const MAESTRO_PROMPT_FILE = 'system-prompt.md';

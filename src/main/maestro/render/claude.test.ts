@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { RunOutput } from '../output.ts';
+import { RunOutput } from '../../cli/runOutput.ts';
 import { createClaudeRenderer } from './claude.ts';
 import { plain } from './plain.ts';
 

@@ -1,6 +1,5 @@
 /** What is written and said about cards whose reviewer is gone. The maestro reads English, the user hears Portuguese. */
-import type { BoardGate } from '../../state/board/index.ts';
-import { BOARD_GATES } from '../../state/board/handoff.ts';
+import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 
 interface GateWords {
   tag: string;

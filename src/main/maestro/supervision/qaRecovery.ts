@@ -1,8 +1,8 @@
 import type { BoardCard } from '@halvek/shared/domain/board';
+import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { BOARD_GATES } from '../../state/board/handoff.ts';
-import type { BoardGate, GateLoad } from '../../state/board/index.ts';
+import type { GateLoad } from '../../state/board/index.ts';
 import type { InboxReport } from '../../state/inbox/index.ts';
 import type { StateView } from '../../state/index.ts';
 import { adoptionTexts, type GateTexts, type LossReason, lossTexts } from './gateWords.ts';

@@ -1,10 +1,10 @@
 import { type BoardCard, SECURITY_AGENT_ID, securityGateSatisfied } from '@halvek/shared/domain/board';
+import { BOARD_GATES } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { StateContext } from '../core/context.ts';
 import { columnsOf } from './columns.ts';
 import {
   auditFirst,
-  BOARD_GATES,
   type Handoff,
   handToDeveloper,
   handToGate,

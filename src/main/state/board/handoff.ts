@@ -1,19 +1,8 @@
 /** The rules by which cards change hands at the gates, and the words for it. Agents read the warnings. */
-import { type BoardCard, type BoardColumn, SECURITY_AGENT_ID } from '@halvek/shared/domain/board';
+import type { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
+import type { BoardGate } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
-import type { BoardGate, GateLoad, SecurityGateDecision } from './index.ts';
-
-interface Gate {
-  /** The agent whose panes check the cards. */
-  agentId: string;
-  waitRole: BoardColumnRole;
-  testRole: BoardColumnRole;
-}
-
-export const BOARD_GATES: Readonly<Record<BoardGate, Gate>> = {
-  reviewer: { agentId: 'reviewer', waitRole: 'qa_wait', testRole: 'qa_test' },
-  security: { agentId: SECURITY_AGENT_ID, waitRole: 'sec_wait', testRole: 'sec_test' },
-};
+import type { GateLoad, SecurityGateDecision } from './index.ts';
 
 /** No card gets there without an approved audit, on a mission with a security agent. */
 export const SECURITY_GATED_ROLES: readonly (BoardColumnRole | null)[] = ['qa_wait', 'qa_test', 'done'];

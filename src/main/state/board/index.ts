@@ -7,6 +7,7 @@ import type {
   SecurityFinding,
   SecurityGateStatus,
 } from '@halvek/shared/domain/board';
+import type { BoardGate } from '@halvek/shared/domain/boardGate';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
@@ -89,8 +90,6 @@ export interface BoardCards {
   requireBoardParent(missionId: string, parentId: string): void;
   requireBoardAssignee(missionId: string, paneId: string): void;
 }
-
-export type BoardGate = 'reviewer' | 'security';
 
 /** How many cards a pane holds at its gate. */
 export interface GateLoad {

@@ -2,7 +2,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
 import { repairAfterRestart } from './repair.ts';
 import { restorePanes } from './restore.ts';
-import { paneUsageResumes } from '../../panes/sessionFiles.ts';
+import { paneUsageResumes } from '../../cli/sessionFiles.ts';
 import { createWakeGate } from './wake.ts';
 
 /** What a start repairs, and how panes of the last run come back. Creating it repairs the loaded snapshot. */

@@ -5,7 +5,7 @@ import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PaneRouter } from '../../panes/router.ts';
 import { aPane, FakePanes, testState } from '../testing.ts';
-import { claudeSessionFile, codexSessionsRoot, paneUsageResumes } from '../../panes/sessionFiles.ts';
+import { claudeSessionFile, codexSessionsRoot, paneUsageResumes } from '../../cli/sessionFiles.ts';
 
 let home: string;
 beforeEach(() => {

@@ -1,18 +1,17 @@
+import { tmpdir } from 'node:os';
 import { expect, test, vi } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
-import { scratch } from './backends/scratchCli.ts';
-import { RunOutput } from './output.ts';
-import { CliProcess, programOfScript, type ProcessEnd } from './process.ts';
+import { RunOutput } from './runOutput.ts';
+import { CliProcess, programOfScript, type ProcessEnd } from './cliProcess.ts';
 
 test('a killed CLI takes along the servers that it started', async () => {
-  const { workspace } = scratch();
   const { promise: ended, resolve: onEnd } = Promise.withResolvers<ProcessEnd>();
   const { promise: started, resolve: onEvent } = Promise.withResolvers<object>();
   new CliProcess({
     program: { file: 'sh', args: ['-c'] },
     // The server keeps the CLI's outputs open, and does not heed signals that can be ignored.
     args: [`(trap '' TERM HUP; sleep 60) & echo "{\\"cli\\":$$,\\"server\\":$!}"; wait`],
-    cwd: workspace,
+    cwd: tmpdir(),
     env: process.env,
     input: null,
     output: new RunOutput(() => {}),

@@ -1,14 +1,12 @@
-/** Starts and ends the processes of all agent CLIs that lead missions. */
+/** Runs an agent CLI without a terminal, and reads its events. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { lineSplitter } from '@halvek/shared/lines';
-import { forgetGroup, killTree, signalGroup, trackGroup } from '../cli/processGroup.ts';
-import { resolveExecutable } from '../cli/program.ts';
-import { exitCodeOf } from '../cli/run.ts';
-import type { MaestroExit } from './contract.ts';
-import type { RunOutput } from './output.ts';
-import { noticeLine } from './render/notice.ts';
+import { forgetGroup, killTree, signalGroup, trackGroup } from './processGroup.ts';
+import { resolveExecutable } from './program.ts';
+import { exitCodeOf } from './run.ts';
+import type { RunOutput } from './runOutput.ts';
 
 /** A server that the CLI has left behind can hold its outputs open for ever. */
 const OUTPUTS_GRACE_MS = 2000;
@@ -59,15 +57,6 @@ export interface ProcessEnd {
   /** Why it could not be started. */
   error?: Error;
 }
-
-/** Ends a run. Why it could not start also stands in the pane. */
-export const endRun = ({ code, error }: ProcessEnd, output: RunOutput): MaestroExit => {
-  if (!error) return { code, output: output.text };
-  const isTooLong = (error as NodeJS.ErrnoException).code === 'E2BIG';
-  const reason = isTooLong ? 'o texto é longo demais para este CLI; encurte-o ou escolha outro maestro' : error.message;
-  output.addLines(noticeLine('error', `o maestro não iniciou: ${reason}`));
-  return { code, output: `${output.text}\n${error.message}` };
-};
 
 export class CliProcess {
   readonly #child: ChildProcess;

@@ -1,0 +1,17 @@
+import { SECURITY_AGENT_ID } from './board.ts';
+import type { BoardColumnRole } from './columnRole.ts';
+
+/** Who checks cards before they are done. */
+export type BoardGate = 'reviewer' | 'security';
+
+interface Gate {
+  /** The agent whose panes check the cards. */
+  agentId: string;
+  waitRole: BoardColumnRole;
+  testRole: BoardColumnRole;
+}
+
+export const BOARD_GATES: Readonly<Record<BoardGate, Gate>> = {
+  reviewer: { agentId: 'reviewer', waitRole: 'qa_wait', testRole: 'qa_test' },
+  security: { agentId: SECURITY_AGENT_ID, waitRole: 'sec_wait', testRole: 'sec_test' },
+};
