@@ -20,5 +20,6 @@ export class RelayTokens {
   }
 }
 
-const nameOf = ({ missionId = null, paneId = null, halvek = false, botId = null, server = null }: RelayIdentity) =>
+/** What is absent stands as null in JSON. */
+const nameOf = ({ missionId, paneId, halvek = false, botId, server }: RelayIdentity): string =>
   JSON.stringify([missionId, paneId, halvek, botId, server]);
