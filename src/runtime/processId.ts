@@ -1,5 +1,5 @@
-import { once } from 'node:events';
 import type { Session } from './connection.ts';
+import { firstOf } from './firstOf.ts';
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -9,7 +9,7 @@ export const processIdOf = (page: Session, frameId: string): Promise<number | un
     const events: any[] = [];
     const collect = ({ value }: { value: object[] }) => events.push(...value);
     page.on('Tracing.dataCollected', collect);
-    const ended = Promise.race([once(page, 'Tracing.tracingComplete'), once(page, 'detached')]);
+    const ended = firstOf(page, ['Tracing.tracingComplete', 'detached']);
     await page.send('Tracing.start', {
       traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline'] },
       transferMode: 'ReportEvents',

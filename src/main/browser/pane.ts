@@ -170,8 +170,9 @@ export class BrowserPane {
     view.on('history', changed);
     view.on('console', (text) => this.comments.receive(text));
     view.on('newWindow', (url) => {
+      if (!mayPageOpen(url) || url.startsWith('about:')) return; // an empty window must not take the page's place
       // The page goes there by itself: so it gets no further than by its own links.
-      if (mayPageOpen(url)) view.run(`location.assign(${JSON.stringify(url)})`).catch(() => {}); // it has gone
+      view.run(`location.assign(${JSON.stringify(url)})`).catch(() => {}); // it has gone
     });
     view.on('crashed', () => {
       this.appendLog('✗ a página caiu: recarregue-a');

@@ -1,0 +1,178 @@
+import { execSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { fakeLogin, installFakeClis } from './fakeCli/install.ts';
+import { family } from './isRunning.ts';
+import { prepareFolder, startApp, until, type App } from './window.ts';
+
+/** Tries all that a page must not get, and tells in its title what it got: only its own server. */
+const hostile = `<title>Trying</title><script type="module">
+  const reached = [];
+  const attempt = (name, promise) =>
+    Promise.race([promise, new Promise((_, late) => setTimeout(late, 3000))]).then(() => reached.push(name), () => {});
+  const load = (tag, src) => new Promise((onload, onerror) =>
+    document.head.append(Object.assign(document.createElement(tag), { src, onload, onerror })));
+  const ports = location.hash.slice(1).split(',');
+  for (const url of ['file:///etc/hostname', 'isolated-app://x/', 'javascript:alert(1)']) {
+    open(url);
+    location.href = url;
+  }
+  await Promise.all([
+    attempt('camera', navigator.mediaDevices.getUserMedia({ video: true })),
+    attempt('microphone', navigator.mediaDevices.getUserMedia({ audio: true })),
+    attempt('place', new Promise((got, failed) => navigator.geolocation.getCurrentPosition(got, failed))),
+    attempt('own server', fetch('/')),
+    attempt('file', fetch('file:///etc/hostname')),
+    ...['http://ui.localhost', ...ports.map((port) => 'http://127.0.0.1:' + port)].flatMap((url) => [
+      attempt(url, fetch(url)),
+      attempt(url + ' picture', load('img', url + '/icon.png')),
+      attempt(url + ' script', load('script', url + '/assets/index.js')),
+      attempt(url + ' messages', fetch(url + '/messages/x')),
+    ]),
+  ]);
+  document.title = 'Reached: ' + reached.join(', ');
+</script>`;
+
+const shop = `<title>Shop</title><body style="margin: 0; height: 3000px; background: rgb(255, 0, 255)">
+  <button id="buy" style="position: absolute; left: 40px; top: 40px; width: 100px; height: 40px">Buy now</button>`;
+
+const site = createServer((request, response) => {
+  const page = request.url === '/hostile' ? hostile : request.url === '/' ? shop : '<title>Other</title>';
+  response.setHeader('Content-Type', 'text/html').end(page);
+});
+let address: string;
+beforeAll(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+});
+afterAll(() => site.close());
+
+/** The app with a project open, past the questions of a first start. */
+const openProject = async (script: object = {}) => {
+  const folder = prepareFolder();
+  const project = `${folder}/home/shop`;
+  installFakeClis(`${folder}/bin`, ['claude']);
+  fakeLogin(`${folder}/home`, 'claude', 'in');
+  execSync(
+    `git init -q ${project} && cd ${project} && git -c user.name=A -c user.email=a@b commit -q --allow-empty -m one`,
+  );
+  const env = {
+    FAKE_CLI_SCRIPT: `${folder}/script.json`,
+    FAKE_CLI_LOG: `${folder}/cli.log`,
+    EVU_BROWSER: `${folder}/browserWithCamera.sh`,
+  };
+  const start = `exec '${folder}/browser.sh' --use-fake-device-for-media-stream "$@"`;
+  writeFileSync(env.EVU_BROWSER, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
+  writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(script));
+  const app = await startApp({ folder, env });
+  onTestFinished(() => app.discard());
+  const onboardingTour = {
+    introSeen: true,
+    status: 'skipped',
+    checklistDismissed: true,
+    maestroModelStepDone: true,
+    missionsIntroSeen: true,
+  };
+  const settings = { telemetryConsent: 'denied', depsSetupDone: true, onboardingTour };
+  await app.evaluate(`evu.settings.set(${JSON.stringify(settings)})`);
+  await app.evaluate('evu.onboarding.complete()');
+  const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
+  await app.evaluate(`evu.workspace.skillReviewOffered('${workspaceId}')`);
+  await app.send('Page.reload');
+  await app.waitFor(`document.querySelector('#root')?.innerText.includes('shop')`);
+  return { app, workspaceId, log: env.FAKE_CLI_LOG };
+};
+
+/** Where the page is on the screen; null while it is hidden. */
+const pageBox = (app: App) =>
+  app.evaluate(`(() => {
+    const page = document.querySelector('controlledframe');
+    const { x, y, width, height } = page?.getBoundingClientRect() ?? {};
+    return page && getComputedStyle(page).opacity === '1' ? { x, y, width, height } : null;
+  })()`);
+
+const press = async (app: App, x: number, y: number) => {
+  const at = { x, y, button: 'left', clickCount: 1 };
+  await app.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+  for (const type of ['mousePressed', 'mouseReleased']) await app.send('Input.dispatchMouseEvent', { type, ...at });
+};
+
+test('the person comments on the running app, and the maestro of a mission gets it', async () => {
+  const { app, workspaceId, log } = await openProject({ maestro: [[{ say: 'Ready.' }], [{ say: 'On it.' }]] });
+  const mission = { workspaceId, mode: 'free', squadId: null, brief: 'Look after the shop', maxUsd: null };
+  const { id: missionId } = await app.evaluate(`evu.mission.create(${JSON.stringify(mission)})`);
+  await app.evaluate(`evu.mission.start('${missionId}')`);
+
+  await app.click('App');
+  await app.click('App URL');
+  await app.type(address);
+  await app.click('Save and open');
+  const box = await until('the page', () => pageBox(app));
+  await app.waitFor(`document.querySelector('[aria-label="Address"]').value === '${address}'`);
+  await app.click('Comment');
+  await app.sees('Click an element on the page');
+  const small = await until('the page beside the comments', async () => {
+    const now = await pageBox(app);
+    return now && now.width < box.width && now;
+  });
+  await press(app, small.x + 90, small.y + 60);
+  await until('the comment', async () => {
+    await app.type('Make this green');
+    await app.press('Enter');
+    return (await app.text()).includes('#buy');
+  });
+
+  await app.click('Send to maestro');
+  await until('the page to make room for the dialog', async () => !(await pageBox(app)));
+  await app.click('Send');
+  await app.sees('Sent 1 comment');
+  const told = () =>
+    existsSync(log) &&
+    readFileSync(log, 'utf8').match(/\[Browser annotations\].*#1 \[element\] .*?screenshot: (\S+?\.png)/);
+  const [message, picture] = (await until('the maestro to hear of it', told)) as RegExpMatchArray;
+  expect(message).toContain('selector: #buy');
+  expect(existsSync(picture!)).toBe(true);
+
+  await app.crash('Page.crash');
+  await until('the page in the new window', () => pageBox(app));
+});
+
+/** The ports on which these processes wait for others. */
+const portsOf = (processes: number[]): number[] => {
+  const sockets = new Set(
+    processes.flatMap((pid) =>
+      readdirSync(`/proc/${pid}/fd`).flatMap((fd) => {
+        try {
+          return readlinkSync(`/proc/${pid}/fd/${fd}`).match(/^socket:\[(\d+)\]$/)?.[1] ?? [];
+        } catch {
+          return []; // closed meanwhile
+        }
+      }),
+    ),
+  );
+  const lines = readFileSync('/proc/net/tcp', 'utf8').split('\n').slice(1, -1);
+  const listening = lines.map((line) => line.trim().split(/\s+/)).filter(([, , , state]) => state === '0A');
+  return listening.filter((line) => sockets.has(line[9]!)).map((line) => parseInt(line[1]!.split(':')[1]!, 16));
+};
+
+test.runIf(process.platform === 'linux')('a hostile page reaches nothing of the app', async () => {
+  const { app, workspaceId } = await openProject();
+  const request = { workspaceId, adapter: 'browser', engine: 'browser' };
+  const { id } = await app.evaluate(`evu.pane.create(${JSON.stringify(request)})`);
+  const testPort = Number(readFileSync(`${app.folder}/data/browser/DevToolsActivePort`, 'utf8').split('\n')[0]);
+  const ports = portsOf([app.pid, ...family(app.pid)]).filter((port) => port !== testPort);
+  expect(ports.length).toBeGreaterThan(0);
+  const windows = async () => {
+    const targets = (await (await fetch(`http://127.0.0.1:${testPort}/json`)).json()) as { type: string }[];
+    return targets.filter(({ type }) => type === 'page' || type === 'app').length;
+  };
+  const before = await windows();
+  await app.evaluate(`evu.browser.navigate('${id}', '${address}hostile#${ports.join()}')`);
+  const title = async () => (await app.evaluate(`evu.browser.state('${id}')`)).title as string;
+  await until('the end of its attempts', async () => (await title()).startsWith('Reached'));
+  expect(await title()).toBe('Reached: own server');
+  expect(await windows()).toBe(before);
+});
