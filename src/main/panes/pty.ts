@@ -46,6 +46,9 @@ export class Terminal {
   get running(): boolean {
     return this.#running;
   }
+  get rows(): number {
+    return this.#pty.rows;
+  }
 
   write(data: string): void {
     if (this.#running) this.#pty.write(data);

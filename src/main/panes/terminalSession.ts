@@ -10,6 +10,7 @@ import { agentBusyIn, detectPrompt, looksLikeAgentIdle, looksLikeShellPrompt } f
 import type { Terminal } from './pty.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
+import { TerminalQuestions } from './terminalQuestions.ts';
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
@@ -87,6 +88,7 @@ export class TerminalSession {
   readonly #buffer: ScrollbackBuffer;
   readonly #quiet: SilenceTimer;
   readonly #idle: SilenceTimer;
+  readonly #questions: TerminalQuestions;
   readonly #readyCeiling: NodeJS.Timeout;
   readonly #ready = Promise.withResolvers<void>();
   readonly #exited = Promise.withResolvers<void>();
@@ -117,6 +119,10 @@ export class TerminalSession {
           : timings.AGENT_IDLE_QUIET_MS,
       this.#onIdle,
     );
+    this.#questions = new TerminalQuestions({
+      write: (answer) => terminal.write(answer),
+      screen: () => ({ text: this.#buffer.tail(IDLE_WINDOW), rows: terminal.rows }),
+    });
     this.#readyCeiling = setTimeout(this.#ready.resolve, timings.READY_MAX_WAIT_MS).unref();
   }
 
@@ -173,6 +179,7 @@ export class TerminalSession {
     this.#sinceAnswer += chunk.length;
     this.#quiet.touch();
     this.#buffer.append(chunk);
+    this.#questions.printed(chunk);
     for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
 
     if (isPlainTerminal(this.#adapterId)) return;
@@ -294,7 +301,7 @@ export class TerminalSession {
       if (data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
       if (this.#pending) this.#setPending(null);
     }
-    this.#terminal.write(data);
+    if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
 
   interrupt(): boolean {
@@ -322,6 +329,7 @@ export class TerminalSession {
     this.#watcher = undefined;
     this.#quiet.stop();
     this.#idle.stop();
+    this.#questions.stop();
     clearTimeout(this.#readyCeiling);
     this.#ready.resolve();
   }
