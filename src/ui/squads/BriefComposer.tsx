@@ -6,8 +6,14 @@ import { useId, useState } from 'react';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { AttachmentChips, AudioLevelBars, useAttachments, useDictationInto } from '../voice/index.ts';
-import { DictateButton } from './DictateButton.tsx';
+import {
+  appendDictation,
+  AttachmentChips,
+  AudioLevelBars,
+  DictationButton,
+  useAttachments,
+  useDictation,
+} from '../voice/index.ts';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
 import { Group } from './Group.tsx';
 import { CAPS, DEFAULT_MISSION_CAP, E2E_OPTIONS, EFFORT_OPTIONS, MODES, squadHasQa } from './missionChoices.ts';
@@ -38,7 +44,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments();
-  const dictation = useDictationInto(setBrief);
+  const dictation = useDictation((said) => setBrief((before) => appendDictation(before, said)));
 
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
@@ -101,7 +107,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
               aside={
                 <div className="row gap-1">
                   {dictation.state === 'recording' && <AudioLevelBars analyser={dictation.analyser} bars={12} />}
-                  <DictateButton dictation={dictation} />
+                  <DictationButton dictation={dictation} withText />
                   <Button size="xs" title={t('attachments.attach')} onClick={attachments.pick}>
                     <Paperclip className="icon icon-12" />
                     {t('attachments.attach')}

@@ -1,14 +1,15 @@
 import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
-import { Ban, Check, CircleQuestionMark, Mic, Paperclip, Square } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { Ban, Check, CircleQuestionMark, Paperclip } from 'lucide-react';
+import { useRef, useState } from 'react';
 import { Button, IconButton, ipcMessage } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
   AttachmentChips,
   AudioLevelBars,
+  DictationButton,
   useAttachments,
-  useVoiceDictation,
+  useDictation,
 } from '../../voice/index.ts';
 import { AttachmentList } from './Evidence.tsx';
 
@@ -41,7 +42,7 @@ export function OpenQuestion({ card, question }: QuestionProps) {
   const [failure, setFailure] = useState<string | null>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const attachments = useAttachments(card.missionId);
-  const dictation = useDictationInto(setText);
+  const dictation = useDictation((said) => setText((before) => appendDictation(before, said)));
   const { state } = dictation;
 
   /** The question leaves with the push that follows; a refusal keeps all that was written. */
@@ -110,39 +111,6 @@ export function OpenQuestion({ card, question }: QuestionProps) {
         </Button>
       </div>
     </div>
-  );
-}
-
-/** A dictation whose text goes to the end of a field. */
-const useDictationInto = (setText: (change: (text: string) => string) => void) => {
-  const dictation = useVoiceDictation();
-  const { state, transcript, reset } = dictation;
-  useEffect(() => {
-    if (state !== 'ready') return;
-    setText((before) => appendDictation(before, transcript));
-    reset();
-  }, [state, transcript, reset, setText]);
-  return dictation;
-};
-
-interface DictationButtonProps {
-  dictation: ReturnType<typeof useVoiceDictation>;
-  disabled: boolean;
-}
-
-/** Starts a dictation, ends its recording, or drops the text that is still awaited. */
-function DictationButton({ dictation: { state, start, stop, reset }, disabled }: DictationButtonProps) {
-  const t = useText();
-  return (
-    <IconButton
-      label={t('voice.dictate')}
-      disabled={disabled}
-      onClick={state === 'recording' ? stop : state === 'transcribing' ? reset : start}
-    >
-      {state === 'recording' && <Square className="icon animate-pulse fill-current text-error" />}
-      {state === 'transcribing' && <i className="spinner" />}
-      {state !== 'recording' && state !== 'transcribing' && <Mic className="icon" />}
-    </IconButton>
   );
 }
 

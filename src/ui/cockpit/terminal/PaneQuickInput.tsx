@@ -1,6 +1,6 @@
 import type { Pane } from '@halvek/shared/domain/pane';
-import { CornerDownLeft, Lock, Mic, Paperclip, Square } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
 import { IconButton, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
@@ -8,8 +8,9 @@ import {
   appendDictation,
   AttachmentChips,
   AudioLevelBars,
+  DictationButton,
   useAttachments,
-  useVoiceDictation,
+  useDictation,
 } from '../../voice/index.ts';
 import { canInterrupt, placeholderKey } from './quickInput.ts';
 
@@ -107,7 +108,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             >
               <Paperclip className="icon" />
             </IconButton>
-            <DictationButton onText={dictate} />
+            <Dictation onText={dictate} />
           </>
         )}
         {isBusy ? (
@@ -153,46 +154,19 @@ function PasswordInput({ paneId, ...field }: PasswordInputProps) {
 }
 
 /** Its recording ends when it goes, as when the program asks for a password. */
-function DictationButton({ onText }: { onText: (text: string) => void }) {
-  const t = useText();
-  const { state, transcript, error, analyser, start, stop, reset } = useVoiceDictation();
-  const take = useRef(onText);
-  useEffect(() => {
-    take.current = onText;
+function Dictation({ onText }: { onText: (text: string) => void }) {
+  const dictation = useDictation((said) => {
+    if (said.trim()) onText(said.trim());
   });
-  useEffect(() => {
-    if (state !== 'ready') return;
-    const text = transcript.trim();
-    reset();
-    if (text) take.current(text);
-  }, [state, transcript, reset]);
-
-  const isRecording = state === 'recording';
-  const isTranscribing = state === 'transcribing';
-  const label = isRecording
-    ? t('voice.recording')
-    : isTranscribing
-      ? t('voice.transcribing')
-      : state === 'error'
-        ? error
-        : t('voice.dictate');
+  const { state, error, analyser } = dictation;
   return (
     <>
-      {isRecording && <AudioLevelBars analyser={analyser} bars={8} />}
-      <IconButton
+      {state === 'recording' && <AudioLevelBars analyser={analyser} bars={8} />}
+      <DictationButton
         small
-        label={label}
-        className={state === 'error' || isRecording ? 'text-error' : ''}
-        onClick={() => (isRecording ? stop() : isTranscribing ? reset() : void start())}
-      >
-        {isRecording ? (
-          <Square className="icon animate-pulse fill-current" />
-        ) : isTranscribing ? (
-          <i className="spinner" />
-        ) : (
-          <Mic className="icon" />
-        )}
-      </IconButton>
+        dictation={dictation}
+        {...(state === 'error' && error && { label: error, className: 'text-error' })}
+      />
     </>
   );
 }
