@@ -14,6 +14,8 @@ export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
       missionId: activeMissionId,
     });
     addPane(pane);
+    // In a full grid it comes below the others.
+    requestAnimationFrame(() => document.getElementById(`cell-${pane.id}`)?.scrollIntoView({ block: 'nearest' }));
   } catch (error) {
     console.error(error);
   }

@@ -14,6 +14,7 @@ export const SortablePane = memo(function SortablePane({ pane }: { pane: Pane })
   return (
     <div
       ref={setNodeRef}
+      id={`cell-${pane.id}`}
       className={`pane-cell ${isDragging ? 'is-dragged' : ''}`}
       style={{ transform: CSS.Translate.toString(transform), transition }}
       onPointerDown={(event: PointerEvent) => {
