@@ -98,9 +98,16 @@ export class AppState extends Engines {
 
   constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now }: AppStateOptions) {
     super();
+    let isUnsaved = false;
     this.#saves = new SaveQueue({
-      save: (dirty) => repo.save(snapshot, dirty),
-      onError: (error) => console.error('[state] save failed; trying again:', error),
+      save: (dirty) => {
+        repo.save(snapshot, dirty);
+        if (isUnsaved) broadcast('state:unsaved', (isUnsaved = false));
+      },
+      onError: (error) => {
+        console.error('[state] save failed; trying again:', error);
+        broadcast('state:unsaved', (isUnsaved = true));
+      },
       now,
     });
     const rows = 'appendBotMessage' in repo ? (repo as StateRepository & RowStores) : createMemoryRowStores();

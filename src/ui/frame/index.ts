@@ -3,6 +3,7 @@ export { openWorkspaceApp } from './appUrl/openWorkspaceApp.ts';
 export { RemoteSettingsSection } from './phone/RemoteSettingsSection.tsx';
 export { SubprojectPicker } from './subprojects/SubprojectPicker.tsx';
 export { TitleBar } from './titleBar/TitleBar.tsx';
+export { UnsavedNotice } from './UnsavedNotice.tsx';
 export { UpdateNotice } from './updates/UpdateNotice.tsx';
 export { UpdateSettingsSection } from './updates/UpdateSettingsSection.tsx';
 export type { NewPanePick } from './workspaceBar/newPaneGroups.ts';

@@ -41,6 +41,8 @@ export interface UserNotice {
 export interface WindowPushes {
   /** Whole values of the keys that changed. */
   'state:patch': Partial<AppSnapshot>;
+  /** Whether changes could not be written, such as to a full disk. The app goes on trying. */
+  'state:unsaved': boolean;
   'mission:update': Mission;
   'task:update': Task;
   'pane:event': PaneEvent;

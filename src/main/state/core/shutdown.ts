@@ -27,5 +27,5 @@ export const shutdown = async ({ state, store, repo, panes }: StateContext, save
   state.evolutionFeed.cancelPushes();
   await attempt('panes', () => panes.closeAll());
   saves.cancel();
-  repo.save(store.snapshot, 'all');
+  await attempt('last save', () => repo.save(store.snapshot, 'all'));
 };
