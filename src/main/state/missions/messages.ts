@@ -18,8 +18,7 @@ const STALLED =
 export const createMessages = ({ state, store, now }: StateContext): MissionMessages => {
   const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
   const setClose = (mission: Mission, fields: Partial<Pick<Mission, 'closeAskedAt' | 'closeConfirmedAt'>>) => {
-    Object.assign(mission, fields);
-    store.persistRow('missions', mission.id);
+    state.missions.missionChanged(Object.assign(mission, fields)); // the mission's panel asks the question too
   };
 
   const missionReopenable = (missionId: string) => {
@@ -44,7 +43,10 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
 
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
-    if (delivered) state.watchdog.touch(missionId, 'user');
+    if (delivered) {
+      state.watchdog.touch(missionId, 'user');
+      state.maestroPanes?.setStatus(missionId, 'thinking');
+    }
     return delivered;
   };
 

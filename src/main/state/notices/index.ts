@@ -1,5 +1,7 @@
 import type { UserNotice } from '@halvek/shared/ipc/pushes';
 import type { VoiceAnnouncement } from '@halvek/shared/ipc/records';
+import { renderNotice } from '../../maestro/render/notice.ts';
+import { NEWLINE } from '../../maestro/render/palette.ts';
 import type { StateContext } from '../core/context.ts';
 import { announcementText } from './announcementText.ts';
 
@@ -11,9 +13,14 @@ export interface Notices {
   announceVoice(missionId: string | null, text: string, level: VoiceAnnouncement['level']): void;
 }
 
-export const createNotices = ({ store }: StateContext): Notices => ({
+export const createNotices = ({ state, store }: StateContext): Notices => ({
   notify(message, level, cause) {
     store.push('user:notify', { ...cause, message, level });
+    // The window has no other place for it than the pane in which the person follows the mission.
+    const text = message.replaceAll('\n', NEWLINE);
+    if (typeof cause?.missionId === 'string') {
+      state.maestroPanes?.push(cause.missionId, NEWLINE + renderNotice({ level, text }));
+    }
   },
 
   announceVoice(missionId, text, level) {
