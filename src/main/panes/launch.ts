@@ -5,13 +5,19 @@ import { join } from 'node:path';
 import { tomlString } from '@halvek/adapters/toml';
 import { findTomlTable } from '../cli/tomlScan.ts';
 
+/** Started from the desktop, the app often has no locale: shells then take "é" for keys of their own. */
+const withUtf8 = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
+  env.LC_ALL || env.LC_CTYPE || env.LANG
+    ? env
+    : { ...env, LC_CTYPE: process.platform === 'darwin' ? 'UTF-8' : 'C.UTF-8' };
+
 /** The environment of a pane's program. `extra` wins over everything; an empty value there changes nothing. */
 export const buildEnv = (
   overrides: Readonly<Record<string, string>>,
   unset: readonly string[] = [],
   extra: Readonly<Record<string, string>> = {},
 ): Record<string, string> => {
-  const env = { ...process.env, ...overrides };
+  const env = { ...withUtf8(process.env), ...overrides };
   for (const name of unset) delete env[name];
   for (const [name, value] of Object.entries(extra)) if (value !== '') env[name] = value;
   return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
