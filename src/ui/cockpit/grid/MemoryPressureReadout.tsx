@@ -14,7 +14,11 @@ export function MemoryPressureReadout() {
   return memory && <Line {...memory} />;
 }
 
-function Line({ pressure, host, panes }: MemoryPressureSnapshot) {
+function Line({ pressure, host, panes: measured }: MemoryPressureSnapshot) {
+  // The last measurement may be half a minute old, and its panes closed.
+  const panes = useApp(
+    useShallow((state) => measured.filter(({ paneId }) => state.panes.some(({ id }) => id === paneId))),
+  );
   const heaviest = heaviestFirst(panes).slice(0, MAX_PANES_SHOWN);
   const labels = useApp(useShallow((state) => heaviest.map(({ paneId }) => labelFor(paneId, state.panes))));
   return (
