@@ -65,10 +65,8 @@ export function JourneyChecklist() {
         ))}
       </ul>
       {step && (
-        <footer className="row">
-          <p className="cut grow dim" title={t(`onboarding.journey.${next}.hint`)}>
-            {t(`onboarding.journey.${next}.hint`)}
-          </p>
+        <footer>
+          <p className="dim">{t(`onboarding.journey.${next}.hint`)}</p>
           <Button variant="outline" size="xs" onClick={() => goTo(step)}>
             {t('onboarding.journey.showMe')}
           </Button>
