@@ -66,7 +66,7 @@ export const startApp = async (options: AppOptions = {}): Promise<App> => {
       XDG_DATA_HOME: path.join(folder, 'home/.local/share'),
       PATH: `${path.join(folder, 'bin')}:${process.env.PATH}`,
       SHELL: '/bin/bash',
-      LANG: 'en_US.UTF-8',
+      LANG: 'C.UTF-8',
       EVU_BROWSER: path.join(folder, 'browser.sh'),
       ...options.env,
     },
@@ -260,6 +260,18 @@ export class App {
     const { data } = await this.send('Page.captureScreenshot');
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, Buffer.from(data, 'base64'));
+  }
+
+  /** The same moment in the smallest window and in a usual one. */
+  async pictures(name: string): Promise<void> {
+    for (const [width, height] of [
+      [1040, 680],
+      [1440, 900],
+    ] as const) {
+      await this.resize(width, height);
+      await wait(300); // terminals are drawn anew
+      await this.picture(`${name}-${width}.png`);
+    }
   }
 
   /** Ends the app by a signal; how it ended is the answer. */

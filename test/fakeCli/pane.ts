@@ -56,7 +56,7 @@ const screenOf = ({ kind, text = 'Do you want to proceed?', choices = ['Yes', 'N
   if (kind === 'password' || kind === 'gate') return text;
   if (kind === 'confirm') return `${text} (y/n) `;
   const menu = choices.map((choice, index) => `${index ? ' ' : '❯'} ${index + 1}. ${choice}\n`).join('');
-  return `${text}\n${menu}\nEnter to confirm · Esc to cancel`;
+  return `${text}\n${menu}\nEnter to confirm · Esc to cancel\n`;
 };
 
 export const playPane = async (name: string, args: readonly string[], part: Part, dialect: Dialect): Promise<void> => {

@@ -98,6 +98,7 @@ export const stop = (message: string, details: object = {}): never => {
 
 const shared = (name: string) => `${scriptPath}.shared/${name}`;
 const putShared = (name: string, text: string, put: (path: string, text: string) => void = writeFileSync) => {
+  if (!scriptPath) return;
   mkdirSync(dirname(shared(name)), { recursive: true });
   put(shared(name), text);
 };

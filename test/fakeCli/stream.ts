@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { lineSplitter } from '@halvek/shared/lines';
 import type { Dialect } from './dialects/dialect.ts';
 import { McpServers } from './mcp.ts';
-import { countRun, log, type Part } from './scenario.ts';
+import { countRun, log, type Part, saveValue } from './scenario.ts';
 import { playSteps, playTurn, Prompts } from './turn.ts';
 
 export const printLine = (event: object): void => void process.stdout.write(`${JSON.stringify(event)}\n`);
@@ -28,6 +28,8 @@ export const playStream = async (name: string, args: readonly string[], part: Pa
   await playSteps(part.start, { tell, servers, ask, signal: new AbortController().signal });
   let isFine = true;
   for (let next = await prompts.next(); next; next = await prompts.next()) {
+    const [, mission] = /^missionId: (\S+)$/m.exec(next.prompt) ?? [];
+    if (mission) saveValue('mission', mission);
     const steps = part.turns[countRun(name)] ?? [{ say: 'ok' }];
     isFine = await playTurn(next.prompt, steps, { tell, servers, ask, signal: next.signal });
   }

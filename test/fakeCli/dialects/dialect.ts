@@ -31,8 +31,9 @@ export interface Stream {
 
 export const title = (text: string) => `\x1b]0;${text}\x07`;
 
-/** Like the real ones, wide enough to push what was shown during the turn out of sight. */
-export const box = (content: string) => `${'─'.repeat(210)}\n${content}\n${'─'.repeat(210)}\n`;
+/** Drawn over itself: like the real ones, it pushes what was shown during the turn out of sight, yet fits narrow panes. */
+const RULE = `${'─'.repeat(24)}\r`.repeat(9);
+export const box = (content: string) => `${RULE}\n${content}\n${RULE}\n`;
 
 /** An object of a JSON file; empty when it is not there. */
 export const objectInFile = <T>(path: string | undefined, key: string): Record<string, T> => {
