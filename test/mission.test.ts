@@ -1,9 +1,8 @@
-import { execSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
-import { fakeLogin, installFakeClis } from './fakeCli/install.ts';
+import { prepareProject, startMission } from './agentsAtWork.ts';
 import { family, isRunning } from './isRunning.ts';
-import { prepareFolder, startApp, until } from './window.ts';
+import { startApp, until } from './window.ts';
 
 /** The maestro plans and briefs an executor, which does the work and reports. */
 const scenario = (missionId: string) => ({
@@ -37,29 +36,15 @@ const scenario = (missionId: string) => ({
   ],
 });
 
-/** The app with a project and a scripted Claude Code, and a mission that was just started. */
-const startMission = async (script: (missionId: string) => object) => {
-  const folder = prepareFolder();
-  const project = `${folder}/home/shop`;
-  installFakeClis(`${folder}/bin`, ['claude']);
-  fakeLogin(`${folder}/home`, 'claude', 'in');
-  execSync(
-    `git init -q ${project} && cd ${project} && git -c user.name=A -c user.email=a@b commit -q --allow-empty -m one`,
-  );
-  const env = { FAKE_CLI_SCRIPT: `${folder}/script.json` };
+const startIn = async (script: (missionId: string) => object) => {
+  const { folder, project, env } = prepareProject();
   const app = await startApp({ folder, env });
   onTestFinished(() => app.discard());
-
-  const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
-  const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting page', maxUsd: 5 };
-  const { id } = await app.evaluate(`evu.mission.create(${JSON.stringify(request)})`);
-  writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(script(id)));
-  await app.evaluate(`evu.mission.start('${id}')`);
-  return { app, id, project };
+  return { app, project, id: await startMission(app, script) };
 };
 
 test('a maestro leads a mission: it plans, opens a pane, and hears of the work', async () => {
-  const { app, project } = await startMission(scenario);
+  const { app, project } = await startIn(scenario);
   const { panes } = await app.evaluate('evu.app.snapshot()');
   const screen = async () => (await app.evaluate(`evu.pane.scrollback('${panes[0].id}')`)).data as string;
   await until('the maestro to finish its turn', async () => /The page is there|fake cli/.test(await screen()), 40_000);
@@ -73,7 +58,7 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
 }, 60_000);
 
 test('the app ends within seconds though agents refuse to, and the mission can go on later', async () => {
-  const { app, id } = await startMission((missionId) => ({
+  const { app, id } = await startIn((missionId) => ({
     maestro: [
       [
         { ignoreTerm: true },

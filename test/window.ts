@@ -52,10 +52,23 @@ export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-
 const portFile = (folder: string) => path.join(folder, 'data/browser/DevToolsActivePort');
 
 export const startApp = async (options: AppOptions = {}): Promise<App> => {
+  const app = launchApp(options);
+  const { width, height } = options.size ?? { width: 1440, height: 900 };
+  try {
+    await app.connect();
+    await app.resize(width, height);
+  } catch (error) {
+    await app.stop('SIGKILL');
+    throw new Error(`${(error as Error).message}. The app's log:\n${app.log}`, { cause: error });
+  }
+  return app;
+};
+
+/** Does not wait for the window. */
+export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
   rmSync(portFile(folder), { force: true }); // the last run's
-  const { width, height } = options.size ?? { width: 1440, height: 900 };
   const args = ['src/main/shell/start.ts', `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])];
   const program = spawn(process.execPath, args, {
     cwd: root,
@@ -72,16 +85,10 @@ export const startApp = async (options: AppOptions = {}): Promise<App> => {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  process.once('exit', () => program.kill('SIGKILL')); // a script that failed leaves nothing running
-  const app = new App(folder, program);
-  try {
-    await app.connect();
-    await app.resize(width, height);
-  } catch (error) {
-    await app.stop('SIGKILL');
-    throw new Error(`${(error as Error).message}. The app's log:\n${app.log}`, { cause: error });
-  }
-  return app;
+  const kill = () => program.kill('SIGKILL');
+  process.once('exit', kill); // a script that failed leaves nothing running
+  program.once('exit', () => process.off('exit', kill));
+  return new App(folder, program);
 };
 
 const keys: Record<string, { code: number; text?: string }> = {

@@ -1,5 +1,6 @@
 /** Ends programs together with everything that they started. */
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
 
 const isWindows = process.platform === 'win32';
 
@@ -24,17 +25,41 @@ export const signalGroup = (pid: number, signal: NodeJS.Signals | 0): boolean =>
 
 /** Groups that may still run. The app takes them with it, since the timers of their forced end die with it. */
 const groups = new Set<number>();
-let listening = false;
+let heir: Socket | undefined;
 
 export const trackGroup = (pid: number): void => {
   groups.add(pid);
-  if (listening) return;
-  listening = true;
-  process.once('exit', () => groups.forEach((left) => signalGroup(left, 'SIGKILL')));
+  if (!heir) {
+    process.once('exit', () => groups.forEach((left) => signalGroup(left, 'SIGKILL')));
+    if (!isWindows) heir = startHeir();
+  }
+  heir?.write(`${[...groups].join(' ')}\n`);
 };
 
 /** Never signal this group again: its number may soon belong to somebody else. */
-export const forgetGroup = (pid: number): void => void groups.delete(pid);
+export const forgetGroup = (pid: number): void => {
+  if (groups.delete(pid)) heir?.write(`${[...groups].join(' ')}\n`);
+};
+
+/**
+ * Ends the groups when the app was killed and could not: a CLI without a terminal would work on, and cost money. Each
+ * line that it reads names the groups that there are; after the last one it does its work. A shell takes 1 MB.
+ */
+const HEIR = `
+  while read -r line; do groups=$line; done
+  for group in $groups; do kill -s TERM -- "-$group" && left="$left $group"; done
+  [ "$left" ] && sleep 1
+  for group in $left; do kill -s KILL -- "-$group"; done
+`;
+
+const startHeir = (): Socket => {
+  const child = spawn('/bin/sh', ['-c', HEIR], { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+  child.on('error', () => {}); // there is always a shell; without one, only this is missing
+  child.unref();
+  const input = child.stdin as Socket;
+  input.on('error', () => {});
+  return input.unref();
+};
 export const isTracked = (pid: number): boolean => groups.has(pid);
 
 /**

@@ -1,9 +1,10 @@
-import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { createConfigDir } from '../cli/homes/configDir.ts';
+import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
@@ -82,7 +83,7 @@ export class PtyPaneService implements PaneService {
     const config = await this.#mcpConfig(pane);
     const evuFiles: { authFilePath?: string; evuEventsPath?: string } = {};
     const release = async () => {
-      if (evuFiles.authFilePath) await rm(evuFiles.authFilePath, { force: true }).catch(() => {});
+      if (evuFiles.authFilePath) await removeConfigDir(dirname(evuFiles.authFilePath));
       await config.release?.().catch(() => {}); // it keeps what it could not write back, and says so itself
     };
     try {
@@ -168,7 +169,7 @@ export class PtyPaneService implements PaneService {
     if (!credentials) throw new LaunchFailure('No Evu Agent credential available. Add your agent key in Settings.');
 
     const { agentKey, deviceId, gatewayUrl } = credentials;
-    const folder = await mkdtemp(join(tmpdir(), 'evu-pane-'));
+    const folder = await createConfigDir('evu-pane-');
     const ownerOnly = { flag: 'wx', mode: 0o600 };
     files.authFilePath = join(folder, 'auth.json');
     files.evuEventsPath = join(folder, 'events.jsonl');
