@@ -46,12 +46,16 @@ const ownPath = hydrateShellPath(); // the login shell takes its time too
 const refs = createRefs();
 const shutdownForQuit = createShutdown(refs);
 let exitCode = 0;
+let isQuitting = false;
 const quit = async (code = 0) => {
-  exitCode ||= code;
+  if (!isQuitting) exitCode = code;
+  isQuitting = true;
   await Promise.all([shutdownForQuit(), desktop.close()]);
   process.exit(exitCode);
 };
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.removeAllListeners(signal).on(signal, () => void quit()); // in place of those of the first moments
+}
 
 try {
   // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
@@ -62,15 +66,19 @@ try {
   refs.updateCheck?.start();
   await state.restart.restorePanes();
 } catch (error) {
+  if (!isQuitting) await explain(error as Error); // else what was being made has lost its ground
+}
+if (refs.win && (await maybeCapture(refs.win, env))) process.exit(0);
+
+async function explain(error: Error): Promise<void> {
   const noBrowser = await desktop.failure();
   if (noBrowser) {
     console.error(noBrowser.message); // says what to do; there is no window that could
     await quit(1);
   }
   console.error('[boot] initialization failed before the window was created:', error);
-  await showFailure(error as Error);
+  await showFailure(error);
 }
-if (refs.win && (await maybeCapture(refs.win, env))) process.exit(0);
 
 /** The window alone, which tells what went wrong. */
 async function showFailure({ message }: Error): Promise<void> {
