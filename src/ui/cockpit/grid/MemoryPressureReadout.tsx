@@ -11,7 +11,8 @@ const LEVEL_LOOK = { ok: '', tight: 'warn', critical: 'error' } as const;
 export function MemoryPressureReadout() {
   const [memory, setMemory] = useState<MemoryPressureSnapshot | null>(null);
   useEffect(() => evu.events.onMemoryPressure(setMemory), []);
-  return memory && <Line {...memory} />;
+  // Its room is there from the start: a terminal that shrinks has its program draw everything anew.
+  return memory ? <Line {...memory} /> : <div className="memory-line" />;
 }
 
 function Line({ pressure, host, panes: measured }: MemoryPressureSnapshot) {
