@@ -44,6 +44,7 @@ export const createWindow = async (options: MainWindowOptions): Promise<Window> 
   const { desktop, refs, pushes, answer } = options;
   return desktop.openWindow({
     bounds: SIZE,
+    rowwise: ['app:snapshot', 'state:patch'],
     opened: (window) => {
       refs.win = window;
       listen(window, options);
