@@ -39,6 +39,8 @@ type Options = {
 export const SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
 
 const RELAY = fileURLToPath(new URL('../../mcp-relay/main.ts', import.meta.url));
+/** No call of an agent comes near this. */
+const MOST_FRAME_UNITS = 32 * 1024 * 1024;
 const isWindows = process.platform === 'win32';
 
 export class McpBridge {
@@ -50,6 +52,7 @@ export class McpBridge {
   readonly #inputSchemas = new WeakMap<ToolDefinition, Record<string, unknown>>();
   #tools = new Map<string, ToolDefinition>();
   #server: Server | null = null;
+  #strangerNoted = false;
 
   constructor(state: BridgeState, options: Options) {
     this.#state = state;
@@ -179,13 +182,26 @@ export class McpBridge {
       this.#connections.delete(socket);
       for (const call of running.values()) call.abort();
     });
-    socket.on(
-      'data',
-      lineSplitter((line) => {
-        const frame = parseFrame(line);
-        if (frame) void this.#reply(socket, running, frame);
-      }),
-    );
+    const read = lineSplitter((line) => {
+      const frame = parseFrame(line);
+      if (frame) void this.#reply(socket, running, frame);
+      else this.#noteStranger();
+    });
+    let unfinished = 0;
+    socket.on('data', (chunk: string) => {
+      const end = chunk.lastIndexOf('\n');
+      unfinished = end < 0 ? unfinished + chunk.length : chunk.length - end;
+      if (unfinished <= MOST_FRAME_UNITS) return read(chunk);
+      this.#noteStranger();
+      socket.destroy();
+    });
+  }
+
+  /** Once: whoever knocks a thousand times must not fill the log. */
+  #noteStranger(): void {
+    if (this.#strangerNoted) return;
+    this.#strangerNoted = true;
+    console.warn('[mcp] refused a program that is not one of our agents');
   }
 
   async #reply(socket: Socket, running: Map<number, AbortController>, frame: RelayFrame): Promise<void> {
@@ -201,7 +217,10 @@ export class McpBridge {
   }
 
   async #answer(frame: RelayFrame, signal: AbortSignal): Promise<BridgeAnswer> {
-    if (!this.tokenMatches(frame.token, frame)) return fail('UNAUTHORIZED', 'Invalid token.');
+    if (!this.tokenMatches(frame.token, frame)) {
+      this.#noteStranger();
+      return fail('UNAUTHORIZED', 'Invalid token.');
+    }
     const { missionId = null, paneId = null, botId = null, halvek, server = null } = frame;
     if (server !== null && !isBotMcpServerName(server)) {
       const names = 'Use "evu-bots", "evu-web", "evu-media" or "evu-desktop".';
