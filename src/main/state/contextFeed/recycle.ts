@@ -56,10 +56,8 @@ export const createRecycler = ({ state, store, now }: StateContext): ContextFeed
     state.maestros.stopMaestro(missionId);
     state.missions.clearTimers(missionId);
     try {
-      const { status, summary } = await state.maestros.runMaestroMission(mission, brief.text, true);
-      if (status === 'failed') {
-        state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });
-      }
+      const { status } = await state.maestros.runMaestroMission(mission, brief.text, true);
+      if (status === 'failed') state.maestros.maestroNotResumed(mission);
     } catch (error) {
       state.maestros.maestroStartFailed(missionId, error);
     }

@@ -27,11 +27,12 @@ export const missionFailures = ({ state, now }: StateContext) => {
     return state.missions.missionChanged(mission);
   };
 
-  const notResumed = ({ id: missionId, summary }: Mission) =>
+  const maestroNotResumed = ({ id: missionId, summary }: Mission) =>
     state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });
 
   return {
     failMission,
+    maestroNotResumed,
 
     /** A start failed that nobody waits for. */
     maestroStartFailed(missionId: string, error: unknown) {
@@ -39,7 +40,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
       const mission = state.get().missions.find(({ id }) => id === missionId) as Mission | undefined;
       if (!mission || MISSION_ENDED.includes(mission.status)) return;
       failMission(mission, error instanceof Error ? error.message : String(error));
-      notResumed(mission);
+      maestroNotResumed(mission);
     },
 
     /** The maestro was killed from outside, but its executors live: a new one takes over. */
@@ -51,7 +52,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
         { missionId: mission.id },
       );
       const { status } = await state.missions.resumeMission(mission.id, { externalKill: { code } });
-      if (status === 'failed') notResumed(mission);
+      if (status === 'failed') maestroNotResumed(mission);
     },
 
     maestroGaveUp(mission: Mission, code: number) {

@@ -20,6 +20,8 @@ export interface MaestroRuns {
   runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean): Promise<Mission>;
   /** For a start that nobody waits for: the mission fails, and the user is told. */
   maestroStartFailed(missionId: string, error: unknown): void;
+  /** Tells the user of a mission that has failed in a start that nobody waits for. */
+  maestroNotResumed(mission: Mission): void;
   /** Ends the mission's maestro, if there is one, and never resumes it by itself. */
   stopMaestro(missionId: string): void;
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */

@@ -247,7 +247,8 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   return {
     stopMaestro,
     shouldRespawnMaestro,
-    maestroStartFailed: (missionId, error) => failures.maestroStartFailed(missionId, error),
+    maestroStartFailed: failures.maestroStartFailed,
+    maestroNotResumed: failures.maestroNotResumed,
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
 
     attachOrchestration(backends, bridge, panes, systemLocale) {
