@@ -152,4 +152,7 @@ test('the memory line names the heaviest panes', () => {
   ]);
   show({ a: 0 });
   expect(container.textContent).toContain('1 panea —');
+  show({ 'pane-pilot-2': 402 });
+  act(() => useApp.getState().patch({ panes: [] }));
+  expect(container.textContent).toContain('0 panes');
 });
