@@ -1,4 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { aPane } from '../../state/testing.ts';
 import { openCliLogin } from './cliLogin.ts';
 
@@ -7,7 +10,7 @@ const login = async (adapter: 'claude' | 'codex') => {
   const written: [string, number][] = [];
   let printed = 0;
   const panes = {
-    createPane: async () => aPane({ id: 'shell' }),
+    createPane: async () => aPane({ id: 'shell', cwd: '/shop' }),
     whenPaneReady: () => ready.promise,
     writeToPane: (_paneId: string, data: string) => void written.push([data, Date.now()]),
     scrollbackWithEnd: () => ({ data: '', end: printed }),
@@ -24,7 +27,15 @@ test('the command is typed once the shell is ready', async () => {
 });
 
 test('Claude Code is told to sign in once it has drawn its screen, with a key press of its own', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'evu-login-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  vi.stubEnv('HOME', home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  writeFileSync(join(home, '.claude.json'), '{}');
+
   const { written, print } = await login('claude');
+  const { projects } = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8')) as { projects: object };
+  expect(projects).toEqual({ '/shop': { hasTrustDialogAccepted: true } }); // the question would swallow what is typed
   const drawing = setInterval(print, 100);
   await new Promise((resolve) => setTimeout(resolve, 500));
   clearInterval(drawing);

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Input } from '@halvek/shared/ipc/channels/index';
+import { preTrustFolder } from '../../panes/launch.ts';
 import type { AppState } from '../../state/index.ts';
 
 /** What a person would type to sign in. The program then asks them in its own terminal. */
@@ -18,7 +19,9 @@ export const openCliLogin = async (
   panes: PaneIo,
   { adapter, workspaceId }: Input<'app:cliLogin'>,
 ): Promise<{ paneId: string }> => {
-  const { id: paneId } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real' });
+  const { id: paneId, cwd } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real' });
+  // Else Claude Code begins with a question about the folder, and takes "/login" for the answer.
+  if (adapter === 'claude') await preTrustFolder(cwd).catch(() => {});
   typeLogin(panes, paneId, adapter).catch(() => {}); // the pane was closed meanwhile
   return { paneId };
 };
