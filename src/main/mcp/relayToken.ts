@@ -20,6 +20,7 @@ export class RelayTokens {
   }
 }
 
-/** What is absent stands as null in JSON. */
-const nameOf = ({ missionId, paneId, halvek = false, botId, server }: RelayIdentity): string =>
-  JSON.stringify([missionId, paneId, halvek, botId, server]);
+const nameOf = (identity: RelayIdentity): string => {
+  const { missionId = null, paneId = null, halvek = false, botId = null, server = null } = identity;
+  return JSON.stringify([missionId, paneId, halvek, botId, server]);
+};
