@@ -23,6 +23,8 @@ export interface AppOptions {
   folder?: string;
   env?: NodeJS.ProcessEnv;
   args?: string[];
+  /** Starts it by `npm start`, which first sees to what it needs. */
+  byNpm?: boolean;
   size?: { width: number; height: number };
 }
 
@@ -49,7 +51,7 @@ export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-
   return folder;
 };
 
-const portFile = (folder: string) => path.join(folder, 'data/browser/DevToolsActivePort');
+export const portFile = (folder: string) => path.join(folder, 'data/browser/DevToolsActivePort');
 
 export const startApp = async (options: AppOptions = {}): Promise<App> => {
   const app = launchApp(options);
@@ -69,8 +71,14 @@ export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
   rmSync(portFile(folder), { force: true }); // the last run's
+<<<<<<< ours
   const args = ['src/main/shell/start.ts', `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])];
   const program = spawn(process.execPath, args, {
+=======
+  const { width, height } = options.size ?? { width: 1440, height: 900 };
+  const [command, ...start] = options.byNpm ? ['npm', 'start', '--'] : [process.execPath, 'src/main/shell/start.ts'];
+  const program = spawn(command!, [...start, `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])], {
+>>>>>>> theirs
     cwd: root,
     env: {
       ...process.env,
@@ -85,10 +93,25 @@ export const launchApp = (options: AppOptions): App => {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+<<<<<<< ours
   const kill = () => program.kill('SIGKILL');
   process.once('exit', kill); // a script that failed leaves nothing running
   program.once('exit', () => process.off('exit', kill));
   return new App(folder, program);
+=======
+  const end = () => program.kill('SIGKILL');
+  process.once('exit', end); // a script that failed leaves nothing running
+  program.once('exit', () => process.off('exit', end));
+  const app = new App(folder, program);
+  try {
+    await app.connect();
+    await app.resize(width, height);
+  } catch (error) {
+    await app.stop('SIGKILL');
+    throw new Error(`${(error as Error).message}. The app's log:\n${app.log}`, { cause: error });
+  }
+  return app;
+>>>>>>> theirs
 };
 
 const keys: Record<string, { code: number; text?: string }> = {
@@ -133,11 +156,13 @@ export class App {
   /** The exit code, or the signal's name. */
   readonly end: Promise<number | string>;
   readonly #process: ReturnType<typeof spawn>;
+  readonly #address: string;
   #socket: WebSocket | undefined;
   readonly #replies = new Map<number, PromiseWithResolvers<any>>();
   #lastId = 0;
 
-  constructor(folder: string, program: ReturnType<typeof spawn>) {
+  constructor(folder: string, program: ReturnType<typeof spawn>, address = 'isolated-app:') {
+    this.#address = address;
     this.folder = folder;
     this.pid = program.pid!;
     this.#process = program;
@@ -157,7 +182,7 @@ export class App {
     const page = await until('the window', async () => {
       if (this.ended) throw new Error('The app has ended');
       const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as any[];
-      return targets.find(({ type, url }) => (type === 'page' || type === 'app') && url.startsWith('isolated-app:'));
+      return targets.find(({ type, url }) => (type === 'page' || type === 'app') && url.startsWith(this.#address));
     });
     this.#socket = new WebSocket(page.webSocketDebuggerUrl);
     this.#socket.onmessage = ({ data }) => {
@@ -269,6 +294,7 @@ export class App {
     writeFileSync(file, Buffer.from(data, 'base64'));
   }
 
+<<<<<<< ours
   /** The same moment in the smallest window and in a usual one. */
   async pictures(name: string): Promise<void> {
     for (const [width, height] of [
@@ -279,6 +305,12 @@ export class App {
       await wait(300); // terminals are drawn anew
       await this.picture(`${name}-${width}.png`);
     }
+=======
+  /** Ends as by the person, who closes the window. */
+  async quit(): Promise<void> {
+    this.send('Browser.close').catch(() => {}); // it goes before it answers
+    await this.end;
+>>>>>>> theirs
   }
 
   /** Ends the app by a signal; how it ended is the answer. */

@@ -1,5 +1,5 @@
 /**
- * The UI in any browser, over a fake bridge: `npx vite`, then open /dev.html. Not part of the app.
+ * The UI in any browser, over a fake bridge, with live reload: `npm run dev`. Not part of the app.
  *
  *   ?screen=squads      begins on that screen
  *   ?locale=pt-BR       in that language

@@ -1,0 +1,88 @@
+/**
+ * Measures the hot paths, each against the bare part beneath it in the same run, and prints one table.
+ *
+ *   npm run bench                  all of them, in some minutes
+ *   npm run bench -- tool card     these alone
+ */
+import { parseArgs } from 'node:util';
+import { call } from './call.ts';
+import { card } from './card.ts';
+import type { Comparison } from './compare.ts';
+import { echo } from './echo.ts';
+import { memory } from './memory.ts';
+import { start } from './start.ts';
+import { terminal } from './terminal.ts';
+import { tool } from './tool.ts';
+
+type Goal = { atMost: number } | { atLeast: number } | { longerBy: number };
+
+interface Row {
+  path: string;
+  unit: string;
+  goal: Goal;
+}
+
+const benches: Record<string, { measure: () => Promise<Comparison | Record<string, Comparison>>; rows: Row[] }> = {
+  start: { measure: start, rows: [{ path: 'npm start to the first screen', unit: 'ms', goal: { atMost: 1.3 } }] },
+  terminal: {
+    measure: terminal,
+    rows: [{ path: '50 MB of output to the painted terminal', unit: 'MB/s', goal: { atLeast: 0.8 } }],
+  },
+  echo: {
+    measure: echo,
+    rows: [
+      { path: 'key to its echo beside 8 busy panes: median', unit: 'ms', goal: { longerBy: 3 } },
+      { path: 'key to its echo beside 8 busy panes: 95th percentile', unit: 'ms', goal: { longerBy: 16 } },
+    ],
+  },
+  call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.2 } }] },
+  tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { atMost: 1.5 } }] },
+  card: { measure: card, rows: [{ path: 'one card of 10,000 moved and saved', unit: 'ms', goal: { atMost: 3 } }] },
+  memory: { measure: memory, rows: [{ path: 'memory with six idle panes', unit: 'MB', goal: { atMost: 1.5 } }] },
+};
+
+const judge = ({ ours, bare }: Comparison, goal: Goal): { ratio: string; goal: string; met: boolean } => {
+  if ('longerBy' in goal) {
+    const more = ours - bare;
+    return {
+      ratio: `${more < 0 ? '−' : '+'}${Math.abs(more).toFixed(1)} ms`,
+      goal: `≤ +${goal.longerBy} ms`,
+      met: more <= goal.longerBy,
+    };
+  }
+  const ratio = ours / bare;
+  const [sign, limit, met] =
+    'atMost' in goal ? ['≤', goal.atMost, ratio <= goal.atMost] : ['≥', goal.atLeast, ratio >= goal.atLeast];
+  return { ratio: `${ratio.toFixed(2)} ×`, goal: `${sign} ${limit} ×`, met };
+};
+
+const widths = [54, 14, 14, 10, 10, 0];
+const print = (...cells: string[]) =>
+  console.log(
+    cells
+      .map((cell, column) => cell.padEnd(widths[column]!))
+      .join('')
+      .trimEnd(),
+  );
+
+const { positionals } = parseArgs({ allowPositionals: true });
+const unknown = positionals.filter((name) => !(name in benches));
+if (unknown.length > 0) {
+  console.error(`There is no ${unknown.join(', ')}. Choose from: ${Object.keys(benches).join(', ')}`);
+  process.exit(1);
+}
+
+print('path', 'ours', 'bare', 'ratio', 'goal');
+for (const [name, { measure, rows }] of Object.entries(benches)) {
+  if (positionals.length > 0 && !positionals.includes(name)) continue;
+  const result = await measure();
+  const comparisons = 'ours' in result ? [result as Comparison] : Object.values(result);
+  for (const [index, { path, unit, goal }] of rows.entries()) {
+    const comparison = comparisons[index]!;
+    const verdict = judge(comparison, goal);
+    const [ours, bare] = [comparison.ours, comparison.bare].map((value) => `${Number(value.toPrecision(3))} ${unit}`);
+    const notes = [!verdict.met && 'missed', comparison.unsteady && 'unsteady: the machine is busy'].filter(Boolean);
+    print(path, ours!, bare!, verdict.ratio, verdict.goal, notes.join(', '));
+  }
+}
+process.exit(); // the servers of the bare pages still listen

@@ -1,0 +1,32 @@
+/** The app in everyday use: a project is open, and shells show in a grid of three by three. */
+import { type App, type AppOptions, startApp } from '../window.ts';
+
+const settings = {
+  gridLayout: '3x3',
+  telemetryConsent: 'denied',
+  onboardingTour: { introSeen: true, status: 'skipped', missionsIntroSeen: true, checklistDismissed: true },
+};
+
+export const openWorkbench = async (panes: number, options?: AppOptions): Promise<App> => {
+  const app = await startApp(options);
+  await app
+    .evaluate(`(async () => {
+    await evu.onboarding.complete();
+    await evu.settings.set(${JSON.stringify(settings)});
+    await evu.workspace.open('${app.folder}/home');
+    location.reload();
+  })()`)
+    .catch(() => {}); // the page goes before it answers
+  await app.click('Not now'); // it offers to look for skills
+  for (let pane = 0; pane < panes; pane++) await openShell(app);
+  return app;
+};
+
+/** Answers the pane's id once its prompt shows. */
+export const openShell = async (app: App): Promise<string> => {
+  const { id } = await app.evaluate(`evu.app.snapshot().then(({ activeWorkspaceId }) => evu.pane.create({
+    workspaceId: activeWorkspaceId, adapter: 'shell', cwd: '${app.folder}/home', engine: 'real',
+  }))`);
+  await app.waitFor(`evu.pane.scrollback('${id}').then(({ data }) => data.includes('#') || data.includes('$'))`);
+  return id;
+};
