@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -29,6 +29,7 @@ const pages: Record<string, string> = {
     <a href="/cart?from=shop" ${at(100, 200)}>Cart</a><a href="/delete" ${at(300, 200)}>Old</a>`,
   '/cart': '<title>Cart</title>',
   '/moves-on': '<title>Moves on</title><script>setTimeout(() => location.assign("/delete"), 50)</script>',
+  '/long': `<title>Long</title><style>body { height: 3000px; background: linear-gradient(#fff 1000px, #f0f 1000px) }</style>`,
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
 };
@@ -161,6 +162,25 @@ test('an agent reads the page without what was typed, and clicks what it read', 
   const shot = await panes.screenshot(id);
   expect(shot.ok && existsSync(shot.path)).toBe(true);
   if (shot.ok) rmSync(shot.path);
+});
+
+test('an agent scrolls, and sees what is there then', async () => {
+  const id = await open('/long');
+  panes.setBounds(id, { x: 0, y: 0, width: 900, height: 600 }, false); // the person looks at something else
+  await panes.scroll(id, 600);
+  expect(await inPage(id, 'scrollY')).toBe(600);
+  const shot = await panes.screenshot(id);
+  if (!shot.ok) throw new Error(shot.message);
+  const picture = `data:image/png;base64,${readFileSync(shot.path, 'base64')}`;
+  rmSync(shot.path);
+  const colours = `(async () => {
+    const image = Object.assign(new Image(), { src: '${picture}' });
+    await image.decode();
+    const canvas = new OffscreenCanvas(900, 600).getContext('2d');
+    canvas.drawImage(image, 0, 0);
+    return [image.height, ...[390, 410].map((y) => canvas.getImageData(10, y, 1, 1).data.join())];
+  })()`;
+  expect(await inPage(id, colours)).toEqual([600, '255,255,255,255', '255,0,255,255']);
 });
 
 test('a link is followed only while it is what was read, and leads where it may', async () => {
