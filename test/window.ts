@@ -71,14 +71,8 @@ export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
   rmSync(portFile(folder), { force: true }); // the last run's
-<<<<<<< ours
-  const args = ['src/main/shell/start.ts', `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])];
-  const program = spawn(process.execPath, args, {
-=======
-  const { width, height } = options.size ?? { width: 1440, height: 900 };
   const [command, ...start] = options.byNpm ? ['npm', 'start', '--'] : [process.execPath, 'src/main/shell/start.ts'];
   const program = spawn(command!, [...start, `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])], {
->>>>>>> theirs
     cwd: root,
     env: {
       ...process.env,
@@ -93,25 +87,10 @@ export const launchApp = (options: AppOptions): App => {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-<<<<<<< ours
   const kill = () => program.kill('SIGKILL');
   process.once('exit', kill); // a script that failed leaves nothing running
   program.once('exit', () => process.off('exit', kill));
   return new App(folder, program);
-=======
-  const end = () => program.kill('SIGKILL');
-  process.once('exit', end); // a script that failed leaves nothing running
-  program.once('exit', () => process.off('exit', end));
-  const app = new App(folder, program);
-  try {
-    await app.connect();
-    await app.resize(width, height);
-  } catch (error) {
-    await app.stop('SIGKILL');
-    throw new Error(`${(error as Error).message}. The app's log:\n${app.log}`, { cause: error });
-  }
-  return app;
->>>>>>> theirs
 };
 
 const keys: Record<string, { code: number; text?: string }> = {
@@ -294,7 +273,6 @@ export class App {
     writeFileSync(file, Buffer.from(data, 'base64'));
   }
 
-<<<<<<< ours
   /** The same moment in the smallest window and in a usual one. */
   async pictures(name: string): Promise<void> {
     for (const [width, height] of [
@@ -305,12 +283,12 @@ export class App {
       await wait(300); // terminals are drawn anew
       await this.picture(`${name}-${width}.png`);
     }
-=======
+  }
+
   /** Ends as by the person, who closes the window. */
   async quit(): Promise<void> {
     this.send('Browser.close').catch(() => {}); // it goes before it answers
     await this.end;
->>>>>>> theirs
   }
 
   /** Ends the app by a signal; how it ended is the answer. */
