@@ -95,11 +95,10 @@ export class BrowserPaneService implements PaneService {
     return this.#panes.get(paneId)?.log ?? '';
   }
   panePids(): PanePid[] {
-    void this.#readPids();
     return [...this.#panes.values()].flatMap(({ id, pid }) => (pid ? [{ paneId: id, pid }] : []));
   }
 
-  /** A page changes its process with its site, and telling which takes a while: the next caller gets the news. */
+  /** A page changes its process with its site, and telling which takes a while: so it is known before anyone asks. */
   async #readPids(): Promise<void> {
     if (this.#readsPids) return;
     this.#readsPids = true;
@@ -245,6 +244,7 @@ export class BrowserPaneService implements PaneService {
     this.#changed.add(paneId);
     if (this.#changed.size > 1) return;
     setImmediate(() => {
+      void this.#readPids();
       const changed = [...this.#changed].filter((id) => this.#panes.has(id));
       this.#changed.clear();
       for (const id of changed) this.#options.onAnnotateState?.(this.annotateState(id));

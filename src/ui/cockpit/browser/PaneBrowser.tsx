@@ -68,6 +68,7 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
   );
 
   const navigate = async (url: string): Promise<boolean> => {
+    setNotice(null);
     try {
       const { ok, message } = await evu.browser.navigate(paneId, url);
       if (!ok) setNotice({ kind: 'error', text: message ?? t('browser.errors.navigate') });

@@ -50,6 +50,9 @@ test('the address follows the page except while it is typed, and a refused one s
   expect((await screen.findByRole('alert')).textContent).toBe('Could not open that address.');
   expect([address.disabled, address.value]).toEqual([false, 'nowhere']);
   await waitFor(() => expect(document.activeElement).toBe(address));
+  fireEvent.keyDown(address, { key: 'Enter' });
+  expect(screen.queryByRole('alert')).toBeNull();
+  await screen.findByRole('alert');
   act(() => address.blur());
   expect(address.value).toBe('http://localhost:5173/b');
   moveTo('http://localhost:5173/c');
