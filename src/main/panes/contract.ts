@@ -41,7 +41,7 @@ export interface PaneService {
   whenReady?(paneId: string): Promise<void>;
   /** The root process of every living pane that has one. */
   panePids(): PanePid[];
-  /** Brings back a pane of an earlier run. Only the router can; others create it anew. */
+  /** Brings back a pane of an earlier run, which the user sees already. Without this, it is created anew. */
   restore?(input: unknown, pane: Pane): Promise<void>;
   /** Only on the router: asked before a sleeping pane starts its program. */
   setWakeGate?(gate: WakeGate): void;

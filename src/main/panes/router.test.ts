@@ -98,3 +98,11 @@ test('a pane without a program says so and stays', async () => {
   ]);
   expect(await router.send('lost', 'hello')).toBe(false);
 });
+
+test('a saved pane whose folder has gone says so when it is needed', async () => {
+  const router = newRouter();
+  await router.restore({}, paneRecord({ cwd: '/no/such/folder' }));
+  await expect(router.send('pane', 'hello')).rejects.toThrow('does not exist');
+  expect(events).toMatchObject([{ type: 'error' }, { type: 'status', status: 'error' }]);
+  expect(router.scrollback('pane')).toContain('cwd "/no/such/folder" does not exist.');
+});

@@ -41,10 +41,14 @@ export class PaneRouter implements PaneService {
     return { real: terminal, mock, maestro, browser, halvek: halvek ?? maestro }[engine] ?? terminal;
   }
 
-  async create(input: unknown, pane: Pane): Promise<void> {
+  create(input: unknown, pane: Pane): Promise<void> {
+    return this.#start(pane, (engine) => engine.create(input, pane));
+  }
+
+  async #start(pane: Pane, start: (engine: PaneService) => Promise<void>): Promise<void> {
     const engine = this.#engineFor(pane);
     this.#engineOf.set(pane.id, engine);
-    const creation = engine.create(input, pane);
+    const creation = start(engine);
     this.#creating.set(pane.id, creation);
     try {
       await creation;
@@ -82,7 +86,7 @@ export class PaneRouter implements PaneService {
       console.warn('[panes] the wake gate failed, so the pane wakes:', error);
     }
     if (!this.#dormant.delete(paneId)) return false; // closed meanwhile
-    await this.create(input, pane);
+    await this.#start(pane, (engine) => engine.restore?.(input, pane) ?? engine.create(input, pane));
     return true;
   }
 

@@ -91,10 +91,24 @@ export class PtyPaneService implements PaneService {
     } catch (error) {
       await release();
       if (!(error instanceof LaunchFailure)) throw error;
-      this.#failures.set(pane.id, error.message);
-      this.#sink({ type: 'error', paneId: pane.id, message: error.message });
-      this.#sink({ type: 'status', paneId: pane.id, status: 'error' });
+      this.#showFailure(pane.id, error);
     }
+  }
+
+  /** The pane is on the screen already, so it says itself what is in the way, such as a folder that was deleted. */
+  async restore(input: unknown, pane: Pane): Promise<void> {
+    try {
+      await this.create(input, pane);
+    } catch (error) {
+      this.#showFailure(pane.id, error as Error);
+      throw error;
+    }
+  }
+
+  #showFailure(paneId: string, { message }: Error): void {
+    this.#failures.set(paneId, message);
+    this.#sink({ type: 'error', paneId, message });
+    this.#sink({ type: 'status', paneId, status: 'error' });
   }
 
   async #mcpConfig(pane: Pane): Promise<PaneMcpConfig> {
