@@ -7,14 +7,32 @@ import { heaviestFirst, labelFor, mib, rssLabel } from './memoryPressure.ts';
 const MAX_PANES_SHOWN = 4;
 const LEVEL_LOOK = { ok: '', tight: 'warn', critical: 'error' } as const;
 
-/** The line that tells how much memory is left, and which panes take most. */
-export function MemoryPressureReadout() {
-  const [memory, setMemory] = useState<MemoryPressureSnapshot | null>(null);
-  useEffect(() => evu.events.onMemoryPressure(setMemory), []);
-  return memory && <Line {...memory} />;
+/** A measurement, and the panes that were open when it came. */
+interface Measured extends MemoryPressureSnapshot {
+  open: ReadonlySet<string>;
 }
 
-function Line({ pressure, host, panes }: MemoryPressureSnapshot) {
+/** The line that tells how much memory is left, and which panes take most. */
+export function MemoryPressureReadout() {
+  const [memory, setMemory] = useState<Measured | null>(null);
+  useEffect(
+    () =>
+      evu.events.onMemoryPressure((snapshot) =>
+        setMemory({ ...snapshot, open: new Set(useApp.getState().panes.map(({ id }) => id)) }),
+      ),
+    [],
+  );
+  // Its room is there from the start: a terminal that shrinks has its program draw everything anew.
+  return memory ? <Line {...memory} /> : <div className="memory-line" />;
+}
+
+function Line({ pressure, host, panes: measured, open }: Measured) {
+  // The next measurement may be half a minute away; what was closed meanwhile takes no memory.
+  const panes = useApp(
+    useShallow((state) =>
+      measured.filter(({ paneId }) => !open.has(paneId) || state.panes.some(({ id }) => id === paneId)),
+    ),
+  );
   const heaviest = heaviestFirst(panes).slice(0, MAX_PANES_SHOWN);
   const labels = useApp(useShallow((state) => heaviest.map(({ paneId }) => labelFor(paneId, state.panes))));
   return (
