@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aCard, aMission, aPane, testState } from '../state/testing.ts';
 import { EvidenceWatcher } from './evidence.ts';
@@ -104,4 +105,15 @@ test('a file that could not be attached is tried again', async () => {
   await vi.waitFor(() => expect(log.join()).toContain('shot.png: disk full'));
   write('other.png', 'image');
   await gets('card-p2', 'shot.png', 'other.png');
+});
+
+test('a link in a cloned project brings no files from elsewhere', async () => {
+  const { watch, titles } = mission();
+  mkdirSync(path.join(folder, 'private'));
+  writeFileSync(path.join(folder, 'private/letter.txt'), 'x');
+  mkdirSync(path.join(folder, 'work/.evu'), { recursive: true });
+  symlinkSync(path.join(folder, 'private'), path.join(folder, 'work/.evu/evidence'));
+  watch();
+  await wait(300);
+  expect(titles('card-p2')).toEqual([]);
 });

@@ -4,6 +4,7 @@ import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type BoardCard, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { isWithin } from '../folderWithin.ts';
 import { inTurn } from '../inTurn.ts';
 import type { StateView } from '../state/index.ts';
 
@@ -186,7 +187,9 @@ const evidenceFolder = ({ cwd }: Pick<Pane, 'cwd'>): string => path.join(cwd, '.
 /** The number of a deleted folder is soon given to another, so its birth counts, too. */
 const identityOf = async (folder: string): Promise<string | null> => {
   const info = await stat(folder).catch(() => null);
-  return info?.isDirectory() ? `${info.ino}:${info.birthtimeMs}` : null;
+  // A cloned project may hold a link to the person's own files in its place.
+  if (!info || !(await isWithin(path.resolve(folder, '../..'), folder))) return null;
+  return info.isDirectory() ? `${info.ino}:${info.birthtimeMs}` : null;
 };
 
 /** Links are left out: they may lead anywhere. What can't be read holds no files. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testRepository } from '../testRepository.ts';
@@ -96,7 +96,7 @@ test('a memory that cannot be read is not replaced by an empty one', async () =>
   mkdirSync(file(root), { recursive: true }); // fails to be read, even for root
   const memory = new ProjectMemoryService(root);
   expect(await memory.read()).toBe('');
-  await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow('EISDIR');
+  await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow('is not a file of the project');
 });
 
 test('a link in a cloned project changes no file elsewhere', async () => {
@@ -113,6 +113,19 @@ test('a link in a cloned project changes no file elsewhere', async () => {
   const note = new ProjectMemoryService(other.root).note({ section: 'Stack', content: 'x' });
   await expect(note).rejects.toThrow('is a link to');
   expect(existsSync(join(parent, 'memory'))).toBe(false);
+});
+
+test.each([
+  ['a link to an endless file', (path: string) => symlinkSync('/dev/zero', path), 'is not a file of the project'],
+  ['a link to a private file', (path: string) => symlinkSync('/etc/passwd', path), 'is not a file of the project'],
+  ['a huge file', (path: string) => (writeFileSync(path, ''), truncateSync(path, 3e9)), 'is too large'],
+])('%s in a cloned project is no memory', async (_, make, message) => {
+  const { root } = testRepository();
+  mkdirSync(join(root, '.evu/memory'), { recursive: true });
+  make(file(root));
+  const memory = new ProjectMemoryService(root);
+  expect(await memory.read()).toBe('');
+  await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow(message);
 });
 
 test('earlier versions come from git, in a subfolder too', async () => {

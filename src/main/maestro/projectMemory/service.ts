@@ -1,8 +1,8 @@
 /** What agents have learned about a project, in a file of the project. */
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
-import { folderWithin } from '../../folderWithin.ts';
+import { folderWithin, isWithin } from '../../folderWithin.ts';
 import { inTurn } from '../../inTurn.ts';
 import {
   factKey,
@@ -17,6 +17,8 @@ import {
 } from './format.ts';
 
 export const MAX_RECENT_SECTION_CHARS = 20_000;
+/** Agents write some kilobytes. A cloned project may hold anything. */
+const MAX_FILE_BYTES = 10 * 1024 * 1024;
 
 type Listener = (tree: ProjectMemoryTree) => void;
 type Entry = { section: string; content: string };
@@ -91,6 +93,13 @@ export class ProjectMemoryService {
 
   async #load(): Promise<string> {
     try {
+      const info = await stat(this.#file);
+      if (!info.isFile() || !(await isWithin(this.#workspace, this.#file))) {
+        throw new Error(`${this.#file} is not a file of the project. Remove it, then try again.`);
+      }
+      if (info.size > MAX_FILE_BYTES) {
+        throw new Error(`${this.#file} is too large for a project's memory. Shorten or remove it, then try again.`);
+      }
       return await readFile(this.#file, 'utf8');
     } catch (error) {
       // Any other failure must not look like an empty memory: the next write would replace the file.
