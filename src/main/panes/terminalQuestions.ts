@@ -19,6 +19,8 @@ const ANSWERS: [Kind, RegExp][] = [
 export const SCREEN_ANSWERS_MS = 300;
 /** A busy window may still answer after us. */
 const LATE_MS = 5000;
+/** Nobody asks more at once, but a program that prints a binary file seems to. */
+const MOST_OPEN = 100;
 
 interface Options {
   write: (answer: string) => void;
@@ -42,6 +44,7 @@ export class TerminalQuestions {
     const text = this.#rest + chunk;
     this.#rest = UNFINISHED.exec(text.slice(-5))?.[0] ?? '';
     for (const [, version, state] of text.matchAll(QUESTIONS)) {
+      if (this.#open.length === MOST_OPEN) break;
       this.#open.push(state === '6' ? 'cursor' : state ? 'state' : version ? 'version' : 'type');
     }
     if (this.#open.length > 0) this.#timer ??= setTimeout(this.#answer, SCREEN_ANSWERS_MS);
