@@ -34,6 +34,10 @@ function Board({ missionId }: { missionId: string }) {
     setSelectedId(null);
   }, []);
   useEffect(() => {
+    // The first lanes of a mission near its end are empty, and its cards would lie outside the window.
+    strip.current?.querySelector('.board-card')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, []);
+  useEffect(() => {
     if (selectedId !== null) chosenTile()?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // from below the panel
   }, [selectedId]);
 
