@@ -39,7 +39,12 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
   }, [active]);
   return (
     <div ref={tab} className="workspace" aria-current={active || undefined}>
-      <button type="button" className="workspace-name" title={workspace.path} onClick={() => activate(workspace.id)}>
+      <button
+        type="button"
+        className="workspace-name"
+        title={workspace.path}
+        onClick={() => activate(workspace.id, active)}
+      >
         {workspace.name}
       </button>
       <IconButton
@@ -54,8 +59,9 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
   );
 }
 
-/** The change comes back as a push. */
-const activate = (workspaceId: string) => {
+/** The change comes back as a push. The tab of the current workspace leads back to it, as from the settings. */
+const activate = (workspaceId: string, isActive: boolean) => {
+  if (isActive) useApp.getState().setScreen('cockpit');
   evu.workspace.activate(workspaceId).catch((error: unknown) => console.error(error));
 };
 
