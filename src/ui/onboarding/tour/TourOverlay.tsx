@@ -15,6 +15,7 @@ export function TourOverlay() {
   return step && <CurrentStep step={step} />;
 }
 
+const MIDDLE = { left: '50%', top: '50%' }; // also after the window has changed its size
 const SHIFT = {
   center: 'translate(-50%, -50%)',
   'top-left': undefined,
@@ -50,7 +51,7 @@ function CurrentStep({ step: { id, anchor, placement } }: { step: TourStep }) {
         <div
           ref={popover}
           className="tour-popover"
-          style={{ left, top, width, transform: SHIFT[origin] }}
+          style={{ ...(box ? { left, top } : MIDDLE), width, transform: SHIFT[origin] }}
           role="dialog"
           aria-modal
           aria-labelledby={titleId}
