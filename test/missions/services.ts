@@ -39,7 +39,7 @@ import { createPaneHooks } from '../../src/main/shell/wiring/paneHooks.ts';
 import { AppState } from '../../src/main/state/index.ts';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { fakeLogin, installFakeClis } from '../fakeCli/install.ts';
+import { type FakeCli, fakeLogin, installFakeClis } from '../fakeCli/install.ts';
 import type { Step } from '../fakeCli/scenario.ts';
 import { isRunning } from '../isRunning.ts';
 
@@ -62,7 +62,7 @@ interface LogEntry {
 const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, encoding: 'utf8' }).trim();
 
 /** A clean project named "shop" beside an empty home folder, and only these agent CLIs on the PATH. */
-export const prepareShop = (clis: readonly ('claude' | 'codex')[] = ['claude']) => {
+export const prepareShop = (clis: readonly Exclude<FakeCli, 'agent'>[] = ['claude']) => {
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'evu-m-'))); // short, as the path of a socket has a limit
   const [home, bin, temporary, shop] = ['home', 'bin', 'tmp', 'shop'].map((name) => path.join(root, name)) as [
     string,
