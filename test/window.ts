@@ -237,6 +237,15 @@ export class App {
     }
   }
 
+  /** What was copied elsewhere, put in where the cursor is. */
+  async paste(text: string): Promise<void> {
+    await this.evaluate(`{
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', ${JSON.stringify(text)});
+      document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    }`);
+  }
+
   /** One key, as "Escape" or "Control+Shift+J". */
   async press(combination: string): Promise<void> {
     const held = combination.split('+');

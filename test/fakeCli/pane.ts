@@ -98,7 +98,7 @@ export const playPane = async (name: string, args: readonly string[], part: Part
 
   const question = dialect.firstQuestion?.();
   if (question) await ask(question);
-  print(`${name} is ready\n`);
+  print(`\x1b[?2004h${name} is ready\n`); // pasted lines are one text
   await playSteps(part.start, { ...stage, signal: new AbortController().signal });
   for (let count = 0; ; count++) {
     print(dialect.composer);
