@@ -1,4 +1,5 @@
 /** Makes text that others wrote (agents, pages, programs) safe to quote to a model. */
+import { cutText } from '@halvek/shared/values';
 
 /** What a reader does not see, and what could therefore hide a tag between its letters. */
 const GAP = String.raw`[\s\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Selector}]*`;
@@ -14,7 +15,7 @@ const CONTROLS = /[^\P{Cc}\t\n\r\x7f-\x9f]/gu;
 
 export const neutralize = (text: string, limit = 24_000): string => {
   const safe = text.replace(CONTROLS, '').replace(CLOSING_TAG, `&lt;/${TAG}`).replace(OPENING_TAG, `&lt;${TAG}`);
-  return safe.length > limit ? `${safe.slice(0, limit)}\n… [truncated by Halvek Evu]` : safe;
+  return safe.length > limit ? `${cutText(safe, limit)}\n… [truncated by Halvek Evu]` : safe;
 };
 
 /** A mark such as "[sources]" at the start of a line, by which our own texts to a model are divided. */

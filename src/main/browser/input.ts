@@ -1,5 +1,6 @@
 /** Clicks, keys and text as a person's hands make them, one at a time and visible. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { cutText } from '@halvek/shared/values';
 import type { BrowserPane } from './pane.ts';
 import { pageCall } from './pageScripts.ts';
 
@@ -143,7 +144,7 @@ export class PaneInput {
       }
     }
     if (!goesOn()) return false;
-    pane.appendLog(`→ digitar "${text.slice(0, 50)}"`);
+    pane.appendLog(`→ digitar "${cutText(text, 50)}"`);
     pane.recordAction('type', `(${text.length} chars)`);
     return true;
   }

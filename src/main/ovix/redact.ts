@@ -1,4 +1,5 @@
 /** Makes data fit to leave this machine: without secrets, and without what tells who the person is. */
+import { cutText } from '@halvek/shared/values';
 import { scrubUrlsAndPaths } from './urls.ts';
 
 export type SecretShape = readonly [shape: RegExp, replacement: string];
@@ -54,7 +55,7 @@ export const redactOvixState = (value: unknown, options: RedactOptions = {}): un
   };
   const scrubAndCut = (text: string) => {
     const scrubbed = scrub(text);
-    return scrubbed.length > maxStringLength ? `${scrubbed.slice(0, maxStringLength)}…[truncated]` : scrubbed;
+    return scrubbed.length > maxStringLength ? `${cutText(scrubbed, maxStringLength)}…[truncated]` : scrubbed;
   };
 
   const copies = new Map<object, unknown>();

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type BrowserAnnotation, MAX_ANNOTATIONS_PER_PANE } from '@halvek/shared/domain/browserAnnotation';
+import { cutText } from '@halvek/shared/values';
 import { fromView } from '../../../runtime/localFiles.ts';
 import { pageKey } from '../address.ts';
 import { BrowserAnnotateError } from '../errors.ts';
@@ -116,7 +117,7 @@ export class Comments {
     );
     this.pins = [...this.pins, pin];
     this.#pageKeys.set(id, key);
-    this.#pane.appendLog(`📍 #${pin.index} ${pin.kind}: ${pin.comment.slice(0, 80)}`);
+    this.#pane.appendLog(`📍 #${pin.index} ${pin.kind}: ${cutText(pin.comment, 80)}`);
     void this.#render();
     this.#changed();
   }

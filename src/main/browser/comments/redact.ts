@@ -1,5 +1,6 @@
 /** Cleans what a comment carries of a web page: it is kept on disk and sent to an agent. */
 import type { BrowserAnnotationElement } from '@halvek/shared/domain/browserAnnotation';
+import { cutText } from '@halvek/shared/values';
 import type { PageElement } from './message.ts';
 
 export const REDACTED = '[REDACTED]';
@@ -43,7 +44,7 @@ const SECRET_VALUE_PATTERNS = [
 export const redactSecretsInText = (text: string): string =>
   SECRET_VALUE_PATTERNS.reduce((rest, pattern) => rest.replace(pattern, REDACTED), text);
 
-export const clamp = (text: string, max: number): string => (text.length > max ? `${text.slice(0, max - 1)}…` : text);
+export const clamp = (text: string, max: number): string => (text.length > max ? `${cutText(text, max - 1)}…` : text);
 
 /** Name, equals sign with the blanks around it, value. */
 const ATTRIBUTE = /([^\s"'<>/=]+)(\s*=\s*)("[^"]*"|'[^']*'|[^\s"'=<>`]+)/g;

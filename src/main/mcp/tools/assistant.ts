@@ -1,5 +1,6 @@
 /** How the assistant sees and moves the whole app. */
 import { MAX_HALVEK_COMMANDS } from '@halvek/shared/ipc/halvek';
+import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -33,7 +34,7 @@ export const assistantTools = ({ state, services, guardMission }: ToolKit) => [
               archived: mission.archived,
               workspaceId: mission.workspaceId,
               workspaceName: state.workspaces.findWorkspace(mission.workspaceId)?.name ?? mission.workspaceId,
-              brief: mission.brief.length > BRIEF_CHARS ? `${mission.brief.slice(0, BRIEF_CHARS - 1)}…` : mission.brief,
+              brief: mission.brief.length > BRIEF_CHARS ? `${cutText(mission.brief, BRIEF_CHARS - 1)}…` : mission.brief,
               summary: mission.summary,
               createdAt: mission.startedAt,
               startedAt: mission.startedAt,

@@ -2,6 +2,7 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { TaskStatus } from '@halvek/shared/domain/task';
+import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -61,7 +62,7 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
       const task = tasks.find(({ id }) => id === taskId);
       if (!task) {
         const own = tasks.filter(({ missionId }) => ctx.missionId === null || missionId === ctx.missionId);
-        const valid = own.map(({ id, title }) => `${id} ("${title.slice(0, 40)}")`).join(', ') || 'none';
+        const valid = own.map(({ id, title }) => `${id} ("${cutText(title, 40)}")`).join(', ') || 'none';
         return fail('NO_TASK', `Task "${taskId}" does not exist. Valid ids: ${valid}.`);
       }
       guardMission(ctx, task.missionId);

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { own } from '@halvek/shared/values';
+import { cutText, own } from '@halvek/shared/values';
 
 const MAX_NAME = 120;
 const MAX_KEPT_EXTENSION = 16;
@@ -40,7 +40,7 @@ const UNSAFE = /[/\\:*?"<>|\u0000-\u001f]/g;
 
 /** One component of a path, valid on every system. */
 export const sanitize = (name: string): string => {
-  const clean = name.replace(UNSAFE, '_').trim().slice(0, MAX_NAME);
+  const clean = cutText(name.replace(UNSAFE, '_').trim(), MAX_NAME);
   return (/^\.+$/.test(clean) ? '_' : clean) || 'anexo';
 };
 
@@ -50,5 +50,5 @@ export const sanitizeFileName = (rawName: string): string => {
   if (name.length <= MAX_NAME) return sanitize(name);
   const extension = path.extname(name);
   const kept = extension.length <= MAX_KEPT_EXTENSION ? extension : '';
-  return sanitize(name.slice(0, MAX_NAME - kept.length) + kept);
+  return sanitize(cutText(name, MAX_NAME - kept.length) + kept);
 };

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type Mission, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import { cutText } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { newMission } from './create.ts';
 import type { MissionLifecycle } from './index.ts';
@@ -86,7 +87,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
 
     renameMission(missionId, name) {
       const mission = store.snapshot.missions.find(({ id }) => id === missionId);
-      const newName = name.trim().slice(0, MAX_NAME_LENGTH).trim();
+      const newName = cutText(name.trim(), MAX_NAME_LENGTH).trim();
       if (!mission || !newName) return null;
       mission.name = newName;
       missionChanged(mission);

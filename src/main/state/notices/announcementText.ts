@@ -1,5 +1,6 @@
 import { isLiveMission, type Mission } from '@halvek/shared/domain/mission';
 import { MAX_VOICE_SYNTHESIZE_CHARS } from '@halvek/shared/ipc/records';
+import { cutText } from '@halvek/shared/values';
 
 type Told = Pick<Mission, 'name' | 'status' | 'archived' | 'workspaceId'>;
 
@@ -13,5 +14,5 @@ export const announcementText = (
   const isAmbiguous =
     mission !== undefined && (missions.filter(isLiveMission).length > 1 || mission.workspaceId !== activeWorkspaceId);
   const spoken = isAmbiguous ? `Missão ${mission.name}: ${text}` : text;
-  return spoken.length > MAX_VOICE_SYNTHESIZE_CHARS ? `${spoken.slice(0, MAX_VOICE_SYNTHESIZE_CHARS - 1)}…` : spoken;
+  return spoken.length > MAX_VOICE_SYNTHESIZE_CHARS ? `${cutText(spoken, MAX_VOICE_SYNTHESIZE_CHARS - 1)}…` : spoken;
 };
