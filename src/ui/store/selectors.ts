@@ -40,12 +40,11 @@ export const useWorkspacePanes = (workspaceId: string | null): Pane[] =>
 /** The statuses in which a mission works, and its workspace can't be closed. */
 export const BUSY_MISSION: readonly MissionStatus[] = ['planning', 'running', 'merging'];
 
+export const busyWorkspaceIds = ({ missions }: { missions: readonly Mission[] }): string[] =>
+  missions.filter(({ status }) => BUSY_MISSION.includes(status)).map(({ workspaceId }) => workspaceId);
+
 export const useBusyWorkspaceIds = (): ReadonlySet<string> => {
-  const ids = useApp(
-    useShallow((state) =>
-      state.missions.filter(({ status }) => BUSY_MISSION.includes(status)).map(({ workspaceId }) => workspaceId),
-    ),
-  );
+  const ids = useApp(useShallow(busyWorkspaceIds));
   return useMemo(() => new Set(ids), [ids]);
 };
 

@@ -1,10 +1,11 @@
 import type { Workspace } from '@halvek/shared/domain/workspace';
-import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { CircleAlert, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton } from '../../kit/index.ts';
+import { IconButton, Overlay, useDismiss } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { useBusyWorkspaceIds } from '../../store/selectors.ts';
+import { useSuspendNativeViews } from '../../store/nativeViews.ts';
+import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
 
 /** The open projects. The strip scrolls when there are many. */
@@ -34,6 +35,8 @@ export function WorkspaceTabs() {
 function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolean; busy: boolean }) {
   const t = useText();
   const tab = useRef<HTMLDivElement>(null);
+  const [refused, setRefused] = useState<DOMRect | null>(null); // where the tab stood then
+  const refuse = () => setRefused(tab.current?.getBoundingClientRect() ?? null);
   useEffect(() => {
     if (active) tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [active]);
@@ -51,11 +54,31 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
         label={t('workspacebar.closeWorkspace')}
         title={busy ? t('workspacebar.closeBlocked') : t('workspacebar.closeWorkspace')}
         aria-disabled={busy} // a disabled button could not say why
-        onClick={() => !busy && close(workspace.id)}
+        onClick={() => (busy ? refuse() : close(workspace.id, refuse))}
       >
         <X className="icon icon-12" />
       </IconButton>
+      {refused && <WhyOpen tab={refused} onDismiss={() => setRefused(null)} />}
     </div>
+  );
+}
+
+/** Why the workspace below whose tab it stands was not closed. The next press or Escape takes it away. */
+function WhyOpen({ tab, onDismiss }: { tab: DOMRect; onDismiss: () => void }) {
+  const t = useText();
+  useDismiss(useRef(null), true, onDismiss);
+  useSuspendNativeViews(true);
+  return (
+    <Overlay>
+      <p
+        className="toast workspace-refusal"
+        role="alert"
+        style={{ left: `min(${tab.left}px, 100vw - 348px)`, top: tab.bottom }}
+      >
+        <CircleAlert className="icon" />
+        {t('workspacebar.closeBlocked')}
+      </p>
+    </Overlay>
   );
 }
 
@@ -65,10 +88,13 @@ const activate = (workspaceId: string, isActive: boolean) => {
   evu.workspace.activate(workspaceId).catch((error: unknown) => console.error(error));
 };
 
-const close = async (workspaceId: string) => {
+/** A mission may have begun just before: then the workspace stays open. */
+const close = async (workspaceId: string, onRefused: () => void) => {
   try {
     const { workspaces, activeWorkspaceId, panes } = await evu.workspace.close(workspaceId);
     useApp.getState().patch({ workspaces, activeWorkspaceId, panes });
+    const isOpen = workspaces.some(({ id, closed }) => id === workspaceId && !closed);
+    if (isOpen && busyWorkspaceIds(useApp.getState()).includes(workspaceId)) onRefused();
   } catch (error) {
     console.error(error);
   }

@@ -44,10 +44,26 @@ test('a workspace closes when none of its missions is at work', async () => {
   const [first, second] = screen.getAllByRole('button', { name: 'Close workspace' }) as [HTMLElement, HTMLElement];
   expect(second.title).toBe('Pause or abort the running mission before closing the workspace');
   fireEvent.click(second);
+  expect(screen.getByRole('alert').textContent).toBe(second.title);
+  fireEvent.mouseDown(first);
+  expect(screen.queryByRole('alert')).toBeNull();
   fireEvent.click(first);
   await waitFor(() => expect(screen.queryByText('tidepool-web')).toBeNull());
   expect(inputs('workspace:close')).toEqual([{ workspaceId: 'tidepool-web' }]);
   expect(useApp.getState().activeWorkspaceId).toBe('ledger-api');
+});
+
+test('a close that comes just too late says why the workspace is still there', async () => {
+  const { workspaces, activeWorkspaceId, panes, tasks, missions } = sampleSnapshot;
+  useApp.getState().patch({ missions: missions.map((mission) => ({ ...mission, status: 'paused' })) });
+  start({
+    'workspace:close': () => {
+      useApp.getState().patch({ missions: missions.map((mission) => ({ ...mission, status: 'planning' })) });
+      return { workspaces, activeWorkspaceId, panes, tasks };
+    },
+  });
+  fireEvent.click(screen.getAllByRole('button', { name: 'Close workspace' })[0]!);
+  expect((await screen.findByRole('alert')).textContent).toMatch(/^Pause or abort the running mission/);
 });
 
 const view = (pluginId: string, change: Partial<PluginViewState> = {}): PluginViewState => ({
