@@ -35,7 +35,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
     maestroNotResumed,
 
     /** A start failed that nobody waits for. */
-    maestroStartFailed(missionId: string, error: unknown) {
+    maestroStartFailed: (missionId: string, error: unknown) => {
       console.error(`[maestro] mission ${missionId} did not start again:`, error);
       const mission = state.get().missions.find(({ id }) => id === missionId) as Mission | undefined;
       if (!mission || MISSION_ENDED.includes(mission.status)) return;
