@@ -1,13 +1,13 @@
 /**
- * Terminals take text in slices of 12 ms. Nine of them that catch up at once fill whole frames: 183 ms long ones were
- * measured. So one pump for all hands out the text that has piled up, a little in each frame: 33 ms, and done after
- * 0.5 s.
+ * Terminals take text in slices of 12 ms, each by itself. Nine that catch up at once fill whole frames: 183 ms long ones
+ * were measured. So one pump for all lets them take turns: the text is shown as fast, and no frame waits for more than
+ * one of them.
  */
 
 /** The largest piece of text that a terminal gets at once. */
 export const WRITE_CHUNK_SIZE = 8_000;
-const PIECES_PER_FRAME = 6;
-const PIECES_FOR_ONE = 4; // so that one endless output doesn't hold up the others
+/** About 4 ms of work. */
+const PIECES_PER_TURN = 8;
 
 export interface Backlog {
   isFocused: () => boolean;
@@ -17,48 +17,40 @@ export interface Backlog {
 }
 
 export class Pump {
-  /** Those that have text, in their turn, with the number of pieces that each terminal still has to take. */
-  private readonly waiting = new Map<Backlog, number>();
-  private scheduled = false;
+  /** The one that was served last stands at the end. */
+  private readonly waiting = new Set<Backlog>();
+  private turn: { backlog: Backlog; piecesLeft: number } | undefined;
+  private last: Backlog | undefined;
 
   add(backlog: Backlog): void {
-    if (!this.waiting.has(backlog)) this.waiting.set(backlog, 0);
-    this.schedule();
+    this.waiting.add(backlog);
+    if (!this.turn) this.beginTurn();
   }
 
   remove(backlog: Backlog): void {
     this.waiting.delete(backlog);
-    this.schedule();
+    if (this.turn?.backlog === backlog) this.beginTurn();
   }
 
-  private schedule() {
-    if (this.scheduled || this.waiting.size === 0 || [...this.waiting.values()].some((pieces) => pieces > 0)) return;
-    this.scheduled = true;
-    requestAnimationFrame(() => {
-      this.scheduled = false;
-      this.handOut();
+  /** The focused one gets every other turn. */
+  private beginTurn() {
+    const [first, ...others] = this.waiting;
+    const focused = others.find((backlog) => backlog.isFocused() && backlog !== this.last);
+    const backlog = focused ?? first;
+    this.turn = backlog && { backlog, piecesLeft: PIECES_PER_TURN };
+    if (!backlog) return;
+    this.last = backlog;
+    this.waiting.delete(backlog);
+    this.waiting.add(backlog);
+    this.writeNext();
+  }
+
+  private writeNext() {
+    const turn = this.turn!;
+    if (!turn.backlog.hasText()) return this.remove(turn.backlog);
+    if (turn.piecesLeft-- === 0) return this.beginTurn();
+    turn.backlog.writeNext(() => {
+      if (this.turn === turn) this.writeNext(); // else it was hidden meanwhile
     });
-  }
-
-  private handOut() {
-    const inTurn = [...this.waiting.keys()].sort((a, b) => Number(b.isFocused()) - Number(a.isFocused()));
-    let left = PIECES_PER_FRAME;
-    for (const backlog of inTurn) {
-      if (left === 0) break;
-      this.waiting.delete(backlog); // its next turn comes after the others
-      this.waiting.set(backlog, 0);
-      for (let pieces = PIECES_FOR_ONE; pieces > 0 && left > 0 && backlog.hasText(); pieces--, left--) {
-        this.count(backlog, 1);
-        backlog.writeNext(() => this.count(backlog, -1));
-      }
-    }
-  }
-
-  private count(backlog: Backlog, change: 1 | -1) {
-    const pieces = (this.waiting.get(backlog) ?? 0) + change;
-    if (!this.waiting.has(backlog) || pieces < 0) return; // it was paused since
-    if (pieces > 0 || backlog.hasText()) this.waiting.set(backlog, pieces);
-    else this.waiting.delete(backlog);
-    if (change < 0) this.schedule();
   }
 }

@@ -1,17 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { createCreationDelay } from './creationDelay.ts';
 import { Pump } from './pump.ts';
 import { createReplayGate } from './replayGate.ts';
-
-let frames: FrameRequestCallback[] = [];
-beforeEach(() => vi.stubGlobal('requestAnimationFrame', (callback: FrameRequestCallback) => frames.push(callback)));
-afterEach(() => {
-  frames = [];
-  vi.unstubAllGlobals();
-});
-const nextFrame = () => {
-  for (const callback of frames.splice(0)) callback(0);
-};
 
 /** A terminal that takes what it got when told to, and asks `gate` about its answers as it does so. */
 const createPane = (pump = new Pump(), { isFocused = false, isNew = false } = {}) => {
@@ -30,10 +20,7 @@ const createPane = (pump = new Pump(), { isFocused = false, isNew = false } = {}
     for (const taken of underway.splice(0)) taken();
   };
   const settleDown = () => {
-    for (let round = 0; round < 200; round++) {
-      nextFrame();
-      take();
-    }
+    for (let round = 0; round < 200; round++) take();
   };
   return { gate, got, take, settleDown, shown: () => got.join('') };
 };
@@ -69,7 +56,6 @@ test('answers to old questions stay away from the program, those to new ones rea
   const { gate, take, settleDown } = createPane();
   gate.settle('\x1b[6n', 4);
   gate.setActive(true);
-  nextFrame();
   expect(gate.isLateAnswer(cursorPlace)).toBe(true);
   expect(gate.isLateAnswer('y')).toBe(false);
   take();
@@ -80,32 +66,32 @@ test('answers to old questions stay away from the program, those to new ones rea
   gate.setActive(false);
   gate.push('\x1b[6n', 8);
   gate.setActive(true);
-  nextFrame();
   expect(gate.isLateAnswer(cursorPlace)).toBe(true);
 
   const fresh = createPane(undefined, { isNew: true });
   fresh.gate.settle('\x1b[6n', 4);
   fresh.gate.setActive(true);
-  nextFrame();
   expect(fresh.gate.isLateAnswer(cursorPlace)).toBe(false);
 });
 
-test('long output is cut, and comes in small pieces: the focused pane first, the others in turn', () => {
+test('long output is cut, and comes in small pieces: one terminal after the other, the focused one every other turn', () => {
   const pump = new Pump();
   const long = 'x'.repeat(99).concat('\n').repeat(5_000);
   const [focused, other, third] = [createPane(pump, { isFocused: true }), createPane(pump), createPane(pump)];
+  const panes = { focused, other, third };
   for (const { gate } of [third, other, focused]) {
     gate.settle(long, long.length);
     gate.setActive(true);
   }
-  nextFrame();
-  expect([focused, third, other].map(({ got }) => got.length)).toEqual([4, 2, 0]);
-  nextFrame();
-  expect(other.got).toEqual([]); // the terminals have not taken the first ones yet
-  for (let round = 0; round < 50; round++) {
-    for (const { take } of [focused, third, other]) take();
-    nextFrame();
+  const turns: string[] = [];
+  const before = { focused: 0, other: 0, third: 0 };
+  for (let round = 0; round < 100; round++) {
+    const served = (['focused', 'other', 'third'] as const).filter((name) => panes[name].got.length > before[name]);
+    for (const name of served) before[name] = panes[name].got.length;
+    if (served.length > 0 && turns.at(-1) !== served.join()) turns.push(served.join());
+    for (const { take } of [focused, other, third]) take();
   }
+  expect(turns.slice(0, 6)).toEqual(['third', 'focused', 'third', 'focused', 'other', 'focused']);
   for (const { got, shown } of [focused, third, other]) {
     expect(shown().length).toBeGreaterThan(199_000);
     expect(shown().length).toBeLessThan(201_000);
