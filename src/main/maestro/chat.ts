@@ -91,7 +91,7 @@ export class MissionChatService {
   appendMaestroSay(missionId: string, said: string): MissionChatMessage | null {
     const text = said.trim();
     const lastOfUser = this.#rings.get(missionId)?.findLast(({ role }) => role === 'user');
-    if (!text || !this.#findMission(missionId) || text === lastOfUser?.text.trim()) return null;
+    if (!text || !this.#state.missions.findMission(missionId) || text === lastOfUser?.text.trim()) return null;
     return this.#append(missionId, { role: 'maestro', kind: 'message', text });
   }
 
@@ -161,12 +161,8 @@ export class MissionChatService {
     if (!isMaestro) throw unavailable(`Mission "${id}" has no live maestro pane to receive the message.`);
   }
 
-  #findMission(missionId: string): Readonly<Mission> | undefined {
-    return this.#state.get().missions.find(({ id }) => id === missionId);
-  }
-
   #requireMission(missionId: string): Readonly<Mission> {
-    const mission = this.#findMission(missionId);
+    const mission = this.#state.missions.findMission(missionId);
     if (mission) return mission;
     throw new SaasBridgeError(404, 'NOT_FOUND', `Mission "${missionId}" does not exist.`);
   }

@@ -207,7 +207,7 @@ export class AppState extends Engines {
 
   /** What a running mission has used of the subscriptions, as its sampler found. */
   applyMissionUsageSample(missionId: string, missionUsage: MissionUsageWindow[]): void {
-    const mission = this.#store.snapshot.missions.find(({ id }) => id === missionId);
+    const mission = this.missions.findMission(missionId);
     if (!mission) return;
     mission.missionUsage = missionUsage;
     this.#store.push('mission:update', mission);

@@ -9,8 +9,7 @@ import type { ToolCallContext } from '../tool.ts';
 import { ToolRefusal } from './refusal.ts';
 
 export const callerGuards = (state: AppState) => {
-  const missionOf = (ctx: ToolCallContext): Mission | undefined =>
-    ctx.missionId === null ? undefined : state.get().missions.find(({ id }) => id === ctx.missionId);
+  const missionOf = (ctx: ToolCallContext): Mission | undefined => state.missions.findMission(ctx.missionId);
 
   const missionSquadFor = (ctx: ToolCallContext): { mission: Mission | null; squad: Squad | null } => {
     const mission = missionOf(ctx) ?? null;

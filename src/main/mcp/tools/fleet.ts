@@ -62,7 +62,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
 
   const missionDigest = (missionId: string, memory: object | undefined) => {
     const work = workOf(missionId);
-    const mission = state.get().missions.find(({ id }) => id === missionId);
+    const mission = state.missions.findMission(missionId);
     return {
       ...(mission && { cost: { usd: mission.usd, formatted: formatUsd(mission.usd), maxUsd: mission.maxUsd } }),
       board: boardDigest(work),

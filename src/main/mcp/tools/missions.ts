@@ -80,7 +80,7 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
     halvek: true,
     handler({ missionId }, ctx) {
       guardMission(ctx, missionId);
-      const mission = state.get().missions.find(({ id }) => id === missionId);
+      const mission = state.missions.findMission(missionId);
       if (!mission) return noMission(missionId);
       const { usd, maxUsd, inputTokens, outputTokens } = mission;
       return { ok: true, usd, formatted: formatUsd(usd), maxUsd, inputTokens, outputTokens };

@@ -1,3 +1,4 @@
+import type { Mission } from '@halvek/shared/domain/mission';
 import type { StateContext } from '../core/context.ts';
 import { BoardError } from '../core/errors.ts';
 import type { Board } from './index.ts';
@@ -9,8 +10,9 @@ type Checks = Pick<
 
 export const badParent = (message: string) => new BoardError('BOARD_BAD_PARENT', message);
 
-export const requireMission = ({ store }: StateContext, missionId: string): void => {
-  if (store.snapshot.missions.some(({ id }) => id === missionId)) return;
+export const requireMission = ({ state }: StateContext, missionId: string): Mission => {
+  const mission = state.missions.findMission(missionId);
+  if (mission) return mission;
   throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
 };
 

@@ -63,7 +63,7 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext): GateQueries 
 
     missionHasSecurityAgent(missionId) {
       if (gatePanes(missionId, 'security').length > 0) return true;
-      const squadId = snapshot.missions.find(({ id }) => id === missionId)?.squadId;
+      const squadId = state.missions.findMission(missionId)?.squadId;
       return squadId ? (state.squads.squadById(squadId)?.agentIds.includes(SECURITY_AGENT_ID) ?? false) : false;
     },
 
@@ -72,7 +72,7 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext): GateQueries 
       return Object.values(BOARD_GATES).some((gate) => gate.agentId === agentId);
     },
 
-    paneLabel: (paneId) => (paneId ? (snapshot.panes.find(({ id }) => id === paneId)?.label ?? paneId) : 'nobody'),
+    paneLabel: (paneId) => (paneId ? (state.panes.findPane(paneId)?.label ?? paneId) : 'nobody'),
   };
 };
 

@@ -17,8 +17,7 @@ export interface ContextFeed {
 }
 
 export const createContextFeed = (ctx: StateContext): ContextFeed => ({
-  missionWorkspaceId: (missionId) =>
-    ctx.store.snapshot.missions.find(({ id }) => id === missionId)?.workspaceId ?? null,
+  missionWorkspaceId: (missionId) => ctx.state.missions.findMission(missionId)?.workspaceId ?? null,
   contextLive: createLiveView(ctx),
   recycleMaestro: createRecycler(ctx),
 });

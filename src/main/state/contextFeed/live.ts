@@ -3,8 +3,8 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { BoardCard } from '@halvek/shared/domain/board';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import { WorktreeService } from '../../maestro/worktrees.ts';
+import { requireMission } from '../board/checks.ts';
 import type { StateContext } from '../core/context.ts';
-import { BoardError } from '../core/errors.ts';
 
 /** A mission as it stands now. */
 export interface ContextLiveContext {
@@ -39,18 +39,14 @@ const relativeTo = (root: string, file: string): string => {
 };
 
 export const createLiveView =
-  ({ state, store }: StateContext) =>
+  (ctx: StateContext) =>
   async (missionId: string): Promise<ContextLiveContext> => {
-    const requireMission = () => {
-      const mission = store.snapshot.missions.find(({ id }) => id === missionId);
-      if (mission) return mission;
-      throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
-    };
-    const { workspaceId, worktree: branch } = requireMission();
+    const { state, store } = ctx;
+    const { workspaceId, worktree: branch } = requireMission(ctx, missionId);
     const workspacePath = state.workspaces.findWorkspace(workspaceId)?.path ?? '';
     const worktree = branch && workspacePath ? await new WorktreeService(workspacePath).folderOf(branch) : null;
     const root = worktree ?? workspacePath;
-    const mission = requireMission(); // it may have been deleted meanwhile
+    const mission = requireMission(ctx, missionId); // it may have been deleted meanwhile
     const { boardColumns, boardCards, panes, settings } = store.snapshot;
     const cards = boardCards.filter((card) => card.missionId === missionId);
     const open = panes.filter((pane) => pane.missionId === missionId && pane.closedAt === null);

@@ -1,7 +1,7 @@
 import type { StateContext } from '../core/context.ts';
 import type { ContextFeed, RecycleResult } from './index.ts';
 
-export const createRecycler = ({ state, store, now }: StateContext): ContextFeed['recycleMaestro'] => {
+export const createRecycler = ({ state, now }: StateContext): ContextFeed['recycleMaestro'] => {
   const pause = (missionId: string, name: string, message: string) => {
     state.missions.pauseMission(missionId);
     state.notify(`Mission "${name}" paused: ${message}`, 'error', { missionId });
@@ -9,7 +9,7 @@ export const createRecycler = ({ state, store, now }: StateContext): ContextFeed
   };
 
   return async (missionId, reason = null): Promise<RecycleResult> => {
-    if (!store.snapshot.missions.some(({ id }) => id === missionId)) {
+    if (!state.missions.findMission(missionId)) {
       return { ok: false, code: 'NO_MISSION', message: `Mission "${missionId}" does not exist.` };
     }
     const engine = state.contextEngine;

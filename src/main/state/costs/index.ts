@@ -23,7 +23,7 @@ export const createCosts = (ctx: StateContext): Costs => {
   const { state, store } = ctx;
 
   const rollUpMissionCost = (pane: Pane) => {
-    const mission = store.snapshot.missions.find(({ id }) => id === pane.missionId);
+    const mission = state.missions.findMission(pane.missionId);
     if (!mission) return;
     Object.assign(mission, missionTotals(mission, store.snapshot.panes));
     state.missionUsageSampler.sampleMission(mission);

@@ -52,9 +52,8 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   /** Raised by each start, so that the late end of an earlier run changes nothing. */
   const runNumbers = new Map<string, number>();
 
-  const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
   const isNewest = (missionId: string, run: number) =>
-    !isClosing && runNumbers.get(missionId) === run && findMission(missionId) !== undefined;
+    !isClosing && runNumbers.get(missionId) === run && state.missions.findMission(missionId) !== undefined;
 
   const stop = (handle: MaestroHandle) => {
     maestrosStoppedByApp.add(handle);
@@ -77,7 +76,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   const onExit = (missionId: string, run: number, handle: MaestroHandle, code: number) => {
     if (maestros.get(missionId) === handle) maestros.delete(missionId);
     if (isClosing || runNumbers.get(missionId) !== run) return;
-    const mission = findMission(missionId);
+    const mission = state.missions.findMission(missionId);
     if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
       return state.maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
@@ -90,7 +89,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   const prepare = async (mission: Mission) => {
     const { bridge } = state;
     if (!registry || !bridge) throw new NotStarted('Orquestração não inicializada.');
-    const workspace = store.snapshot.workspaces.find(({ id }) => id === mission.workspaceId);
+    const workspace = state.workspaces.findWorkspace(mission.workspaceId);
     if (!workspace) throw new NotStarted('Workspace da missão não existe mais.');
 
     const clis = await state.models.refreshClis().catch(() => state.models.clis ?? []);

@@ -13,6 +13,7 @@ export interface Missions extends MissionLifecycle, MissionEnd, MissionMessages,
 
 /** Operations on an id that names no mission fail with "mission <id> not found", unless they say otherwise. */
 export interface MissionLifecycle {
+  findMission(missionId: string | null | undefined): Mission | undefined;
   requireMission(missionId: string): Mission;
   /** Tells the UI of a change and has it saved. */
   missionChanged(mission: Mission): Mission;

@@ -11,8 +11,11 @@ const MAX_NAME_LENGTH = 80;
 export const createLifecycle = ({ state, store, now }: StateContext): MissionLifecycle => {
   const timers = new Map<string, NodeJS.Timeout[]>();
 
+  const findMission: MissionLifecycle['findMission'] = (missionId) =>
+    store.snapshot.missions.find(({ id }) => id === missionId);
+
   const requireMission = (missionId: string): Mission => {
-    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+    const mission = findMission(missionId);
     if (!mission) throw new Error(`mission ${missionId} not found`);
     return mission;
   };
@@ -35,6 +38,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
   };
 
   return {
+    findMission,
     requireMission,
     missionChanged,
     clearTimers,
@@ -46,7 +50,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
         id: randomUUID(),
         now: now(),
         squad,
-        workspace: store.snapshot.workspaces.find(({ id }) => id === input.workspaceId),
+        workspace: state.workspaces.findWorkspace(input.workspaceId),
         maestro: state.maestros.resolveMaestro(),
       });
       mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, state.models.clis);
@@ -86,7 +90,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
     },
 
     renameMission(missionId, name) {
-      const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+      const mission = findMission(missionId);
       const newName = cutText(name.trim(), MAX_NAME_LENGTH).trim();
       if (!mission || !newName) return null;
       mission.name = newName;

@@ -16,13 +16,12 @@ const STALLED =
  * that an agent calls leads here.
  */
 export const createMessages = ({ state, store, now }: StateContext): MissionMessages => {
-  const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
   const setClose = (mission: Mission, fields: Partial<Pick<Mission, 'closeAskedAt' | 'closeConfirmedAt'>>) => {
     state.missions.missionChanged(Object.assign(mission, fields)); // the mission's panel asks the question too
   };
 
   const missionReopenable = (missionId: string) => {
-    const mission = findMission(missionId);
+    const mission = state.missions.findMission(missionId);
     return (
       mission !== undefined &&
       mission.maestro !== 'mock' &&
@@ -32,7 +31,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
   };
 
   const reopenBlockedByBudget = (missionId: string) => {
-    const mission = findMission(missionId);
+    const mission = state.missions.findMission(missionId);
     return mission !== undefined && mission.maxUsd !== null && mission.usd >= mission.maxUsd;
   };
 
@@ -51,7 +50,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
   };
 
   const revokeCloseConfirmation: MissionMessages['revokeCloseConfirmation'] = (missionId, { keepAsk = false } = {}) => {
-    const mission = findMission(missionId);
+    const mission = state.missions.findMission(missionId);
     if (!mission) return;
     const { closeAskedAt, closeConfirmedAt } = mission;
     if (closeConfirmedAt === null && (keepAsk || closeAskedAt === null)) return;
@@ -59,7 +58,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
   };
 
   const recordCloseAnswer = (missionId: string, text: string) => {
-    const mission = findMission(missionId);
+    const mission = state.missions.findMission(missionId);
     if (!mission) return;
     const confirms = isCloseConfirmation(text);
     // Any other answer means that the user wants to go on: the maestro has to ask again.
@@ -127,7 +126,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
     },
 
     markMissionCloseAsked(missionId) {
-      const mission = findMission(missionId);
+      const mission = state.missions.findMission(missionId);
       if (mission) setClose(mission, { closeAskedAt: now(), closeConfirmedAt: null });
     },
 
@@ -135,7 +134,8 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
       const { panes, boardColumns, boardCards } = store.snapshot;
       return {
         awaitingUser:
-          state.watchdog.pendingDecision(missionId) !== null || (findMission(missionId)?.closeAskedAt ?? null) !== null,
+          state.watchdog.pendingDecision(missionId) !== null ||
+          (state.missions.findMission(missionId)?.closeAskedAt ?? null) !== null,
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),

@@ -52,8 +52,8 @@ export const paneCreation = (
     const { adapter, workspaceId, missionId = null } = request;
     const webAccountId = resolvePaneWebAccount(request);
     const agent = request.agentId ? agentById(request.agentId) : undefined;
-    const workspace = snapshot.workspaces.find(({ id }) => id === workspaceId);
-    const mission = snapshot.missions.find(({ id }) => id === missionId);
+    const workspace = state.workspaces.findWorkspace(workspaceId);
+    const mission = state.missions.findMission(missionId);
     const squad = mission?.squadId ? state.squads.squadById(mission.squadId) : null;
     // An agent moved to another program can't take its model along.
     const agentModel = agent?.adapter === adapter ? agent.model : undefined;

@@ -67,7 +67,7 @@ export interface PluginEvents {
   pluginBoardSnapshots(missionId?: string): PluginBoardSnapshot[];
 }
 
-export const createPluginEvents = ({ store }: StateContext): PluginEvents => {
+export const createPluginEvents = ({ state, store }: StateContext): PluginEvents => {
   const { snapshot } = store;
   const listeners = new Set<(event: PluginEvent) => void>();
 
@@ -75,7 +75,7 @@ export const createPluginEvents = ({ store }: StateContext): PluginEvents => {
     id,
     name,
     workspaceId,
-    workspaceName: snapshot.workspaces.find((workspace) => workspace.id === workspaceId)?.name ?? '',
+    workspaceName: state.workspaces.findWorkspace(workspaceId)?.name ?? '',
     status,
     createdAt: startedAt,
   });
@@ -109,7 +109,7 @@ export const createPluginEvents = ({ store }: StateContext): PluginEvents => {
     pluginCardRef,
 
     pluginMissionRefById(missionId) {
-      const mission = snapshot.missions.find(({ id }) => id === missionId);
+      const mission = state.missions.findMission(missionId);
       return mission ? pluginMissionRef(mission) : null;
     },
 

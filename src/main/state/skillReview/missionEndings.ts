@@ -2,8 +2,6 @@ import type { StateContext } from '../core/context.ts';
 import type { MissionEndings } from './index.ts';
 
 export const createMissionEndings = ({ state, store, now }: StateContext): MissionEndings => {
-  const findMission = (missionId: string) => store.snapshot.missions.find(({ id }) => id === missionId);
-
   const closeOrphanedSkillReview: MissionEndings['closeOrphanedSkillReview'] = ({ skillReview, status, summary }) => {
     if (skillReview?.status !== 'running') return;
     const isDone = status === 'done';
@@ -34,7 +32,7 @@ export const createMissionEndings = ({ state, store, now }: StateContext): Missi
     releaseMissionBrowsers,
 
     finishMissionWithSummary(missionId, summary) {
-      const mission = findMission(missionId);
+      const mission = state.missions.findMission(missionId);
       if (!mission) return null;
       state.missions.clearTimers(missionId);
       state.maestros.liveMaestro(missionId)?.endInput();
@@ -48,7 +46,7 @@ export const createMissionEndings = ({ state, store, now }: StateContext): Missi
     },
 
     setMissionWorktree(missionId, branch) {
-      const mission = findMission(missionId);
+      const mission = state.missions.findMission(missionId);
       if (!mission) return;
       mission.worktree = branch;
       state.missions.missionChanged(mission);

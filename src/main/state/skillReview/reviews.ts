@@ -6,9 +6,9 @@ import type { StateContext } from '../core/context.ts';
 import { SkillReviewError } from '../core/errors.ts';
 import type { Reviews } from './index.ts';
 
-export const createReviews = ({ state, store, now }: StateContext): Reviews => {
+export const createReviews = ({ state, now }: StateContext): Reviews => {
   const requireSkillReview: Reviews['requireSkillReview'] = (missionId) => {
-    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+    const mission = state.missions.findMission(missionId);
     if (!mission) throw new SkillReviewError('NO_MISSION', `Mission "${missionId}" does not exist.`);
     if (!mission.skillReview) {
       throw new SkillReviewError(

@@ -12,11 +12,10 @@ export interface Tasks {
 
 export const createTasks = ({ state, store, now }: StateContext): Tasks => {
   const { snapshot } = store;
-  const findMission = (missionId: string) => snapshot.missions.find(({ id }) => id === missionId);
 
   return {
     setMissionPlan(missionId, titles) {
-      const mission = findMission(missionId);
+      const mission = state.missions.findMission(missionId);
       if (!mission) return null;
       const old = snapshot.tasks.filter((task) => task.missionId === missionId);
       const plan = titles.map((title, order): Task => ({
@@ -48,7 +47,7 @@ export const createTasks = ({ state, store, now }: StateContext): Tasks => {
       store.push('task:update', task);
       store.persistRow('tasks', taskId);
       const { missionId } = task;
-      const workspaceId = findMission(missionId)?.workspaceId;
+      const workspaceId = state.missions.findMission(missionId)?.workspaceId;
       if (workspaceId) state.ctxHook((hooks) => hooks.onTaskChanged({ workspaceId, missionId, task, at: now() }));
       return true;
     },

@@ -22,7 +22,7 @@ export const createWorkspaceIntegrations = ({ state, store }: StateContext): Wor
   };
 
   const missionWorkspace = (missionId: string) => {
-    const mission = store.snapshot.missions.find(({ id }) => id === missionId);
+    const mission = state.missions.findMission(missionId);
     return { mission, workspace: state.workspaces.findWorkspace(mission?.workspaceId) };
   };
 
