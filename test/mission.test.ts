@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
-import { prepareProject, startMission } from './agentsAtWork.ts';
+import { prepareProject, startedIn, startMission } from './agentsAtWork.ts';
 import { family, isRunning } from './isRunning.ts';
 import { startApp, until } from './window.ts';
 
@@ -51,8 +51,6 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   expect(await screen()).toContain('The page is there.');
   expect(existsSync(`${project}/greeting.html`)).toBe(true);
 
-  // The executor's transcript is read a moment after it was written.
-  await app.waitFor('evu.app.snapshot().then(({ missions }) => missions[0].outputTokens > 0)');
   const { missions, boardCards, boardColumns } = await app.evaluate('evu.app.snapshot()');
   expect(missions).toMatchObject([{ status: 'running', inputTokens: 300, outputTokens: 250 }]);
   const column = boardColumns.find((candidate: { id: string }) => candidate.id === boardCards[0].columnId);
@@ -90,4 +88,27 @@ test('the app ends within seconds though agents refuse to, and the mission can g
   const { missions, settings } = await again.evaluate('evu.app.snapshot()');
   expect(missions).toMatchObject([{ id, status: 'paused' }]);
   expect(settings.locale).toBe('pt-BR');
+}, 60_000);
+
+test('an agent whose relay was killed goes on with a new one', async () => {
+  const { app } = await startIn((missionId) => ({
+    maestro: [
+      [
+        { mcp: 'mission_plan_set', args: { missionId, tasks: [{ title: 'One' }] } },
+        { mark: 'planned' },
+        { await: 'killed' },
+        { mcp: 'mission_plan_set', args: { missionId, tasks: [{ title: 'Two' }] } },
+        { mark: 'changed' },
+        { hang: true },
+      ],
+    ],
+  }));
+  const mark = (name: string) => `${app.folder}/script.json.shared/marks/${name}`;
+  await until('the plan', () => existsSync(mark('planned')));
+  const relays = startedIn(app.folder).filter(({ command }) => command.includes('mcp-relay/main.ts'));
+  expect(relays).toHaveLength(1);
+  process.kill(relays[0]!.pid, 'SIGKILL');
+  writeFileSync(mark('killed'), '');
+  await until('another plan', () => existsSync(mark('changed')));
+  expect(JSON.stringify((await app.evaluate('evu.app.snapshot()')).tasks)).toContain('Two');
 }, 60_000);

@@ -58,7 +58,12 @@ export class McpServers {
       };
       return { text: JSON.stringify(value), value };
     }
-    const result = await client.callTool({ name, arguments: args }, undefined, { signal, timeout: CALL_MS });
+    const callTool = async () =>
+      (await this.#connect(server)).callTool({ name, arguments: args }, undefined, { signal, timeout: CALL_MS });
+    const result = await callTool().catch((error) => {
+      if (this.#clients.has(server)) throw error;
+      return callTool(); // the server has ended under the call
+    });
     const text = (result.content as { text?: string }[]).map((part) => part.text ?? '').join('');
     const ok = result.isError !== true;
     try {
@@ -76,6 +81,7 @@ export class McpServers {
     if (!server) return stop(`no server "${name}" is configured`, { configured: Object.keys(this.#servers) });
     const client = connect(server).catch((error: Error) => stop(`server "${name}" does not start: ${error.message}`));
     this.#clients.set(name, client);
+    void client.then((connected) => (connected.onclose = () => this.#clients.delete(name))); // a new one for the next call
     return client;
   }
 
