@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { lineSplitter } from '@halvek/shared/lines';
+import { type JsonObject, parseObject } from '../jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from './processGroup.ts';
 import { resolveExecutable } from './program.ts';
 import { exitCodeOf } from './run.ts';
@@ -48,7 +49,7 @@ interface ProcessOptions {
   input: 'open' | { text: string } | null;
   output: RunOutput;
   /** Every JSON object that stands on a line of the standard output. */
-  onEvent: (event: Record<string, unknown>) => void;
+  onEvent: (event: JsonObject) => void;
   onEnd: (end: ProcessEnd) => void;
 }
 
@@ -136,11 +137,4 @@ export class CliProcess {
   }
 }
 
-const parseEvent = (line: string): Record<string, unknown> | null => {
-  if (!line.trimStart().startsWith('{')) return null;
-  try {
-    return JSON.parse(line) as Record<string, unknown>;
-  } catch {
-    return null; // shown as it stands
-  }
-};
+const parseEvent = (line: string) => (line.trimStart().startsWith('{') ? parseObject(line) : null);

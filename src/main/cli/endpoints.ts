@@ -23,8 +23,6 @@ const firstSet = (...values: (string | null | undefined)[]) => values.find(Boole
 /** `configured` is the address that the state keeps with its service credentials. */
 export const gatewayUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_AGENT_GATEWAY_URL, configured);
-export const remoteApiUrl = (configured: string | null): string | null =>
-  firstSet(process.env.EVU_REMOTE_API_URL, configured);
 export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);
 export const updateFeedUrl = (): string | null => firstSet(process.env.EVU_UPDATE_FEED_URL);
 /** The product's pages for people. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText } from '@halvek/shared/values';
-import { countOf, isObject, type JsonObject, objectOf, textOf } from '../jsonFields.ts';
+import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../jsonFields.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
@@ -106,9 +106,9 @@ export class CodexUsageWatcher implements PaneWatcher {
   /** The session that a rollout records, when it can be the one of this pane. */
   async #sessionIn(path: string): Promise<Session | null> {
     if (claimedFiles.has(path)) return null;
-    const line = parse(await firstLine(path));
-    const payload = line['payload'];
-    if (line['type'] !== 'session_meta' || !isObject(payload)) return null;
+    const line = parseObject(await firstLine(path));
+    const payload = line?.['payload'];
+    if (line?.['type'] !== 'session_meta' || !isObject(payload)) return null;
     const ids = [payload['id'], payload['session_id']].map(textOf);
     const startedAt = Date.parse(textOf(line['timestamp']) ?? textOf(payload['timestamp']) ?? '');
     const { sessionId } = this.#options;
@@ -255,13 +255,5 @@ const firstLine = async (path: string): Promise<string> => {
     return '';
   } finally {
     await file.close();
-  }
-};
-
-const parse = (text: string): JsonObject => {
-  try {
-    return objectOf(JSON.parse(text));
-  } catch {
-    return {};
   }
 };

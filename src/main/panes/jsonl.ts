@@ -2,7 +2,7 @@ import { closeSync, type FSWatcher, openSync, readSync, statSync, watch } from '
 import { open } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
 import { lineSplitter } from '@halvek/shared/lines';
-import { isObject, type JsonObject } from '../jsonFields.ts';
+import { type JsonObject, parseObject } from '../jsonFields.ts';
 
 const PIECE_BYTES = 1024 * 1024;
 /** Where the system has no file notices left to give: an editor can use them all up. */
@@ -34,7 +34,7 @@ export class JsonlFollower {
     this.#reader = reader;
     this.#historyBytes = historyBytes;
     this.#feed = lineSplitter((line) => {
-      const record = parse(line);
+      const record = parseObject(line);
       if (record && !this.#disposed) reader.record(record, this.#offset < historyBytes);
     });
   }
@@ -125,12 +125,3 @@ export class JsonlFollower {
     clearInterval(this.#poll);
   }
 }
-
-const parse = (line: string): JsonObject | null => {
-  try {
-    const record: unknown = JSON.parse(line);
-    return isObject(record) ? record : null;
-  } catch {
-    return null;
-  }
-};

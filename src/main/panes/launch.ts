@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tomlString } from '@halvek/adapters/toml';
 import { findTomlTable } from '../cli/tomlScan.ts';
+import { inTurn } from '../inTurn.ts';
 
 /** Started from the desktop, the app often has no locale: shells then take "é" for keys of their own. */
 const withUtf8 = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
@@ -66,12 +67,12 @@ const objectIn = (parent: JsonObject, key: string): JsonObject => {
   return created;
 };
 
-/** Panes that are opened together would each read the file before the others have written it. */
-const queues = new Map<string, Promise<unknown>>();
-
-/** Rewrites a file of the user in one step, if it is there at all. Several changes of one file wait for each other. */
-const changeFile = (path: string, change: (text: string) => string): Promise<void> => {
-  const turn = (queues.get(path) ?? Promise.resolve()).then(async () => {
+/**
+ * Rewrites a file of the user in one step, if it is there at all. Panes that are opened together take turns: each would
+ * read the file before the others have written it.
+ */
+const changeFile = (path: string, change: (text: string) => string): Promise<void> =>
+  inTurn(path, async () => {
     let target: string;
     try {
       target = await realpath(path); // a link stays a link
@@ -91,7 +92,3 @@ const changeFile = (path: string, change: (text: string) => string): Promise<voi
       throw error;
     }
   });
-  const settled = turn.catch(() => {});
-  queues.set(path, settled); // one for each of two files: no need to clear
-  return turn;
-};

@@ -1,7 +1,7 @@
 /** Codex notes the quotas in the files of its sessions, its "rollouts", after each answer of a model. */
 import { open, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { isObject, type JsonObject, objectOf } from '../../jsonFields.ts';
+import { isObject, type JsonObject, objectOf, parseObject } from '../../jsonFields.ts';
 import { parseDate } from './reading.ts';
 
 const ROLLOUT_TAIL_BYTES = 512 * 1024;
@@ -58,12 +58,8 @@ const readTail = async (path: string): Promise<string> => {
 export const latestRateLimitsInRolloutText = (text: string): { rateLimits: JsonObject; at: number | null } | null => {
   for (const line of text.split('\n').reverse()) {
     if (!line.includes('"rate_limits"')) continue; // spares parsing most of half a megabyte
-    let event;
-    try {
-      event = objectOf(JSON.parse(line));
-    } catch {
-      continue; // cut at the start of the tail
-    }
+    const event = parseObject(line);
+    if (!event) continue; // cut at the start of the tail
     const { type, rate_limits: rateLimits } = objectOf(event['payload']);
     if (event['type'] !== 'event_msg' || type !== 'token_count' || !isObject(rateLimits)) continue;
     if (rateLimits['primary'] || rateLimits['secondary']) return { rateLimits, at: parseDate(event['timestamp']) };

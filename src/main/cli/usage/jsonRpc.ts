@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { lineSplitter } from '@halvek/shared/lines';
-import { objectOf } from '../../jsonFields.ts';
+import { objectOf, parseObject } from '../../jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from '../processGroup.ts';
 import { commandFor } from '../program.ts';
 
@@ -40,12 +40,8 @@ export const spawnJsonRpcClient = async (
   const timer = setTimeout(() => close(`codex app-server timed out after ${timeoutMs}ms`), timeoutMs).unref();
 
   const settle = (line: string) => {
-    let answer;
-    try {
-      answer = objectOf(JSON.parse(line));
-    } catch {
-      return; // a log line
-    }
+    const answer = parseObject(line);
+    if (!answer) return; // a log line
     const { id, error, result } = answer;
     const request = pending.get(id);
     if (!request) return;
