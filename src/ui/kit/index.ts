@@ -1,5 +1,6 @@
 /** What all screens share. */
 export { Avatar } from './Avatar.tsx';
+export { BackButton } from './BackButton.tsx';
 export { Badge } from './Badge.tsx';
 export { Button, type ButtonProps } from './Button.tsx';
 export { Choice, type Option, Tabs } from './Choice.tsx';

@@ -1,6 +1,5 @@
-import { ChevronLeft } from 'lucide-react';
 import { RemoteSettingsSection, UpdateSettingsSection } from '../frame/index.ts';
-import { Button, Choice, Section } from '../kit/index.ts';
+import { BackButton, Button, Choice, Section } from '../kit/index.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
@@ -30,10 +29,7 @@ export function SettingsScreen() {
   return (
     <div className="page">
       <div className="page-column settings-wide">
-        <button type="button" className="back" onClick={() => setScreen('cockpit')}>
-          <ChevronLeft className="icon icon-12" />
-          {t('common.back')}
-        </button>
+        <BackButton onClick={() => setScreen('cockpit')} />
         <header className="page-title mb-4">
           <h1>{t('settings.title')}</h1>
         </header>

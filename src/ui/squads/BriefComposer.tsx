@@ -1,9 +1,9 @@
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
-import { ChevronLeft, CircleAlert, Paperclip } from 'lucide-react';
+import { CircleAlert, Paperclip } from 'lucide-react';
 import { useId, useState } from 'react';
-import { Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
+import { BackButton, Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import {
@@ -87,10 +87,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <button type="button" className="back" onClick={onBack}>
-            <ChevronLeft className="icon icon-12" />
-            {t('common.back')}
-          </button>
+          <BackButton onClick={onBack} />
           <header className="page-title">
             <span className="label">{squad.outcome}</span>
             <h1>{squad.name}</h1>

@@ -2,9 +2,9 @@ import type { Effort } from '@halvek/shared/domain/adapter';
 import { findModelOption, withSavedModels } from '@halvek/shared/domain/modelCatalog';
 import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import { own } from '@halvek/shared/values';
-import { Check, ChevronLeft } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
-import { Badge, Button, Choice, describedBy, Field, FIELD_CLASS } from '../kit/index.ts';
+import { BackButton, Badge, Button, Choice, describedBy, Field, FIELD_CLASS } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useModelOptions } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
@@ -78,10 +78,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <button type="button" className="back" onClick={onBack}>
-            <ChevronLeft className="icon icon-12" />
-            {t('common.back')}
-          </button>
+          <BackButton onClick={onBack} />
           <header className="page-title">
             <span className="label">{t('squads.custom')}</span>
             <h1>{editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}</h1>

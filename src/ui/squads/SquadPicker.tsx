@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
-import { ChevronLeft, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button } from '../kit/index.ts';
+import { BackButton, Button } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { mergeSquads } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
@@ -41,10 +41,7 @@ function SquadList({ onOpen }: { onOpen: (view: View) => void }) {
   return (
     <div className="page">
       <div className="page-column squad-list">
-        <button type="button" className="back" onClick={() => useApp.getState().setScreen('cockpit')}>
-          <ChevronLeft className="icon icon-12" />
-          {t('common.back')}
-        </button>
+        <BackButton onClick={() => useApp.getState().setScreen('cockpit')} />
         <div className="row items-end gap-4">
           <header className="page-title grow">
             <span className="label">{t('missions.new')}</span>
