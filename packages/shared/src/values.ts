@@ -17,3 +17,9 @@ export const cutText = (text: string, max: number): string => {
   const cut = text.slice(0, max);
   return text.length > max && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
 };
+
+/** An address as people type it: without a scheme, it gets this one. null for what is no address. */
+export const parseTypedUrl = (typed: string, scheme: 'http' | 'https'): URL | null => {
+  const text = typed.trim();
+  return URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `${scheme}://${text}`);
+};

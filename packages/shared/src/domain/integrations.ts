@@ -1,6 +1,7 @@
 /** The design sources and the Supabase and Vercel connections of a workspace. */
 import { z } from 'zod';
 import { epochMs } from '../schema.ts';
+import { parseTypedUrl } from '../values.ts';
 
 export const FIGMA_DESKTOP_MCP_URL = 'http://127.0.0.1:3845/mcp';
 export const FIGMA_REMOTE_MCP_URL = 'https://mcp.figma.com/mcp';
@@ -177,8 +178,7 @@ export const vercelServerNames = (connections: readonly Named[]) => providerServ
 
 /** The file and node that a Figma link points to, or null for any other text. */
 export const parseFigmaUrl = (url: string): { fileKey: string; nodeId: string | null } | null => {
-  const link = url.trim();
-  const parsed = URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(link) ? link : `https://${link}`);
+  const parsed = parseTypedUrl(url, 'https');
   if (!parsed || !/^(?:.+\.)?figma\.com$/i.test(parsed.hostname)) return null;
   const fileKey = /^\/(?:file|design|proto|board)\/([\w-]+)(?:\/|$)/.exec(parsed.pathname)?.[1];
   if (!fileKey) return null;

@@ -1,13 +1,13 @@
 /** The address of a project's running app, and the browser panes that open on it. */
+import { parseTypedUrl } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { PaneError } from '../core/errors.ts';
 import type { WorkspaceApp } from './index.ts';
 
 /** "localhost:3000" gives "http://localhost:3000/". */
 export const normalizeAppUrl = (text: string): string => {
-  const trimmed = text.trim();
-  const url = URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `http://${trimmed}`);
-  if (!url) throw new PaneError('BAD_APP_URL', `"${trimmed}" is not a valid URL.`);
+  const url = parseTypedUrl(text, 'http');
+  if (!url) throw new PaneError('BAD_APP_URL', `"${text.trim()}" is not a valid URL.`);
   if (url.protocol !== 'http:' && url.protocol !== 'https:') {
     throw new PaneError('BAD_APP_URL', 'The app URL must be http:// or https://.');
   }
