@@ -4,7 +4,7 @@
  */
 import { type OnboardingJourney, OnboardingTourSettings } from '@halvek/shared/domain/onboarding';
 import { create } from 'zustand';
-import { createSequence, saveSettings } from '../settings/save.ts';
+import { createSequence, saveSettings } from '../store/settings.ts';
 import { useApp } from '../store/app.ts';
 import { clampStep, resolveStep, TOUR_STEPS, type TourStep, type TourStepId, tourStepIndex } from './tour/steps.ts';
 

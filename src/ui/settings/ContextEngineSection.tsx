@@ -3,7 +3,7 @@ import { Section } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { ChoiceRow, Toggle } from './fields.tsx';
-import { createSequence, save } from './save.ts';
+import { createSequence, save } from '../store/settings.ts';
 
 const inSequence = createSequence();
 

@@ -5,7 +5,7 @@ import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { ChoiceRow } from './fields.tsx';
 import { isAdapterInstalled } from './maestro/maestroChoice.ts';
-import { save } from './save.ts';
+import { save } from '../store/settings.ts';
 
 const ADAPTERS: readonly (readonly [AdapterId, string])[] = [
   ['claude', 'Claude'],

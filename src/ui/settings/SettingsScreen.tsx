@@ -12,7 +12,7 @@ import { VercelIntegrationSection } from './integrations/VercelIntegrationSectio
 import { MaestroSection } from './maestro/MaestroSection.tsx';
 import { PaneDefaultsSection } from './PaneDefaultsSection.tsx';
 import { ProvidersSection } from './providers/ProvidersSection.tsx';
-import { save } from './save.ts';
+import { save } from '../store/settings.ts';
 import { AudioOutputRow } from './voice/AudioOutputRow.tsx';
 import { MaestroVoiceSection } from './voice/MaestroVoiceSection.tsx';
 

@@ -1,6 +1,7 @@
 /** The one-time introduction to missions: when it is due, and what closing it means. */
 import { useTour } from '../../onboarding/tour.ts';
 import { useApp } from '../../store/app.ts';
+import { saveSettings } from '../../store/settings.ts';
 
 export interface MissionsIntroConditions {
   tourHydrated: boolean;
@@ -23,7 +24,7 @@ export const dismissMissionsIntro = async (): Promise<void> => {
   useTour.setState({ missionsIntroSeen: true });
   try {
     // This field alone: the rest of the record may have changed since the settings were last read.
-    useApp.getState().setSettings(await evu.settings.set({ onboardingTour: { missionsIntroSeen: true } }));
+    await saveSettings({ onboardingTour: { missionsIntroSeen: true } });
   } catch {
     // It stays closed, and shows again at the next start.
   }

@@ -1,6 +1,6 @@
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
 import { useRef, useState } from 'react';
-import { saveSettings } from '../../settings/save.ts';
+import { saveSettings } from '../../store/settings.ts';
 
 /** Stores the answer to a question of the first run, once. What comes next follows from the stored settings. */
 export const useAnswer = () => {

@@ -1,6 +1,6 @@
 /** Design sources and connections as the settings edit them. A press makes one, stored at once under a free name. */
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
-import { createSequence } from '../save.ts';
+import { createSequence } from '../../store/settings.ts';
 
 /** Every change sends a whole record or list. A test waits for them too: it tries what is stored. */
 export const inSequence = createSequence();

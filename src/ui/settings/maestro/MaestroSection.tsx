@@ -6,7 +6,7 @@ import { useApp } from '../../store/app.ts';
 import { useModelOptions } from '../../store/selectors.ts';
 import { type Lookup, useText } from '../../texts.ts';
 import { ChoiceRow } from '../fields.tsx';
-import { save } from '../save.ts';
+import { save } from '../../store/settings.ts';
 import {
   BACKEND_LABEL,
   maestroModelChoices,

@@ -5,7 +5,7 @@ import { Button, Row, Section } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
-import { saveSettings } from '../save.ts';
+import { saveSettings } from '../../store/settings.ts';
 import { type LoginAdapter, PROVIDER_ADAPTERS } from './providers.ts';
 import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
 

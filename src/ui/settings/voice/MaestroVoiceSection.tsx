@@ -2,7 +2,7 @@ import type { Settings } from '@halvek/shared/ipc/settings';
 import { Section } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { ChoiceRow, Toggle } from '../fields.tsx';
-import { save } from '../save.ts';
+import { save } from '../../store/settings.ts';
 
 const MAESTRO_VOICE_OPTIONS = [
   'alloy',

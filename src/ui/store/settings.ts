@@ -1,6 +1,6 @@
 /** How settings are saved: each control at once, and only what it changes. */
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
-import { useApp } from '../store/app.ts';
+import { useApp } from './app.ts';
 
 export const saveSettings = async (patch: SettingsPatch): Promise<void> => {
   useApp.getState().setSettings(await evu.settings.set(patch));
