@@ -1,12 +1,11 @@
-import { execSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { fakeLogin, installFakeClis } from './fakeCli/install.ts';
+import { openWorkspace, prepareProject } from './agentsAtWork.ts';
 import { family } from './isRunning.ts';
-import { prepareFolder, startApp, until, type App } from './window.ts';
+import { startApp, until, type App } from './window.ts';
 
 /** Tries all that a page must not get, and tells in its title what it got: only its own server. */
 const hostile = `<title>Trying</title><script type="module">
@@ -52,37 +51,14 @@ afterAll(() => site.close());
 
 /** The app with a project open, past the questions of a first start. */
 const openProject = async (script: object = {}) => {
-  const folder = prepareFolder();
-  const project = `${folder}/home/shop`;
-  installFakeClis(`${folder}/bin`, ['claude']);
-  fakeLogin(`${folder}/home`, 'claude', 'in');
-  execSync(
-    `git init -q ${project} && cd ${project} && git -c user.name=A -c user.email=a@b commit -q --allow-empty -m one`,
-  );
-  const env = {
-    FAKE_CLI_SCRIPT: `${folder}/script.json`,
-    FAKE_CLI_LOG: `${folder}/cli.log`,
-    EVU_BROWSER: `${folder}/browserWithCamera.sh`,
-  };
+  const { folder, project, env: scripted } = prepareProject();
+  const env = { ...scripted, FAKE_CLI_LOG: `${folder}/cli.log`, EVU_BROWSER: `${folder}/browserWithCamera.sh` };
   const start = `exec '${folder}/browser.sh' --use-fake-device-for-media-stream "$@"`;
   writeFileSync(env.EVU_BROWSER, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(script));
   const app = await startApp({ folder, env });
   onTestFinished(() => app.discard());
-  const onboardingTour = {
-    introSeen: true,
-    status: 'skipped',
-    checklistDismissed: true,
-    maestroModelStepDone: true,
-    missionsIntroSeen: true,
-  };
-  const settings = { telemetryConsent: 'denied', depsSetupDone: true, onboardingTour };
-  await app.evaluate(`evu.settings.set(${JSON.stringify(settings)})`);
-  await app.evaluate('evu.onboarding.complete()');
-  const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
-  await app.evaluate(`evu.workspace.skillReviewOffered('${workspaceId}')`);
-  await app.send('Page.reload');
-  await app.waitFor(`document.querySelector('#root')?.innerText.includes('shop')`);
+  const workspaceId = await openWorkspace(app, project);
   return { app, workspaceId, log: env.FAKE_CLI_LOG };
 };
 
