@@ -29,7 +29,7 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
         try {
           const worktree = await service.create(branch);
           const missionId = missionIdFor(ctx, named);
-          if (missionId) state.skillReview.setMissionWorktree(missionId, branch);
+          if (missionId) state.missions.setMissionWorktree(missionId, branch);
           return { ok: true, ...worktree };
         } catch (error) {
           return fail('WORKTREE_FAILED', (error as Error).message);

@@ -117,7 +117,7 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
           `mission_finish refused: ${open.length} card(s) are still outside the done column — ${listed}${more}. There is NO force override. Either the work is pending (keep working, run QA, move each card to done when truly delivered) or a card is already delivered/obsolete (board_card_move it to the done column now, with a note saying why). If the user ordered an early stop, user_notify what remains open and leave the mission for the user to archive.`,
         );
       }
-      const finished = state.skillReview.finishMissionWithSummary(missionId, summary);
+      const finished = state.missions.finishMissionWithSummary(missionId, summary);
       return finished ? { ok: true, usd: finished.usd } : fail('NO_MISSION', 'Mission does not exist.');
     },
   }),

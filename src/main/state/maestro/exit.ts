@@ -20,12 +20,8 @@ export const isOpen = (mission: Mission | undefined): mission is Mission =>
 
 export const missionFailures = ({ state, now }: StateContext) => {
   /** `finishedAt` is left alone by a maestro that never began. */
-  const failMission = (mission: Mission, summary: string, finishedAt = mission.finishedAt) => {
-    Object.assign(mission, { status: 'failed', summary, finishedAt });
-    state.skillReview.closeOrphanedSkillReview(mission);
-    state.skillReview.releaseMissionBrowsers(mission.id);
-    return state.missions.missionChanged(mission);
-  };
+  const failMission = (mission: Mission, summary: string, finishedAt = mission.finishedAt) =>
+    state.missions.endMission(mission, { status: 'failed', summary, finishedAt });
 
   const maestroNotResumed = ({ id: missionId, summary }: Mission) =>
     state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });

@@ -29,38 +29,69 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
     }));
   };
 
+  const closeBrowsers = async (paneIds: readonly string[]) => {
+    for (const paneId of paneIds) {
+      try {
+        await state.panes.closePane(paneId);
+      } catch (error) {
+        console.error(`[mission-end] could not close browser pane ${paneId}:`, error);
+      }
+    }
+  };
+  /** Nobody waits for it, and no later maestro could operate them. */
+  const releaseMissionBrowsers = (missionId: string) => {
+    const browsers = store.snapshot.panes.filter((pane) => pane.missionId === missionId && pane.adapter === 'browser');
+    void closeBrowsers(browsers.map(({ id }) => id));
+  };
+
+  const endMission: MissionEnd['endMission'] = (mission, end) => {
+    Object.assign(mission, end);
+    state.skillReview.closeOrphanedSkillReview(mission);
+    releaseMissionBrowsers(mission.id);
+    return state.missions.missionChanged(mission);
+  };
+
+  /** The maestro may finish its turn. */
+  const finish = (mission: Mission, summary: string, finishedAt: number) => {
+    state.missions.clearTimers(mission.id);
+    state.maestros.liveMaestro(mission.id)?.endInput();
+    return endMission(mission, { status: 'done', finishedAt, summary });
+  };
+
   return {
+    endMission,
+
     async abortMission(missionId, reason = 'abortada', byBudget = false) {
       const mission = state.missions.requireMission(missionId);
       state.maestros.stopMaestro(missionId);
       state.missions.clearTimers(missionId);
       const at = now();
-      Object.assign(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
-      if (byBudget) void state.costs.haltExecutorSpend(missionId);
-      state.skillReview.closeOrphanedSkillReview(mission);
-      state.skillReview.releaseMissionBrowsers(missionId);
       for (const task of tasksOf(missionId)) {
         if (task.status !== 'running' && task.status !== 'pending') continue;
         task.status = 'failed';
         store.push('task:update', task);
         store.persistRow('tasks', task.id);
       }
-      state.missions.missionChanged(mission);
+      endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
+      if (byBudget) void state.costs.haltExecutorSpend(missionId);
       tellEnd(mission, 'aborted', at);
       return mission;
     },
 
     finishMission(missionId) {
       const mission = state.missions.requireMission(missionId);
-      state.missions.clearTimers(missionId);
-      state.maestros.liveMaestro(missionId)?.endInput();
       const at = now();
-      const summary = missionSummary(tasksOf(missionId), mission.usd);
-      Object.assign(mission, { status: 'done', finishedAt: at, summary });
-      state.skillReview.closeOrphanedSkillReview(mission);
-      state.skillReview.releaseMissionBrowsers(missionId);
-      state.missions.missionChanged(mission);
+      finish(mission, missionSummary(tasksOf(missionId), mission.usd), at);
       tellEnd(mission, 'done', at);
+      return mission;
+    },
+
+    finishMissionWithSummary(missionId, summary) {
+      const mission = state.missions.findMission(missionId);
+      if (!mission) return null;
+      finish(mission, summary, now());
+      // Only agent evolution hears of this end: the context engine and plug-ins follow those that the app makes.
+      state.evoHook((evidence) => evidence.onMissionFinished(missionId, 'done', false));
       return mission;
     },
 

@@ -26,6 +26,7 @@ export interface MissionLifecycle {
   archiveMission(missionId: string): Mission;
   /** null: no such mission, or a blank name. */
   renameMission(missionId: string, name: string): Mission | null;
+  setMissionWorktree(missionId: string, branch: string): void;
   setMissionBudget(missionId: string, maxUsd: number | null): Mission;
   /** Also resumes a mission that its budget had stopped, when the new ceiling leaves room. */
   setMissionBudgetAndResume(missionId: string, maxUsd: number | null): Promise<Mission>;
@@ -39,6 +40,10 @@ export interface MissionEnd {
   abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
   /** Ends it as done, with a summary counted from its tasks. */
   finishMission(missionId: string): Mission;
+  /** The maestro's own end of a mission. null: no such mission. */
+  finishMissionWithSummary(missionId: string, summary: string): Mission | null;
+  /** What every end has in common: its record, its skill review and its browser panes. */
+  endMission(mission: Mission, end: Partial<Mission>): Mission;
   /** With its panes, plan and board. An unknown id changes nothing. */
   deleteMission(missionId: string): Promise<MissionDeleteResult>;
 }

@@ -102,6 +102,13 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
       return mission;
     },
 
+    setMissionWorktree(missionId, branch) {
+      const mission = findMission(missionId);
+      if (!mission) return;
+      mission.worktree = branch;
+      missionChanged(mission);
+    },
+
     setMissionBudget,
 
     async setMissionBudgetAndResume(missionId, maxUsd) {

@@ -4,10 +4,10 @@ import { definedOnly } from '@halvek/shared/values';
 import { SKILL_REVIEW_BRIEF } from '../../maestro/brief/skillReview.ts';
 import type { StateContext } from '../core/context.ts';
 import { SkillReviewError } from '../core/errors.ts';
-import type { Reviews } from './index.ts';
+import type { SkillReviews } from './index.ts';
 
-export const createReviews = ({ state, now }: StateContext): Reviews => {
-  const requireSkillReview: Reviews['requireSkillReview'] = (missionId) => {
+export const createSkillReviews = ({ state, now }: StateContext): SkillReviews => {
+  const requireSkillReview: SkillReviews['requireSkillReview'] = (missionId) => {
     const mission = state.missions.findMission(missionId);
     if (!mission) throw new SkillReviewError('NO_MISSION', `Mission "${missionId}" does not exist.`);
     if (!mission.skillReview) {
@@ -91,6 +91,17 @@ export const createReviews = ({ state, now }: StateContext): Reviews => {
       Object.assign(recommendation, definedOnly(patch));
       state.missions.missionChanged(mission);
       return recommendation;
+    },
+
+    closeOrphanedSkillReview({ skillReview, status, summary }) {
+      if (skillReview?.status !== 'running') return;
+      const isDone = status === 'done';
+      const ending = isDone ? 'Mission finished.' : 'Mission ended before the review finished.';
+      Object.assign(skillReview, {
+        status: isDone ? 'done' : 'failed',
+        finishedAt: now(),
+        summary: summary || ending,
+      });
     },
   };
 };

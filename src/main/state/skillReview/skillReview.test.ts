@@ -94,8 +94,8 @@ test("the maestro's own end keeps its process until it has spoken, and closes th
     return close(paneId);
   };
 
-  expect(state.skillReview.finishMissionWithSummary('gone', 'x')).toBeNull();
-  const mission = state.skillReview.finishMissionWithSummary('m1', 'All good');
+  expect(state.missions.finishMissionWithSummary('gone', 'x')).toBeNull();
+  const mission = state.missions.finishMissionWithSummary('m1', 'All good');
   expect(mission).toMatchObject({ status: 'done', summary: 'All good', skillReview: { summary: 'All good' } });
   expect(pushed('mission:update')).toEqual([mission]);
   expect(endInput).toHaveBeenCalledOnce();
