@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '@halvek/shared/domain/attachment';
-import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, type Mission, type MissionStatus } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import type { PushChannel, Pushes, UserNotice } from '@halvek/shared/ipc/pushes';
 import { SaasBridgeError } from '../saasBridge/error.ts';
@@ -152,7 +152,7 @@ export class MissionChatService {
   }
 
   #requireMaestro({ id, status }: Readonly<Mission>): void {
-    if (!['planning', 'running', 'merging'].includes(status)) {
+    if (!BUSY_MISSION.includes(status)) {
       throw unavailable(`Mission "${id}" is ${status} — the maestro is not accepting messages right now.`);
     }
     const isMaestro = this.#state

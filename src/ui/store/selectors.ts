@@ -1,6 +1,6 @@
 /** What several screens read of the store. Lists are compared element by element: a change elsewhere redraws nothing. */
 import { type ModelOption, modelOptions } from '@halvek/shared/domain/modelCatalog';
-import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, type Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Squad } from '@halvek/shared/domain/squad';
 import type { Workspace } from '@halvek/shared/domain/workspace';
@@ -36,9 +36,6 @@ export const useWorkspaceMissions = (workspaceId: string | null): Mission[] =>
 
 export const useWorkspacePanes = (workspaceId: string | null): Pane[] =>
   useApp(useShallow((state) => state.panes.filter((pane) => pane.workspaceId === workspaceId)));
-
-/** The statuses in which a mission works, and its workspace can't be closed. */
-export const BUSY_MISSION: readonly MissionStatus[] = ['planning', 'running', 'merging'];
 
 export const busyWorkspaceIds = ({ missions }: { missions: readonly Mission[] }): string[] =>
   missions.filter(({ status }) => BUSY_MISSION.includes(status)).map(({ workspaceId }) => workspaceId);

@@ -18,7 +18,9 @@ export type MissionMode = z.infer<typeof MissionMode>;
 export const MissionStatus = z.enum(['draft', 'planning', 'running', 'paused', 'merging', 'done', 'aborted', 'failed']);
 export type MissionStatus = z.infer<typeof MissionStatus>;
 
-export const MISSION_LIVE_STATUSES: readonly MissionStatus[] = ['planning', 'running', 'paused', 'merging'];
+/** In these a mission works: its workspace can't be closed, and a restart would interrupt it. */
+export const BUSY_MISSION: readonly MissionStatus[] = ['planning', 'running', 'merging'];
+export const MISSION_LIVE_STATUSES: readonly MissionStatus[] = [...BUSY_MISSION, 'paused'];
 export const MISSION_ENDED: readonly MissionStatus[] = ['done', 'aborted', 'failed'];
 
 /** What a mission has used of one subscription window; one entry for each adapter and kind. */

@@ -1,5 +1,6 @@
 /** Answers for what the app knows: project memory, context engine, agent evolution, decisions; and for the phone link. */
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
+import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Window } from '../../../runtime/window.ts';
 import { DomainError } from '../../domainError.ts';
@@ -11,7 +12,6 @@ type Space = 'projectMemory' | 'contextEngine' | 'evolution' | 'decisionTrace' |
 type Names = Extract<ChannelName, `${Space}:${string}`>;
 
 const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
-const atWork = new Set(['running', 'planning', 'merging']);
 
 export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => {
   const absentEngine = absentContextEngine(() => state.getSettings().contextEngine.enabled);
@@ -74,7 +74,7 @@ export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => 
       return { removed, dbBytes };
     },
     'contextEngine:reset': async () => {
-      if (state.get().missions.some(({ status }) => atWork.has(status))) {
+      if (state.get().missions.some(({ status }) => BUSY_MISSION.includes(status))) {
         throw new DomainError('MISSION_RUNNING', 'Cannot reset the context engine while a mission is running.');
       }
       await engine().store.reset();

@@ -1,6 +1,6 @@
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { openBoardCards } from '@halvek/shared/domain/board';
-import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { echoOf } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { isCloseConfirmation } from './closeReply.ts';
@@ -120,7 +120,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
 
     closeMissionByUser(missionId) {
       const mission = state.missions.requireMission(missionId);
-      if (!['planning', 'running', 'merging', 'paused'].includes(mission.status)) return mission;
+      if (!MISSION_LIVE_STATUSES.includes(mission.status)) return mission;
       confirmMissionClose(missionId);
       return deliverToMaestro(missionId, CLOSE_CONFIRMED) ? mission : state.missions.finishMission(missionId);
     },

@@ -1,7 +1,7 @@
 /** What the loaded snapshot says of the last run and is no longer true. */
 import { isDeepStrictEqual } from 'node:util';
 import { columnRole, GATE_COLUMN_ROLES } from '@halvek/shared/domain/columnRole';
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { StateDomain } from '../core/domains.ts';
@@ -9,7 +9,6 @@ import { backfillVanishedMissionSpend, retireSpend } from '../costs/arithmetic.t
 
 /** Labels begin above it. */
 const FIRST_PANE_NUMBER = 810;
-const MISSION_INTERRUPTED = ['running', 'planning', 'merging'];
 
 interface Repaired {
   /** The number in the newest pane label. */
@@ -61,7 +60,7 @@ const lastPaneNumber = (panes: readonly Pane[]) =>
 export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): void => {
   const interrupted = new Set<string>();
   for (const mission of snapshot.missions) {
-    if (!MISSION_INTERRUPTED.includes(mission.status)) continue;
+    if (!BUSY_MISSION.includes(mission.status)) continue;
     mission.status = 'paused';
     interrupted.add(mission.id);
   }

@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import type { MissionStatus } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { WorkspaceCloseResult } from '@halvek/shared/ipc/records';
 import type { StateContext } from '../core/context.ts';
 import type { WorkspaceList } from './index.ts';
-
-const AT_WORK: readonly MissionStatus[] = ['running', 'planning', 'merging'];
 
 const newWorkspace = (folder: string, now: number): Workspace => ({
   id: randomUUID(),
@@ -50,7 +48,7 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
 
   const mayClose = ({ id, closed }: Workspace) => {
     if (closed) return false;
-    const busy = missionsOf(id).find(({ status }) => AT_WORK.includes(status));
+    const busy = missionsOf(id).find(({ status }) => BUSY_MISSION.includes(status));
     if (!busy) return true;
     state.notify(
       `A missão "${busy.name}" ainda está em andamento — pause ou aborte antes de fechar o workspace.`,

@@ -1,8 +1,7 @@
-import type { Mission } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, type Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { useShallow } from 'zustand/react/shallow';
 import { useApp } from '../../store/app.ts';
-import { BUSY_MISSION } from '../../store/selectors.ts';
 
 /** What a restart would interrupt, in all workspaces. */
 export interface LiveWork {
