@@ -52,7 +52,7 @@ const start = async (home: ReturnType<typeof prepareHome>): Promise<App> => {
   const app = await startApp(home);
   onTestFinished(async ({ task }) => {
     if (!app.ended && task.result?.state === 'fail') await app.picture(path.join(pictures, 'failed.png'));
-    await app.stop('SIGKILL');
+    await app.discard();
   });
   return app;
 };
