@@ -4,6 +4,10 @@ import { z } from 'zod';
 export const AdapterId = z.enum(['claude', 'codex', 'gemini', 'grok', 'cursor', 'shell', 'browser', 'evu']);
 export type AdapterId = z.infer<typeof AdapterId>;
 
+/** The agent CLIs of other vendors, each with a login of its own, in the order of every list. */
+export const VendorAdapterId = AdapterId.extract(['claude', 'codex', 'gemini', 'grok', 'cursor']);
+export type VendorAdapterId = z.infer<typeof VendorAdapterId>;
+
 /** The reasoning effort given to an agent CLI. */
 export const Effort = z.enum(['low', 'medium', 'high']);
 export type Effort = z.infer<typeof Effort>;

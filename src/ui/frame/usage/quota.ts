@@ -1,5 +1,5 @@
 /** How tight a quota is, and which quotas stand for a provider. */
-import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { type AdapterId, VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type {
   ProviderSubscriptionUsage,
   SubscriptionUsageStatus,
@@ -34,8 +34,8 @@ export const tightestWeeklyWindow = (windows: readonly SubscriptionWindow[]): Su
       null,
     );
 
-/** The providers that have subscriptions, in the order of every list. */
-export const PROVIDER_ORDER: readonly AdapterId[] = ['claude', 'codex', 'gemini', 'grok', 'cursor'];
+/** The providers that have subscriptions. */
+export const PROVIDER_ORDER: readonly AdapterId[] = VendorAdapterId.options;
 
 export const inProviderOrder = (providers: readonly ProviderSubscriptionUsage[]): ProviderSubscriptionUsage[] =>
   PROVIDER_ORDER.flatMap((adapter) => providers.find((usage) => usage.adapter === adapter) ?? []);

@@ -1,5 +1,5 @@
 import { paneDefaultModelFor } from '@halvek/adapters/specs';
-import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { type AdapterId, VendorAdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { EVU_PANE_MODEL, type ModelOption } from '@halvek/shared/domain/modelCatalog';
 
@@ -16,7 +16,7 @@ export interface NewPaneGroup {
   defaultModel: string;
 }
 
-export const AGENT_ADAPTERS = ['claude', 'codex', 'gemini', 'grok', 'cursor'] as const satisfies AdapterId[];
+export const AGENT_ADAPTERS = VendorAdapterId.options;
 
 /** The programs that can start at once. Our own one needs no detection. */
 export const newPaneGroups = (clis: readonly CliInfo[], models: readonly ModelOption[]): NewPaneGroup[] => {

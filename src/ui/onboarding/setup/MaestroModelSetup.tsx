@@ -1,3 +1,4 @@
+import { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { adapterBackend } from '@halvek/shared/domain/maestroBackend';
 import { type ModelOption, modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
@@ -12,8 +13,6 @@ import { useTour } from '../tour.ts';
 import { AnswerError } from './AnswerError.tsx';
 import { SetupStep } from './SetupStep.tsx';
 import { useAnswer } from './useAnswer.ts';
-
-const CLI_ADAPTERS = ['claude', 'codex', 'gemini', 'grok', 'cursor'] as const;
 
 /** The model that plans and delegates, among those that this machine can run. */
 export function MaestroModelSetup() {
@@ -31,7 +30,7 @@ export function MaestroModelSetup() {
     if (saved) useTour.setState({ maestroModelStepDone: true }); // its next write repeats it
   };
 
-  const groups = [...CLI_ADAPTERS, 'evu' as const].flatMap((adapter) => {
+  const groups = [...VendorAdapterId.options, 'evu' as const].flatMap((adapter) => {
     const cli = clis?.find((info) => info.adapter === adapter);
     const models = modelsForAdapter(adapter);
     const usable = adapter === 'evu' || (cli !== undefined && isCliUsable(cli));

@@ -1,3 +1,4 @@
+import type { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
@@ -6,7 +7,7 @@ import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
 import { saveSettings } from '../../store/settings.ts';
-import { type LoginAdapter, PROVIDER_ADAPTERS } from './providers.ts';
+import { PROVIDER_ADAPTERS } from './providers.ts';
 import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
 
 /** The agent programs of this machine, and the accounts that they work with. */
@@ -28,7 +29,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
       />
     </Row>
   );
-  const keyRows: Partial<Record<LoginAdapter, React.ReactNode>> = {
+  const keyRows: Partial<Record<VendorAdapterId, React.ReactNode>> = {
     codex: keyRow('openaiApiKey', t('settings.openaiKey'), t('settings.openaiKeyHint'), 'sk-…'),
     gemini: keyRow('geminiApiKey', t('settings.geminiKey'), t('settings.geminiKeyHint'), 'AIza…'),
   };
@@ -83,9 +84,9 @@ const scanClis = async () => {
 };
 
 const useLogin = () => {
-  const [loggingIn, setLoggingIn] = useState<readonly LoginAdapter[]>([]);
-  const [failed, setFailed] = useState<LoginAdapter | null>(null);
-  const logIn = async (adapter: LoginAdapter) => {
+  const [loggingIn, setLoggingIn] = useState<readonly VendorAdapterId[]>([]);
+  const [failed, setFailed] = useState<VendorAdapterId | null>(null);
+  const logIn = async (adapter: VendorAdapterId) => {
     const { activeWorkspaceId: workspaceId, setScreen } = useApp.getState();
     if (workspaceId === null) return;
     setFailed(null);

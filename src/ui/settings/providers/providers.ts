@@ -1,8 +1,9 @@
-/** The agent programs of other vendors: their order, and how a person would install them. */
-export const PROVIDER_ADAPTERS = ['claude', 'codex', 'gemini', 'grok', 'cursor'] as const;
-export type LoginAdapter = (typeof PROVIDER_ADAPTERS)[number];
+import { VendorAdapterId } from '@halvek/shared/domain/adapter';
 
-export const INSTALL_COMMAND: Readonly<Record<LoginAdapter, string>> = {
+export const PROVIDER_ADAPTERS = VendorAdapterId.options;
+
+/** How a person would install them. */
+export const INSTALL_COMMAND: Readonly<Record<VendorAdapterId, string>> = {
   claude: 'npm install -g @anthropic-ai/claude-code',
   codex: 'npm install -g @openai/codex',
   gemini: 'npm install -g @google/gemini-cli',

@@ -1,12 +1,13 @@
+import type { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { Check, LogIn, Sparkles, TriangleAlert, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Badge, Button } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { INSTALL_COMMAND, type LoginAdapter } from './providers.ts';
+import { INSTALL_COMMAND } from './providers.ts';
 
 interface ProviderRowProps {
-  adapter: LoginAdapter;
+  adapter: VendorAdapterId;
   cli: CliInfo | undefined;
   canLogIn: boolean;
   loggingIn: boolean;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { AdapterId } from '../../domain/adapter.ts';
+import { VendorAdapterId } from '../../domain/adapter.ts';
 import { CliInfo } from '../../domain/cliInfo.ts';
 import { ClaudeBilling, EvuUsageSummary, ProviderSubscriptionUsage } from '../../domain/subscriptionUsage.ts';
 import { channel } from '../channel.ts';
@@ -10,7 +10,7 @@ export const appChannels = {
   'app:catalog': channel(z.void(), Catalog),
   'app:detectClis': channel(z.void(), z.array(CliInfo)),
   'app:cliLogin': channel(
-    z.object({ adapter: AdapterId.extract(['claude', 'codex', 'gemini', 'grok', 'cursor']), workspaceId: z.string() }),
+    z.object({ adapter: VendorAdapterId, workspaceId: z.string() }),
     z.object({ paneId: z.string() }), // the shell pane in which the person signs in
   ),
   'app:claudeBilling': channel(z.void(), ClaudeBilling),
