@@ -1,9 +1,8 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { useText } from '../texts.ts';
 import { IconButton } from './IconButton.tsx';
-import { Overlay } from './Overlay.tsx';
-import { useFocusTrap } from './useFocusTrap.ts';
+import { Modal } from './Modal.tsx';
 
 export interface DialogProps {
   title: string;
@@ -21,34 +20,19 @@ export interface DialogProps {
 /** Open while it is drawn. Over the cockpit or a plug-in's page, its user also calls `useSuspendNativeViews(true)`. */
 export function Dialog({ title, onClose, children, footer, width = 440, busy = false, ...props }: DialogProps) {
   const t = useText();
-  const panel = useRef<HTMLDivElement>(null);
   const close = () => {
     if (!busy) onClose();
   };
-  useFocusTrap(panel, true, close);
   return (
-    <Overlay>
-      <div className="backdrop" onMouseDown={(event) => event.target === event.currentTarget && close()}>
-        <div
-          {...props}
-          ref={panel}
-          className="dialog"
-          style={{ maxWidth: width }}
-          role="dialog"
-          aria-modal
-          aria-label={title}
-          tabIndex={-1} // so that a press on its text keeps the focus inside, and Escape goes on working
-        >
-          <header className="dialog-head">
-            <h2>{title}</h2>
-            <IconButton label={t('common.close')} onClick={close} disabled={busy}>
-              <X className="icon" />
-            </IconButton>
-          </header>
-          <div className="dialog-body">{children}</div>
-          {footer && <footer className="dialog-foot">{footer}</footer>}
-        </div>
-      </div>
-    </Overlay>
+    <Modal {...props} label={title} onEscape={close} onPressOutside={close} style={{ maxWidth: width }}>
+      <header className="dialog-head">
+        <h2>{title}</h2>
+        <IconButton label={t('common.close')} onClick={close} disabled={busy}>
+          <X className="icon" />
+        </IconButton>
+      </header>
+      <div className="dialog-body">{children}</div>
+      {footer && <footer className="dialog-foot">{footer}</footer>}
+    </Modal>
   );
 }

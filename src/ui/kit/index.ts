@@ -12,6 +12,7 @@ export { IconButton } from './IconButton.tsx';
 export { Lightbox } from './Lightbox.tsx';
 export { Markdown } from './markdown/Markdown.tsx';
 export { MenuButton, MenuItem } from './MenuButton.tsx';
+export { Modal } from './Modal.tsx';
 export { NativeHole, type ReportBounds, useNativeViewBounds, type ViewBounds } from './NativeHole.tsx';
 export { openLink } from './openLink.ts';
 export { Overlay } from './Overlay.tsx';

@@ -1,6 +1,5 @@
-import { useEffect, useRef } from 'react';
 import { shouldOfferSkillReview } from '../cockpit/skillReview/shouldOfferSkillReview.ts';
-import { Overlay, useFocusTrap } from '../kit/index.ts';
+import { Modal } from '../kit/index.ts';
 import { useMissionsIntroDue } from '../missions/sidebar/intro.ts';
 import { useApp } from '../store/app.ts';
 import { useSuspendNativeViews } from '../store/nativeViews.ts';
@@ -20,24 +19,10 @@ export function TelemetryConsentGate() {
 
 function Question() {
   const t = useText();
-  const dialog = useRef<HTMLDivElement>(null);
   useSuspendNativeViews(true);
-  useEffect(() => dialog.current?.focus(), []); // not a button: no answer is suggested, and Enter typed elsewhere gives none
-  useFocusTrap(dialog, true, () => {}); // only an answer closes it
   return (
-    <Overlay>
-      <div className="backdrop">
-        <div
-          ref={dialog}
-          className="dialog consent outline-none"
-          role="dialog"
-          aria-modal
-          aria-label={t('telemetrySetup.title')}
-          tabIndex={-1}
-        >
-          <TelemetryConsentStep />
-        </div>
-      </div>
-    </Overlay>
+    <Modal unasked className="consent" label={t('telemetrySetup.title')}>
+      <TelemetryConsentStep />
+    </Modal>
   );
 }

@@ -1,6 +1,6 @@
 import { Sparkles, TriangleAlert } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
-import { Avatar, Button, ipcMessage, Overlay, useFocusTrap } from '../../kit/index.ts';
+import { useState } from 'react';
+import { Avatar, Button, ipcMessage, Modal } from '../../kit/index.ts';
 import { useMissionsIntroDue } from '../../missions/index.ts';
 import { selectShouldAutoStart, useTour } from '../../onboarding/tour.ts';
 import { useApp } from '../../store/app.ts';
@@ -55,52 +55,38 @@ interface OfferCardProps {
 
 function OfferCard({ project, answering, refusal, onAccept, onDismiss }: OfferCardProps) {
   const t = useText();
-  const card = useRef<HTMLDivElement>(null);
   const busy = answering !== null;
   useSuspendNativeViews(true);
-  // Not a button of it: the offer may open while someone types, and Enter would answer it.
-  useEffect(() => card.current?.focus(), []);
-  useFocusTrap(card, true, () => {
+  const escape = () => {
     if (!busy) onDismiss();
-  });
+  };
   return (
-    <Overlay>
-      <div className="backdrop">
-        <div
-          ref={card}
-          className="dialog outline-none"
-          role="dialog"
-          aria-modal
-          aria-label={t('skillReview.offerTitle')}
-          tabIndex={-1}
-        >
-          <div className="dialog-body justify-items-center gap-3 px-8 pt-8 pb-6 text-center text-13">
-            <Avatar size={40} ring>
-              <Sparkles className="icon icon-16" />
-            </Avatar>
-            <div className="grid gap-1">
-              <span className="label">{project}</span>
-              <h2 className="text-16">{t('skillReview.offerTitle')}</h2>
-            </div>
-            <p className="text-pretty">{t('skillReview.offerBody')}</p>
-            {refusal !== null && (
-              <p className="banner banner-error rounded-6 text-left" role="alert">
-                <TriangleAlert className="icon" />
-                {refusal}
-              </p>
-            )}
-          </div>
-          <footer className="dialog-foot">
-            <Button disabled={busy} onClick={onDismiss}>
-              {t('skillReview.offerDismiss')}
-            </Button>
-            <Button variant="primary" disabled={busy} onClick={onAccept}>
-              {answering === 'accept' && <i className="spinner" />}
-              {t('skillReview.offerAccept')}
-            </Button>
-          </footer>
+    <Modal unasked label={t('skillReview.offerTitle')} onEscape={escape}>
+      <div className="dialog-body justify-items-center gap-3 px-8 pt-8 pb-6 text-center text-13">
+        <Avatar size={40} ring>
+          <Sparkles className="icon icon-16" />
+        </Avatar>
+        <div className="grid gap-1">
+          <span className="label">{project}</span>
+          <h2 className="text-16">{t('skillReview.offerTitle')}</h2>
         </div>
+        <p className="text-pretty">{t('skillReview.offerBody')}</p>
+        {refusal !== null && (
+          <p className="banner banner-error rounded-6 text-left" role="alert">
+            <TriangleAlert className="icon" />
+            {refusal}
+          </p>
+        )}
       </div>
-    </Overlay>
+      <footer className="dialog-foot">
+        <Button disabled={busy} onClick={onDismiss}>
+          {t('skillReview.offerDismiss')}
+        </Button>
+        <Button variant="primary" disabled={busy} onClick={onAccept}>
+          {answering === 'accept' && <i className="spinner" />}
+          {t('skillReview.offerAccept')}
+        </Button>
+      </footer>
+    </Modal>
   );
 }

@@ -1,7 +1,6 @@
 import type { WorkspaceInspection } from '@halvek/shared/ipc/records';
 import { Folder, FolderGit2, X } from 'lucide-react';
-import { useRef } from 'react';
-import { Button, IconButton, Overlay, useFocusTrap } from '../../kit/index.ts';
+import { Button, IconButton, Modal } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { openInspected, openWorkspace } from '../../store/workspaces.ts';
@@ -16,58 +15,45 @@ export function SubprojectPicker() {
 function Picker({ folder }: { folder: WorkspaceInspection }) {
   const t = useText();
   const setChoice = useApp((state) => state.setSubprojectChoice);
-  const panel = useRef<HTMLDivElement>(null);
   useSuspendNativeViews(true);
-  useFocusTrap(panel, true, () => {}); // it stands for a decision: only its buttons end it
 
   const choose = (open: (path: string) => Promise<void>, path: string) => {
     setChoice(null);
     open(path).catch((error: unknown) => console.error(error));
   };
   return (
-    <Overlay>
-      <div className="backdrop">
-        <div
-          ref={panel}
-          className="dialog"
-          role="dialog"
-          aria-modal
-          aria-label={t('workspace.containerTitle')}
-          tabIndex={-1}
-        >
-          <header className="dialog-head">
-            <h2>{t('workspace.containerTitle')}</h2>
-            <IconButton label={t('common.close')} onClick={() => setChoice(null)}>
-              <X className="icon" />
-            </IconButton>
-          </header>
-          <div className="dialog-body">
-            <div>
-              <p className="truncate font-mono text-12 text-dim" title={folder.path}>
-                {folder.path}
-              </p>
-              <p className="mt-2">{t('workspace.containerHint')}</p>
-            </div>
-            <ul className="subprojects">
-              {folder.subprojects.map(({ path, name, markers }) => (
-                <li key={path}>
-                  <button type="button" onClick={() => choose(openInspected, path)}>
-                    <FolderGit2 className="icon" />
-                    <span className="min-w-0 flex-1 truncate text-ink">{name}</span>
-                    <span className="text-11 text-dim">{markers.join(' · ')}</span>
-                  </button>
-                </li>
-              ))}
-            </ul>
-          </div>
-          <footer className="dialog-foot">
-            <Button onClick={() => choose(openWorkspace, folder.path)}>
-              <Folder className="icon" />
-              {t('workspace.openAnyway')}
-            </Button>
-          </footer>
+    <Modal label={t('workspace.containerTitle')}>
+      <header className="dialog-head">
+        <h2>{t('workspace.containerTitle')}</h2>
+        <IconButton label={t('common.close')} onClick={() => setChoice(null)}>
+          <X className="icon" />
+        </IconButton>
+      </header>
+      <div className="dialog-body">
+        <div>
+          <p className="truncate font-mono text-12 text-dim" title={folder.path}>
+            {folder.path}
+          </p>
+          <p className="mt-2">{t('workspace.containerHint')}</p>
         </div>
+        <ul className="subprojects">
+          {folder.subprojects.map(({ path, name, markers }) => (
+            <li key={path}>
+              <button type="button" onClick={() => choose(openInspected, path)}>
+                <FolderGit2 className="icon" />
+                <span className="min-w-0 flex-1 truncate text-ink">{name}</span>
+                <span className="text-11 text-dim">{markers.join(' · ')}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
       </div>
-    </Overlay>
+      <footer className="dialog-foot">
+        <Button onClick={() => choose(openWorkspace, folder.path)}>
+          <Folder className="icon" />
+          {t('workspace.openAnyway')}
+        </Button>
+      </footer>
+    </Modal>
   );
 }
