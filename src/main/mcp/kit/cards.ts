@@ -12,7 +12,7 @@ export const cardGuards = (
   { guardMission }: Pick<ReturnType<typeof callerGuards>, 'guardMission'>,
 ) => {
   const requireCard = (cardId: string): BoardCard => {
-    const card = state.get().boardCards.find(({ id }) => id === cardId);
+    const card = state.board.findBoardCard(cardId);
     if (card) return card;
     throw new ToolRefusal('NO_CARD', `Board card "${cardId}" does not exist.`);
   };

@@ -203,7 +203,7 @@ const adapterUnavailable = ({ adapter, installed, setupHint }: CliInfo, clis: re
 
 /** What routing reads about the work. */
 const cardOnMission = (kit: ToolKit, ctx: ToolCallContext, { cardId, missionId }: PaneWish): RoutingFrame['card'] => {
-  const card = kit.state.get().boardCards.find(({ id }) => id === cardId);
+  const card = kit.state.board.findBoardCard(cardId);
   if (card && card.missionId === kit.missionIdFor(ctx, missionId)) {
     const { id, title, description } = card;
     return { id, title, description };

@@ -90,7 +90,7 @@ const brief = async (
     const { missionId } = ctx;
     const { id: workspaceId } = workspaceOf(kit, ctx);
     if (missionId === null) throw new Error('the caller has no mission identity — briefing needs one');
-    const card = kit.state.get().boardCards.find(({ id }) => id === cardId);
+    const card = kit.state.board.findBoardCard(cardId);
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
     const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');

@@ -54,7 +54,7 @@ export const reportTools = (kit: ToolKit) => {
     const { status, summary } = report;
     const cardId = report.cardId ?? null;
     const pane = state.panes.findPane(ctx.paneId);
-    const card = state.get().boardCards.find(({ id }) => id === cardId);
+    const card = state.board.findBoardCard(cardId);
     const adapter = pane?.adapter ?? 'claude';
     const agentId = pane?.agentId ?? null;
     const judged: JudgedReport = {

@@ -226,8 +226,8 @@ test('a delete takes the cards below and all evidence, also of those that come m
     { missionId: 'm1', columnId: 'col1', type: 'task', title: 'Late', parentId: 'story' },
     'maestro',
   );
-  expect(await deleted).toEqual(['story', 'task', late.id, 'sub']);
-  await again;
+  // Either can be the faster one, which finds them all.
+  expect(await Promise.all([deleted, again])).toContainEqual(['story', 'task', late.id, 'sub']);
   expect(snapshot.boardCards.map(({ id }) => id)).toEqual(['other']);
   expect(['story', 'sub', 'other'].map((id) => existsSync(evidenceOf(id)))).toEqual([false, false, true]);
   expect(pushed('state:patch').at(-1)).toMatchObject({ boardCards: [{ id: 'other' }] });

@@ -5,7 +5,12 @@ import type { Board } from './index.ts';
 
 type Checks = Pick<
   Board,
-  'requireBoardCard' | 'requireBoardColumn' | 'requireBoardParent' | 'requireBoardAssignee' | 'requireBoardQuestion'
+  | 'findBoardCard'
+  | 'requireBoardCard'
+  | 'requireBoardColumn'
+  | 'requireBoardParent'
+  | 'requireBoardAssignee'
+  | 'requireBoardQuestion'
 >;
 
 export const badParent = (message: string) => new BoardError('BOARD_BAD_PARENT', message);
@@ -16,9 +21,11 @@ export const requireMission = ({ state }: StateContext, missionId: string): Miss
   throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
 };
 
-export const boardChecks = ({ store: { snapshot } }: StateContext): Checks => ({
+export const boardChecks = ({ state, store: { snapshot } }: StateContext): Checks => ({
+  findBoardCard: (cardId) => snapshot.boardCards.find(({ id }) => id === cardId),
+
   requireBoardCard(cardId) {
-    const card = snapshot.boardCards.find(({ id }) => id === cardId);
+    const card = state.board.findBoardCard(cardId);
     if (!card) throw new BoardError('NO_CARD', `Board card "${cardId}" does not exist.`);
     return card;
   },
@@ -30,7 +37,7 @@ export const boardChecks = ({ store: { snapshot } }: StateContext): Checks => ({
   },
 
   requireBoardParent(missionId, parentId) {
-    const parent = snapshot.boardCards.find(({ id }) => id === parentId);
+    const parent = state.board.findBoardCard(parentId);
     if (parent?.missionId !== missionId) {
       throw badParent(`Parent card "${parentId}" does not exist on this mission's board.`);
     }

@@ -72,6 +72,7 @@ export interface BoardCardPatch {
 }
 
 export interface BoardCards {
+  findBoardCard(cardId: string | null | undefined): BoardCard | undefined;
   requireBoardCard(cardId: string): BoardCard;
   /** A card made as done on a mission with a security agent goes to the security gate instead; the warning says so. */
   boardCardCreateWithGate(input: BoardCardInput, actor: string): { card: BoardCard; warning?: string };

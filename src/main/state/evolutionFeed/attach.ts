@@ -69,7 +69,7 @@ export const createEvolutionAttachment =
     const { snapshot } = store;
     const view: View = { agentById, onChanged: (change) => state.evolutionFeed.pushEvolutionChanged(change) };
     const settings = () => snapshot.settings.evolution;
-    const paneById = (paneId: string) => snapshot.panes.find(({ id }) => id === paneId) ?? null;
+    const paneById = (paneId: string) => state.panes.findPane(paneId) ?? null;
 
     const collector = make.collector({
       ...view,
@@ -77,7 +77,7 @@ export const createEvolutionAttachment =
       enabled: () => settings().enabled,
       paneById,
       cardRole: (cardId) => {
-        const card = snapshot.boardCards.find(({ id }) => id === cardId);
+        const card = state.board.findBoardCard(cardId);
         const column = snapshot.boardColumns.find(({ id }) => id === card?.columnId);
         return column ? columnRole(column) : null;
       },

@@ -38,7 +38,7 @@ export const createEvolutionFeed = (ctx: StateContext): EvolutionFeed => {
     noteMaestroPaneMessage: (paneId) => state.evoHook((evidence) => evidence.onPaneMessage(paneId, 'maestro')),
 
     evolutionTaskOf(cardId) {
-      const card = store.snapshot.boardCards.find(({ id }) => id === cardId);
+      const card = state.board.findBoardCard(cardId);
       return card ? benchmarkTask(card) : null;
     },
 

@@ -56,14 +56,14 @@ export interface Inbox {
 /** Older reports are dropped, read or not. */
 export const MAX_INBOX_PER_MISSION = 100;
 
-export const createInbox = ({ state, store, now }: StateContext): Inbox => {
+export const createInbox = ({ state, now }: StateContext): Inbox => {
   const inboxes = new Map<string, InboxEntry[]>();
 
   const entriesOf = (missionId: string, unreadOnly: boolean) =>
     (inboxes.get(missionId) ?? []).filter(({ read }) => !unreadOnly || !read);
 
   const noteOnCard = ({ missionId, cardId, paneLabel, status, summary, createdAt: at }: InboxEntry) => {
-    const card = store.snapshot.boardCards.find(({ id }) => id === cardId);
+    const card = state.board.findBoardCard(cardId);
     if (card?.missionId !== missionId) return;
     card.activity.push({ at, actor: paneLabel, message: `report [${status}]: ${summary}` });
     card.updatedAt = at;
