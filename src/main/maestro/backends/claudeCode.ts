@@ -25,6 +25,8 @@ export const CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS = 900_000;
 
 export class ClaudeCodeMaestro implements Maestro {
   readonly id = 'claude-code';
+  readonly capabilities = () => NO_CAPABILITIES;
+  readonly createRenderer = createClaudeRenderer;
 
   async detect(): Promise<MaestroDetection> {
     const { ended, ok, code, stdout } = await run('claude', ['--version'], { timeoutMs: VERSION_PROBE_MS });
@@ -69,13 +71,5 @@ export class ClaudeCodeMaestro implements Maestro {
     if (model) args.push('--model', model);
     const program = await findProgram('claude');
     return releaseWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
-  }
-
-  capabilities() {
-    return NO_CAPABILITIES;
-  }
-
-  createRenderer() {
-    return createClaudeRenderer();
   }
 }

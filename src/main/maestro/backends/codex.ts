@@ -41,6 +41,8 @@ const RESUME_ARGS = ['--json', '--skip-git-repo-check', '-c', 'sandbox_mode="rea
 
 export class CodexMaestro implements Maestro {
   readonly id = 'codex';
+  readonly capabilities = () => NO_CAPABILITIES;
+  readonly createRenderer = createCodexRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     const login = join(process.env['CODEX_HOME'] || join(homedir(), '.codex'), 'auth.json');
@@ -118,14 +120,6 @@ export class CodexMaestro implements Maestro {
       usageTap: codexUsageTap,
     });
     return releaseWhenDone(run, configDir);
-  }
-
-  capabilities() {
-    return NO_CAPABILITIES;
-  }
-
-  createRenderer() {
-    return createCodexRenderer();
   }
 }
 

@@ -59,6 +59,8 @@ const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== 
 
 export class CursorMaestro implements Maestro {
   readonly id = 'cursor';
+  readonly capabilities = () => NO_CAPABILITIES;
+  readonly createRenderer = createCursorRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     const found = await resolveCursorBinary();
@@ -118,13 +120,5 @@ export class CursorMaestro implements Maestro {
       keepAlive: options.keepAlive,
     });
     return releaseWhenDone(run, config.configDir);
-  }
-
-  capabilities() {
-    return NO_CAPABILITIES;
-  }
-
-  createRenderer() {
-    return createCursorRenderer();
   }
 }

@@ -31,6 +31,8 @@ export const resolveAlias = (model: string | null): string =>
 
 export class EvuAgentMaestro implements Maestro {
   readonly id = 'evu-agent';
+  readonly capabilities = () => ({ ...NO_CAPABILITIES, gateway: true });
+  readonly createRenderer = createClaudeRenderer;
   readonly bin = process.env['EVU_AGENT_BIN'] || 'evu-agent';
 
   hasCredential(env: Readonly<Record<string, string>> = {}): boolean {
@@ -76,13 +78,5 @@ export class EvuAgentMaestro implements Maestro {
     const env = { ...process.env, ...config.env, ...vendorKeysUnset() };
     const program = await findProgram(this.bin);
     return releaseWhenDone(startStreamCli({ program, args, cwd: workspace, env }, options), configDir);
-  }
-
-  capabilities() {
-    return { ...NO_CAPABILITIES, gateway: true };
-  }
-
-  createRenderer() {
-    return createClaudeRenderer();
   }
 }

@@ -35,6 +35,8 @@ const isLoggedIn = (env: Readonly<Record<string, string>>) =>
 
 export class GeminiMaestro implements Maestro {
   readonly id = 'gemini';
+  readonly capabilities = () => NO_CAPABILITIES;
+  readonly createRenderer = createGeminiRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     return detectionOf({
@@ -89,13 +91,5 @@ export class GeminiMaestro implements Maestro {
       keepAlive: options.keepAlive,
     });
     return releaseWhenDone(run, configDir);
-  }
-
-  capabilities() {
-    return NO_CAPABILITIES;
-  }
-
-  createRenderer() {
-    return createGeminiRenderer();
   }
 }

@@ -31,6 +31,8 @@ const userLogin = () => join(process.env['GROK_HOME'] || join(homedir(), '.grok'
 
 export class GrokMaestro implements Maestro {
   readonly id = 'grok';
+  readonly capabilities = () => NO_CAPABILITIES;
+  readonly createRenderer = createGrokRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     return detectionOf({
@@ -85,13 +87,5 @@ export class GrokMaestro implements Maestro {
       keepAlive: options.keepAlive,
     });
     return releaseWhenDone(run, config.configDir);
-  }
-
-  capabilities() {
-    return NO_CAPABILITIES;
-  }
-
-  createRenderer() {
-    return createGrokRenderer();
   }
 }
