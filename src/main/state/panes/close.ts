@@ -1,5 +1,5 @@
-import { columnRole, GATE_COLUMN_ROLES } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { releaseCards } from '../board/release.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
 import type { PaneMemory } from './memory.ts';
@@ -30,22 +30,12 @@ export const paneClosing = (
 ): Pick<Panes, 'closePane' | 'closePanesWhere'> => {
   const { state, store } = ctx;
 
-  /** Frees the cards that the pane works on. A card at a gate keeps its reviewer until another one takes it. */
-  const releaseCards = ({ id, label, missionId }: Pane) => {
+  /** Gives back the ids of all cards that the pane held. */
+  const releaseCardsOf = ({ id, label, missionId }: Pane) => {
     const { boardCards, boardColumns } = store.snapshot;
     const held = boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
-    const gates = new Set(
-      boardColumns.filter((column) => GATE_COLUMN_ROLES.includes(columnRole(column))).map((c) => c.id),
-    );
-    const released = held.filter((card) => !gates.has(card.columnId));
-    const now = ctx.now();
-    for (const card of released) {
-      card.previousAssigneePaneId = id;
-      card.assigneePaneId = null;
-      card.updatedAt = now;
-      const message = `assignee released: pane ${label} closed while holding this card`;
-      card.activity.push({ at: now, actor: 'evu', message });
-    }
+    const why = () => `pane ${label} closed while holding this card`;
+    const released = releaseCards(held, boardColumns, why, ctx.now());
     if (released.length) store.patch('boardColumns', 'boardCards');
     for (const card of released) store.persistRow('boardCards', card.id);
     return held.map((card) => card.id);
@@ -59,7 +49,7 @@ export const paneClosing = (
       await ctx.panes.close(paneId);
       if (!state.panes.findPane(paneId)) return true; // another close took it meanwhile
 
-      const cardIds = releaseCards(pane);
+      const cardIds = releaseCardsOf(pane);
       const { workspaceId, missionId } = pane;
       state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: ctx.now() }));
       state.ctxHook(() => state.contextEngine?.forgetPane(paneId));

@@ -1,9 +1,9 @@
 /** What the loaded snapshot says of the last run and is no longer true. */
 import { isDeepStrictEqual } from 'node:util';
-import { columnRole, GATE_COLUMN_ROLES } from '@halvek/shared/domain/columnRole';
 import { BUSY_MISSION, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { releaseCards } from '../board/release.ts';
 import type { StateDomain } from '../core/domains.ts';
 import { backfillVanishedMissionSpend, retireSpend } from '../costs/arithmetic.ts';
 
@@ -72,17 +72,6 @@ export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): void 
   }
 
   const panes = new Set(snapshot.panes.map(({ id }) => id));
-  const gates = new Set(
-    snapshot.boardColumns.filter((column) => GATE_COLUMN_ROLES.includes(columnRole(column))).map(({ id }) => id),
-  );
-  for (const card of snapshot.boardCards) {
-    const paneId = card.assigneePaneId;
-    // A card at a gate keeps its reviewer: the recovery of gates finds it another.
-    if (paneId === null || panes.has(paneId) || gates.has(card.columnId)) continue;
-    card.previousAssigneePaneId = paneId;
-    card.assigneePaneId = null;
-    card.updatedAt = now;
-    const message = `assignee released: pane ${paneId} no longer exists after app restart`;
-    card.activity.push({ at: now, actor: 'evu', message });
-  }
+  const orphans = snapshot.boardCards.filter(({ assigneePaneId: id }) => id !== null && !panes.has(id));
+  releaseCards(orphans, snapshot.boardColumns, (id) => `pane ${id} no longer exists after app restart`, now);
 };
