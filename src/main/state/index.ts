@@ -210,8 +210,7 @@ export class AppState extends Engines {
     const mission = this.missions.findMission(missionId);
     if (!mission) return;
     mission.missionUsage = missionUsage;
-    this.#store.push('mission:update', mission);
-    this.#store.persistRow('missions', missionId);
+    this.missions.missionChanged(mission);
   }
 
   requireBrowser(): BrowserPanesPort {

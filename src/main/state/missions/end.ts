@@ -69,8 +69,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
       for (const task of tasksOf(missionId)) {
         if (task.status !== 'running' && task.status !== 'pending') continue;
         task.status = 'failed';
-        store.push('task:update', task);
-        store.persistRow('tasks', task.id);
+        state.tasks.taskChanged(task);
       }
       endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
       if (byBudget) void state.costs.haltExecutorSpend(missionId);

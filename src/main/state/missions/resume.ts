@@ -17,8 +17,7 @@ export const createResume = ({ state, store }: StateContext): MissionResume => {
       if (task.status === 'pending' || task.status === 'done' || goesOn(task)) continue;
       task.status = 'pending';
       task.result = null;
-      store.push('task:update', task);
-      store.persistRow('tasks', task.id);
+      state.tasks.taskChanged(task);
     }
   };
 

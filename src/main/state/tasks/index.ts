@@ -8,12 +8,19 @@ export interface Tasks {
   setMissionPlan(missionId: string, titles: readonly string[]): Task[] | null;
   /** null leaves the result or the pane as it was. False: no such task. */
   updateTask(taskId: string, status: TaskStatus, result: string | null, paneId: string | null): boolean;
+  /** Tells the UI of a change and has it saved. */
+  taskChanged(task: Task): void;
 }
 
 export const createTasks = ({ state, store, now }: StateContext): Tasks => {
   const { snapshot } = store;
 
   return {
+    taskChanged(task) {
+      store.push('task:update', task);
+      store.persistRow('tasks', task.id);
+    },
+
     setMissionPlan(missionId, titles) {
       const mission = state.missions.findMission(missionId);
       if (!mission) return null;
@@ -44,8 +51,7 @@ export const createTasks = ({ state, store, now }: StateContext): Tasks => {
       task.status = status;
       if (result !== null) task.result = result;
       if (paneId !== null) task.assignedPaneId = paneId;
-      store.push('task:update', task);
-      store.persistRow('tasks', taskId);
+      state.tasks.taskChanged(task);
       const { missionId } = task;
       const workspaceId = state.missions.findMission(missionId)?.workspaceId;
       if (workspaceId) state.ctxHook((hooks) => hooks.onTaskChanged({ workspaceId, missionId, task, at: now() }));

@@ -41,8 +41,7 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       if (!isUnfinished && task.assignedPaneId === null) continue;
       if (isUnfinished) Object.assign(task, { status: 'pending', result: null });
       task.assignedPaneId = null;
-      store.push('task:update', task);
-      store.persistRow('tasks', task.id);
+      state.tasks.taskChanged(task);
     }
   };
 
