@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { type App, prepareFolder, startApp } from '../window.ts';
 import { openBare } from './bareBrowser.ts';
 import { compare, type Comparison } from './compare.ts';
@@ -26,8 +27,10 @@ export const start = async (): Promise<Comparison> => {
   const first = await startApp({ folder: ours });
   const address = await serveUiAlone(await first.evaluate('evu.app.snapshot()'));
   await first.quit();
-  return compare(
+  const result = await compare(
     () => timed(() => startApp({ folder: ours, byNpm: true })),
     () => timed(() => openBare(address, bare, ['npm', 'exec', '--offline', '--'])),
   );
+  for (const folder of [ours, bare]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return result;
 };
