@@ -37,7 +37,6 @@ export function PaneGrid() {
       <DndContext
         sensors={sensors}
         collisionDetection={closestCenter}
-        autoScroll={scrolls} // else the dragged pane makes room below itself, without end
         onDragStart={() => setDragging(true)}
         onDragCancel={() => setDragging(false)}
         onDragEnd={drop}
