@@ -10,15 +10,30 @@ export interface Damaged {
   reason: string;
 }
 
-/** Their texts may hold a token, and a half text cannot be searched for it. */
-const WITH_SECRETS = new Set(['workspaces', 'plugins', 'meta']);
-
 /** Puts damaged rows where no save reaches them, so that they can still be repaired by hand. */
-export const keepDamaged = (db: DatabaseSync, texts: SealedTexts, damaged: readonly Damaged[], now: number): void => {
+export const setAside = (db: DatabaseSync, damaged: readonly Damaged[], now: number): void => {
   const insert = db.prepare('INSERT INTO damaged_rows ("table", key, text, reason, time) VALUES (?, ?, ?, ?, ?)');
   for (const { table, key, text, reason } of damaged) {
     console.error(`[state] ${table} "${key}" could not be read and was set aside in damaged_rows: ${reason}`);
-    const kept = (WITH_SECRETS.has(table) && texts.seal(text, `damaged/${table}/${key}`)) || text;
-    insert.run(table, key, kept, reason, now);
+    insert.run(table, key, text, reason, now);
   }
+};
+
+/** Forgets them with what they were part of: the notes of bots are often about people. */
+export const dropSetAside = (db: DatabaseSync, table: string, key: string): void => {
+  db.prepare('DELETE FROM damaged_rows WHERE "table" = ? AND key = ?').run(table, key);
+};
+
+/** Their texts may hold a token, and a half text cannot be searched for it. */
+const WITH_SECRETS = new Set(['workspaces', 'plugins', 'meta']);
+
+/** The same for rows of the snapshot. */
+export const keepDamaged = (db: DatabaseSync, texts: SealedTexts, damaged: readonly Damaged[], now: number): void => {
+  const seal = ({ table, key, text }: Damaged) =>
+    (WITH_SECRETS.has(table) && texts.seal(text, `damaged/${table}/${key}`)) || text;
+  setAside(
+    db,
+    damaged.map((row) => ({ ...row, text: seal(row) })),
+    now,
+  );
 };

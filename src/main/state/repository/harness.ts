@@ -1,14 +1,12 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { restoreBotHarness } from '@halvek/shared/domain/bot/harness';
+import { BotHarness, restoreBotHarness } from '@halvek/shared/domain/bot/harness';
 import type { BotHarnessRepository } from '../core/repository.ts';
-import { parseStored } from './rows.ts';
+import { dropSetAside } from './damaged.ts';
+import { readRestored } from './restored.ts';
 
 /** What the runs of each bot schedule learned. */
 export const createHarnessRows = (db: DatabaseSync): BotHarnessRepository => ({
-  getBotHarness(scheduleId) {
-    const row = db.prepare('SELECT data FROM bot_harness WHERE schedule_id = ?').get(scheduleId);
-    return row ? restoreBotHarness(parseStored(row.data)) : null;
-  },
+  getBotHarness: readRestored(db, 'bot_harness', BotHarness, restoreBotHarness),
   putBotHarness(harness) {
     db.prepare(`
       INSERT INTO bot_harness (schedule_id, bot_id, data, updated_at) VALUES (?, ?, ?, ?)
@@ -20,6 +18,8 @@ export const createHarnessRows = (db: DatabaseSync): BotHarnessRepository => ({
       harness.updatedAt,
     );
   },
-  deleteBotHarness: (scheduleId) =>
-    db.prepare('DELETE FROM bot_harness WHERE schedule_id = ?').run(scheduleId).changes > 0,
+  deleteBotHarness(scheduleId) {
+    dropSetAside(db, 'bot_harness', scheduleId);
+    return db.prepare('DELETE FROM bot_harness WHERE schedule_id = ?').run(scheduleId).changes > 0;
+  },
 });

@@ -1,20 +1,29 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { BotJourneyEntity, restoreBotJourney } from '@halvek/shared/domain/bot/journey';
+import { BotJourney, BotJourneyEntity, restoreBotJourney } from '@halvek/shared/domain/bot/journey';
 import type { BotJourneyRepository } from '../core/repository.ts';
-import { parseRow, parseStored, type Row } from './rows.ts';
+import { dropSetAside, setAside } from './damaged.ts';
+import { readRestored } from './restored.ts';
+import { parseRow, type Row } from './rows.ts';
 import { transaction } from './schema.ts';
 
 /** The journeys of bot schedules, and whom or what they follow. */
 export const createJourneyRows = (db: DatabaseSync): BotJourneyRepository => {
-  const entityIn = (row: Row | undefined) => (row ? parseRow(BotJourneyEntity, row.data) : null);
-  const deleteEntities = (scheduleId: string) =>
-    Number(db.prepare('DELETE FROM bot_journey_entities WHERE schedule_id = ?').run(scheduleId).changes);
+  /** A damaged entity leaves the table, or nobody could be followed under its key again. */
+  const entityIn = (row: Row | undefined) => {
+    const entity = row ? parseRow(BotJourneyEntity, row.data) : null;
+    if (!row || entity) return entity;
+    const damaged = { key: String(row.schedule_id), text: String(row.data), reason: 'not a valid record' };
+    setAside(db, [{ table: 'bot_journey_entities', ...damaged }], Date.now());
+    db.prepare('DELETE FROM bot_journey_entities WHERE id = ?').run(String(row.id));
+    return null;
+  };
+  const deleteEntities = (scheduleId: string) => {
+    dropSetAside(db, 'bot_journey_entities', scheduleId);
+    return Number(db.prepare('DELETE FROM bot_journey_entities WHERE schedule_id = ?').run(scheduleId).changes);
+  };
 
   return {
-    getBotJourney(scheduleId) {
-      const row = db.prepare('SELECT data FROM bot_journeys WHERE schedule_id = ?').get(scheduleId);
-      return row ? restoreBotJourney(parseStored(row.data)) : null;
-    },
+    getBotJourney: readRestored(db, 'bot_journeys', BotJourney, restoreBotJourney),
     putBotJourney(journey) {
       db.prepare(`
         INSERT INTO bot_journeys (schedule_id, bot_id, data, updated_at) VALUES (?, ?, ?, ?)
@@ -28,16 +37,20 @@ export const createJourneyRows = (db: DatabaseSync): BotJourneyRepository => {
     },
     listBotJourneyEntities: (scheduleId) =>
       db
-        .prepare('SELECT data FROM bot_journey_entities WHERE schedule_id = ? ORDER BY rowid')
+        .prepare('SELECT id, schedule_id, data FROM bot_journey_entities WHERE schedule_id = ? ORDER BY rowid')
         .all(scheduleId)
         .flatMap((row) => entityIn(row) ?? []),
     getBotJourneyEntity: (scheduleId, entityId) =>
       entityIn(
-        db.prepare('SELECT data FROM bot_journey_entities WHERE schedule_id = ? AND id = ?').get(scheduleId, entityId),
+        db
+          .prepare('SELECT id, schedule_id, data FROM bot_journey_entities WHERE schedule_id = ? AND id = ?')
+          .get(scheduleId, entityId),
       ),
     findBotJourneyEntityByKey: (scheduleId, key) =>
       entityIn(
-        db.prepare('SELECT data FROM bot_journey_entities WHERE schedule_id = ? AND key = ?').get(scheduleId, key),
+        db
+          .prepare('SELECT id, schedule_id, data FROM bot_journey_entities WHERE schedule_id = ? AND key = ?')
+          .get(scheduleId, key),
       ),
     /** Fails when another entity of the schedule has the key. */
     putBotJourneyEntity(entity) {
@@ -58,6 +71,7 @@ export const createJourneyRows = (db: DatabaseSync): BotJourneyRepository => {
     deleteBotJourney: (scheduleId) =>
       transaction(db, () => {
         const entities = deleteEntities(scheduleId);
+        dropSetAside(db, 'bot_journeys', scheduleId);
         return (
           entities + Number(db.prepare('DELETE FROM bot_journeys WHERE schedule_id = ?').run(scheduleId).changes) > 0
         );

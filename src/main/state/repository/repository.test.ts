@@ -342,3 +342,22 @@ test('harnesses and journeys are kept by schedule, and a key once in each', () =
   expect(repo.deleteBotJourney('s')).toBe(true);
   expect([repo.listBotJourneyEntities('s'), repo.listBotJourneyEntities('other').length]).toEqual([[], 1]);
 });
+
+test("damaged notes of a bot are kept word for word, and stand in nobody's way", () => {
+  const repo = open();
+  const harness = emptyBotHarness('s', 'b', '2026-01-01T00:00:00.000Z');
+  repo.putBotHarness(harness);
+  const broken = JSON.stringify({ ...harness, runs: [{ odd: true }] });
+  edit('UPDATE bot_harness SET data = ?', broken);
+  edit("INSERT INTO bot_journey_entities VALUES ('1', 's', 'ann', 'half', 1)");
+  expect([repo.getBotHarness('s'), repo.getBotHarness('s')]).toEqual([harness, harness]);
+  expect(repo.findBotJourneyEntityByKey('s', 'ann')).toBeNull();
+  repo.putBotJourneyEntity({ id: '2', scheduleId: 's', key: 'ann', updatedAt: 2 } as BotJourneyEntity);
+  expect(damagedRows(repo)).toMatchObject([
+    { table: 'bot_harness', key: 's', text: broken },
+    { table: 'bot_journey_entities', key: 's', text: 'half' },
+  ]);
+  repo.deleteBotHarness('s');
+  repo.deleteBotJourney('s');
+  expect(damagedRows(repo)).toEqual([]);
+});

@@ -69,7 +69,7 @@ const TABLES = `
     created_at INTEGER NOT NULL
   );
   CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
-  -- What could not be read at a start, word for word. Nothing ever deletes it.
+  -- What could not be read, word for word. Only the notes of a bot's schedule go with it.
   CREATE TABLE IF NOT EXISTS damaged_rows (
     "table" TEXT NOT NULL, key TEXT NOT NULL, text TEXT NOT NULL, reason TEXT NOT NULL, time INTEGER NOT NULL
   );
