@@ -9,6 +9,7 @@ import { ProjectStack } from '../domain/projectStack.ts';
 import { Squad } from '../domain/squad.ts';
 import { Task } from '../domain/task.ts';
 import { Workspace } from '../domain/workspace.ts';
+import { text } from '../schema.ts';
 
 export const WorkspaceOpenInput = z.object({ path: z.string() });
 export type WorkspaceOpenInput = z.infer<typeof WorkspaceOpenInput>;
@@ -126,7 +127,7 @@ export type VoiceTranscribeInput = z.infer<typeof VoiceTranscribeInput>;
 export const MAX_VOICE_SYNTHESIZE_CHARS = 1200;
 
 export const VoiceSynthesizeInput = z.object({
-  text: z.string().min(1).max(MAX_VOICE_SYNTHESIZE_CHARS),
+  text: text(1, MAX_VOICE_SYNTHESIZE_CHARS),
   missionId: z.string().optional(),
 });
 export type VoiceSynthesizeInput = z.infer<typeof VoiceSynthesizeInput>;
