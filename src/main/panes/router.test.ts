@@ -1,12 +1,22 @@
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import path from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
 import { paneRecord } from '../../../test/paneRecord.ts';
 import { MaestroPaneService } from './echo.ts';
 import { MockPaneService } from './mock/mock.ts';
 import { PaneRouter } from './router.ts';
 import { PtyPaneService } from './terminal.ts';
+
+// What the start files of the person's own shell do could take a minute.
+const home = mkdtempSync(path.join(tmpdir(), 'evu-home-'));
+vi.stubEnv('HOME', home);
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
 
 let events: PaneEvent[] = [];
 const sink = (event: PaneEvent) => void events.push(event);
