@@ -154,13 +154,12 @@ export class App {
 
   /** Finds the window. After a crash of the browser, it is another one. */
   async connect(): Promise<void> {
-    const port = await until('the browser', () => {
-      if (this.ended) throw new Error('The app has ended');
-      return existsSync(portFile(this.folder)) && readFileSync(portFile(this.folder), 'utf8').split('\n')[0];
-    });
     const page = await until('the window', async () => {
       if (this.ended) throw new Error('The app has ended');
-      const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as any[];
+      // At first the file may be missing, or still name the port of a browser that was killed.
+      const [port] = existsSync(portFile(this.folder)) ? readFileSync(portFile(this.folder), 'utf8').split('\n') : [];
+      const list = port && (await fetch(`http://127.0.0.1:${port}/json`).catch(() => null));
+      const targets = list ? ((await list.json()) as any[]) : [];
       return targets.find(({ type, url }) => (type === 'page' || type === 'app') && url.startsWith(this.#address));
     });
     this.#socket = new WebSocket(page.webSocketDebuggerUrl);
