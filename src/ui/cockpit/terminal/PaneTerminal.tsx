@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, type KeyboardEvent } from 'react';
 import { terminalFont } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { focusTerminal } from './terminals.ts';
@@ -32,5 +32,11 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
       end?.();
     };
   }, [paneId]);
-  return <div ref={host} className="term" />;
+  /** Tab passes by terminals, as their programs need that key themselves. Enter goes into one. */
+  const enter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.target !== host.current) return;
+    event.preventDefault();
+    focusTerminal(paneId);
+  };
+  return <div ref={host} className="term" tabIndex={0} onKeyDown={enter} />;
 }

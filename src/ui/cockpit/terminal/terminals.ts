@@ -78,8 +78,10 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
   if (known) show(known);
   const entry = known ?? createEntry(paneId, focused);
   const { element } = entry.terminal;
-  if (!element) entry.terminal.open(host);
-  else if (element.parentElement !== host) host.append(element);
+  if (!element) {
+    entry.terminal.open(host);
+    entry.terminal.textarea!.tabIndex = -1; // its host is the stop for the Tab key
+  } else if (element.parentElement !== host) host.append(element);
   return entry;
 };
 
