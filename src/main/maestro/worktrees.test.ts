@@ -23,9 +23,11 @@ test('a branch gets one folder beside the project, and keeps its commits when th
   expect((await worktrees.create('main')).path).toBe(root);
   await expect(worktrees.create('--force')).rejects.toThrow('branch "--force" starts with "-"');
 
-  git('worktree', 'add', '-q', '-b', 'mine', join(parent, 'drive'));
-  expect(await worktrees.folderOf('mine')).toBe(join(parent, 'drive'));
-  rmSync(join(parent, 'drive'), { recursive: true });
+  git('worktree', 'add', '-q', '--detach', join(parent, 'look'));
+  const drive = join(parent, 'a\ndrive');
+  git('worktree', 'add', '-q', '-b', 'mine', drive);
+  expect(await worktrees.folderOf('mine')).toBe(drive);
+  rmSync(drive, { recursive: true });
   await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
 });
 

@@ -57,10 +57,9 @@ export class WorktreeService {
   /** The folders that have a branch checked out, the workspace among them. */
   async list(): Promise<Worktree[]> {
     const output = await this.#git('worktree', 'list', '--porcelain').catch(() => '');
-    return output.split(/^(?=worktree )/m).flatMap((record) => {
-      const value = (name: string) => new RegExp(`^${name} (.*)$`, 'm').exec(record)?.[1]?.trim();
-      const [path, head = '', branch] = [value('worktree'), value('HEAD'), value('branch')];
-      return path && branch ? [{ branch: branch.replace('refs/heads/', ''), path: normalize(path), head }] : [];
+    return output.split(/\n\n(?=worktree )/).flatMap((record) => {
+      const [, path, head, branch] = /^worktree (.+?)\nHEAD (\w+)\nbranch refs\/heads\/([^\n]+)/s.exec(record) ?? [];
+      return path ? [{ branch: branch!, path: normalize(path), head: head! }] : []; // there may be line feeds in it
     });
   }
 
