@@ -15,9 +15,15 @@ export const call = async (): Promise<Comparison> => {
   const ui = `${folder}/ui`;
   mkdirSync(ui);
   copyFileSync(`${root}/src/ui/public/icon.png`, `${ui}/icon.png`);
-  const scripts = { page: 'src/runtime/page.ts', wire: 'src/bridge/wire.ts', compare: 'test/bench/compare.ts' };
+  const scripts = {
+    page: 'src/runtime/page.ts',
+    rows: 'src/runtime/rows.ts',
+    wire: 'src/bridge/wire.ts',
+    compare: 'test/bench/compare.ts',
+  };
   for (const [name, file] of Object.entries(scripts)) {
-    writeFileSync(`${ui}/${name}.js`, stripTypeScriptTypes(readFileSync(`${root}/${file}`, 'utf8')));
+    const text = stripTypeScriptTypes(readFileSync(`${root}/${file}`, 'utf8'));
+    writeFileSync(`${ui}/${name}.js`, text.replace('./rows.ts', './rows.js'));
   }
   writeFileSync(`${ui}/index.html`, '<!doctype html><script type="module" src="bench.js"></script>');
   writeFileSync(
