@@ -2,6 +2,7 @@
 import { acquireBotsLiveSync } from './bots/index.ts';
 import { subscribeAllPaneEvents } from './cockpit/index.ts';
 import { createPaneEventCoalescer } from './coalescePaneEvents.ts';
+import { loadScreen } from './screens.ts';
 import { useApp } from './store/app.ts';
 import { keepMissionInWorkspace } from './store/missionInFocus.ts';
 import { subscribeWebSessions } from './webSessions/index.ts';
@@ -11,7 +12,9 @@ export const load = async (): Promise<void> => {
   const { hydrate, setCatalog, setBilling } = useApp.getState();
   const later = [evu.app.catalog().then(setCatalog), evu.app.claudeBilling().then(setBilling)];
   for (const part of later) part.catch((error: unknown) => console.error(error)); // their readers live without them
-  hydrate(await evu.app.snapshot());
+  const snapshot = await evu.app.snapshot();
+  if (!snapshot.onboarded) await loadScreen('onboarding');
+  hydrate(snapshot);
 };
 
 export const subscribe = (): (() => void) => {

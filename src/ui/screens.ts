@@ -1,5 +1,5 @@
 /** Every screen by its name. All but the cockpit are loaded when they are needed, or when the app has nothing to do. */
-import { type ComponentType, type LazyExoticComponent, lazy } from 'react';
+import { type ComponentType, createElement, lazy, useState } from 'react';
 import { CockpitArea } from './cockpit/index.ts';
 import type { AppScreen } from './store/app.ts';
 
@@ -20,16 +20,27 @@ const loaders = {
   subscriptions: async () => (await import('./subscriptions/SubscriptionsScreen.tsx')).SubscriptionsScreen,
 } satisfies Partial<Record<AppScreen, () => Promise<ComponentType>>>;
 
-const onDemand = (load: () => Promise<ComponentType>) => lazy(async () => ({ default: await load() }));
+const names = Object.keys(loaders) as (keyof typeof loaders)[];
+const loaded = new Map<string, ComponentType>();
 
-export const screens: Readonly<Record<AppScreen, ComponentType | LazyExoticComponent<ComponentType>>> = {
+export const loadScreen = async (name: keyof typeof loaders): Promise<void> => {
+  loaded.set(name, await loaders[name]());
+};
+
+/** React shows nothing for 0.3 s when it has to wait for a screen: so it only does when the screen is not there yet. */
+const onDemand = (name: keyof typeof loaders) => {
+  const Late = lazy(async () => ({ default: await loaders[name]() }));
+  return function Screen() {
+    const [Current] = useState<ComponentType>(() => loaded.get(name) ?? Late);
+    return createElement(Current);
+  };
+};
+
+export const screens: Readonly<Record<AppScreen, ComponentType>> = {
   cockpit: CockpitArea,
-  ...(Object.fromEntries(Object.entries(loaders).map(([name, load]) => [name, onDemand(load)])) as Record<
-    keyof typeof loaders,
-    LazyExoticComponent<ComponentType>
-  >),
+  ...(Object.fromEntries(names.map((name) => [name, onDemand(name)])) as Record<keyof typeof loaders, ComponentType>),
 };
 
 export const preloadScreens = (): void => {
-  for (const load of Object.values(loaders)) void load();
+  for (const name of names) void loadScreen(name);
 };

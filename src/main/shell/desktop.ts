@@ -7,6 +7,8 @@ const CRASHES_PER_MINUTE = 3;
 
 /** The browser that shows the app. It starts while the services are made, and anew when it has crashed. */
 export class Desktop {
+  /** Settles when the browser's process runs, or never will. */
+  readonly launched: Promise<void>;
   readonly #options: RuntimeOptions;
   #runtime: Promise<Runtime>;
   #crashes: number[] = [];
@@ -14,7 +16,10 @@ export class Desktop {
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
-    this.#runtime = this.#start();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.launched = promise;
+    this.#runtime = this.#start(resolve);
+    this.#runtime.catch(() => resolve());
   }
 
   async openWindow(options: WindowOptions): Promise<Window> {
@@ -50,8 +55,8 @@ export class Desktop {
     await this.#runtime.then((runtime) => runtime.close()).catch(() => {}); // it never started
   }
 
-  #start(): Promise<Runtime> {
-    const runtime = Runtime.start(this.#options);
+  #start(launched?: () => void): Promise<Runtime> {
+    const runtime = Runtime.start(this.#options, launched);
     runtime.catch(() => {}); // whoever opens a window hears of it
     return runtime;
   }

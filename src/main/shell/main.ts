@@ -1,6 +1,5 @@
 /** Says who the app is, starts the browser, and has the services made meanwhile. */
 import path from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { Desktop } from './desktop.ts';
 import { lockFolder } from './folderLock.ts';
@@ -59,7 +58,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 
 try {
   // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
-  await wait(15);
+  await desktop.launched;
   const { boot } = await import('./boot.ts');
   const { state, ...services } = await boot({ identity, refs, ownPath, env, shutdown: shutdownForQuit });
   await createWindow({ desktop, refs, quit, ...services });
