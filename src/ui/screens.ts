@@ -28,7 +28,7 @@ export const loadScreen = async (name: keyof typeof loaders): Promise<void> => {
 };
 
 /** React shows nothing for 0.3 s when it has to wait for a screen: so it only does when the screen is not there yet. */
-const onDemand = (name: keyof typeof loaders) => {
+const onDemand = (name: keyof typeof loaders): ComponentType => {
   const Late = lazy(async () => ({ default: await loaders[name]() }));
   return function Screen() {
     const [Current] = useState<ComponentType>(() => loaded.get(name) ?? Late);
