@@ -126,7 +126,7 @@ test('the rail lists what is live, and says where an agent waits', () => {
     'Upgrade the test runner',
     'Tax rules for 2026',
   ]);
-  expect(screen.getByText('6').className).toContain('is-waiting');
+  expect(screen.getAllByRole('img', { name: 'waiting' }).map((sign) => sign.nextSibling?.textContent)).toEqual(['6']);
   expect(screen.getByText('ARCHIVED').nextSibling?.textContent).toBe('1');
   fireEvent.click(button('Receipts by e-mail'));
   expect(app().activeMissionId).toBe('receipts');

@@ -26,10 +26,17 @@ export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting
         <span className="cut grow" title={mission.name}>
           {mission.name}
         </span>
-        <span className={`count ${waiting ? 'is-waiting' : ''}`}>
-          {waiting && <MessageCircleQuestionMark className="icon icon-12" />}
-          {paneCount > 0 && paneCount}
-        </span>
+        {waiting && (
+          <span
+            role="img"
+            className="warn"
+            title={t('pane.status.waiting_for_input')}
+            aria-label={t('pane.status.waiting_for_input')}
+          >
+            <MessageCircleQuestionMark className="icon icon-12" />
+          </span>
+        )}
+        <span className="count">{paneCount > 0 && paneCount}</span>
       </button>
       <IconButton
         small
