@@ -24,16 +24,18 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
   };
   return (
     <div className="panel-foot grid gap-2">
-      <div className="row">
-        <input
-          className={`${FIELD_COMPACT} grow py-1 text-12 text-ellipsis`}
+      <div className="row items-end">
+        <textarea
+          rows={1}
+          className={`${FIELD_COMPACT} field-sizing-content max-h-32 grow resize-none px-2 text-12`}
           placeholder={t('missions.messagePlaceholder')}
           aria-label={t('missions.messagePlaceholder')}
-          title={t('missions.messagePlaceholder')}
           value={text}
-          onChange={(event) => setText(() => event.target.value)}
+          onChange={(event) => setText(() => event.target.value.replace(/[\r\n]+/g, ' '))}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) send();
+            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            send();
           }}
         />
         <Button variant="outline" aria-busy={sending} onClick={send}>
