@@ -38,7 +38,11 @@ function Board({ missionId }: { missionId: string }) {
     strip.current?.querySelector('.board-card')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, []);
   useEffect(() => {
-    if (selectedId !== null) chosenTile()?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // from below the panel
+    if (selectedId === null) return;
+    // The panel takes its room from the lanes, and so does a smaller window.
+    const watcher = new ResizeObserver(() => chosenTile()?.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    watcher.observe(strip.current!);
+    return () => watcher.disconnect();
   }, [selectedId]);
 
   if (lanes.length === 0) {
