@@ -9,11 +9,20 @@ export interface MenuButtonProps extends Omit<ComponentProps<typeof IconButton>,
   /** The menu's items: `MenuItem`, with labels and lines between them. Picking one closes the menu. */
   children: ReactNode;
   menuClassName?: string;
+  /** More items are about to come; the first of all gets the focus then. */
+  loading?: boolean;
   onOpen?: () => void;
 }
 
 /** A button with a menu below it. Arrows move in the menu, Escape closes it and gives the focus back. */
-export function MenuButton({ icon, children, menuClassName = '', onOpen, ...button }: MenuButtonProps) {
+export function MenuButton({
+  icon,
+  children,
+  menuClassName = '',
+  loading = false,
+  onOpen,
+  ...button
+}: MenuButtonProps) {
   const [open, setOpen] = useState(false);
   const container = useRef<HTMLDivElement>(null);
   const menu = useRef<HTMLDivElement>(null);
@@ -24,8 +33,12 @@ export function MenuButton({ icon, children, menuClassName = '', onOpen, ...butt
   useSuspendNativeViews(open);
   useDismiss(container, open, (reason) => (reason === 'escape' ? closeAndReturn() : setOpen(false)));
   useEffect(() => {
-    if (open) menu.current?.querySelector('button')?.focus();
-  }, [open]);
+    if (!open) return;
+    const list = menu.current!;
+    const moved = list !== document.activeElement && list.contains(document.activeElement);
+    if (loading) list.focus();
+    else if (!moved) list.querySelector('button')?.focus();
+  }, [open, loading]);
   return (
     <div ref={container} className="relative inline-flex">
       <IconButton
@@ -44,6 +57,8 @@ export function MenuButton({ icon, children, menuClassName = '', onOpen, ...butt
           ref={menu}
           role="menu"
           aria-label={button.label}
+          aria-busy={loading}
+          tabIndex={-1}
           className={`menu absolute top-full right-0 mt-1 ${menuClassName}`}
           onKeyDown={moveByArrowKeys}
           onClick={(event) => (event.target as Element).closest('[role^=menuitem]') && closeAndReturn()}

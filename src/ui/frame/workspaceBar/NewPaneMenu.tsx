@@ -22,11 +22,13 @@ const detectClis = () => {
 /** The choice of the program and model for a new pane. */
 export function NewPaneMenu({ onPick }: { onPick: (pick: NewPanePick) => void }) {
   const t = useText();
+  const detected = useApp((state) => state.clis.length > 0);
   return (
     <MenuButton
       label={t('newPaneMenu.open')}
       icon={<ChevronDown className="icon icon-12" />}
       className="new-pane-toggle"
+      loading={!detected}
       onOpen={detectClis}
     >
       <Offers onPick={onPick} />
