@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { product } from '@halvek/shared/product';
 
 /** The name of the data folder. */
@@ -32,7 +33,7 @@ export const applicationData = (platform: NodeJS.Platform, env: NodeJS.ProcessEn
 
 /** `userData` is the folder that the app was started with, if any. */
 export const pinAppIdentity = (userData: string | undefined, env: NodeJS.ProcessEnv = process.env): Identity => {
-  const root = path.join(import.meta.dirname, '../../..');
+  const root = path.join(fileURLToPath(import.meta.url), '../../../..');
   return {
     name: APP_DATA_IDENTITY,
     version: JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')).version,
