@@ -1,7 +1,7 @@
 /** The maestro's standing instructions refer to this heading. */
 export const SKILL_REVIEW_HEADING = 'SKILL REVIEW MISSION';
 
-/** The fixed brief of a mission that equips a project with skills. */
+/** The fixed brief of a mission that equips a project with skills. The panel beside the terminals breaks its lines. */
 export const SKILL_REVIEW_BRIEF = `${SKILL_REVIEW_HEADING}
 
 Analyse this project and equip it with the skills that best match its stack. The mission has a dedicated live view, fed by
@@ -28,4 +28,4 @@ RULES
   Everything else stays in English.
 - Recommend only skills that genuinely match the project's technologies: a few high-quality ones rather than many. An
   empty shortlist is a valid outcome for an exotic stack.
-- Surface hasScripts and security warnings honestly, never hide them.`;
+- Surface hasScripts and security warnings honestly, never hide them.`.replace(/(?<!\n)\n *(?=[^\s\d-])/g, ' ');
