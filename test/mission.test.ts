@@ -105,7 +105,7 @@ test('an agent whose relay was killed goes on with a new one', async () => {
   }));
   const mark = (name: string) => `${app.folder}/script.json.shared/marks/${name}`;
   await until('the plan', () => existsSync(mark('planned')));
-  const relays = startedIn(app.folder).filter(({ command }) => command.includes('mcp-relay/main.ts'));
+  const relays = startedIn(app.folder).filter(({ command }) => command.includes('mcp-relay/main'));
   expect(relays).toHaveLength(1);
   process.kill(relays[0]!.pid, 'SIGKILL');
   writeFileSync(mark('killed'), '');

@@ -29,7 +29,7 @@ export type BridgeState = NarrationState & {
 type Options = {
   /** The tools, in the order in which agents see them; built when the bridge starts. */
   tools: () => readonly ToolDefinition[];
-  relay?: string; // path of the relay's program
+  relay?: string; // path of the relay's program; its source by default
 };
 
 /**

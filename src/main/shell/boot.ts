@@ -1,3 +1,4 @@
+import path from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { onResume } from '../../runtime/onResume.ts';
@@ -141,6 +142,7 @@ export const boot = async ({ identity, refs, ownPath, env, shutdown }: BootOptio
           images: () => images,
           browserPanes: () => browserPanes,
         }),
+      relay: path.join(identity.root, 'dist/mcp-relay/main.js'),
     },
   );
   await bridge.start();
