@@ -12,7 +12,7 @@ export class Desktop {
   readonly #options: RuntimeOptions;
   #runtime: Promise<Runtime>;
   #crashes: number[] = [];
-  #closing = false;
+  readonly #closing = new AbortController();
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
@@ -36,7 +36,7 @@ export class Desktop {
 
   /** Whether a window that is gone went with the whole browser. Then the next one opens in a new browser. */
   async hasCrashed(): Promise<boolean> {
-    if (this.#closing) return false; // a browser that does not end in time is killed
+    if (this.#closing.signal.aborted) return false; // a browser that does not end in time is killed
     const { ended } = await this.#runtime;
     // The browser's end closes its windows a moment before it is known how it ended.
     if ((await Promise.race([ended, setImmediate('running')])) !== 'crashed') return false;
@@ -51,12 +51,12 @@ export class Desktop {
   }
 
   async close(): Promise<void> {
-    this.#closing = true;
+    this.#closing.abort();
     await this.#runtime.then((runtime) => runtime.close()).catch(() => {}); // it never started
   }
 
   #start(launched?: () => void): Promise<Runtime> {
-    const runtime = Runtime.start(this.#options, launched);
+    const runtime = Runtime.start(this.#options, { launched, abort: this.#closing.signal });
     runtime.catch(() => {}); // whoever opens a window hears of it
     return runtime;
   }

@@ -53,7 +53,10 @@ const quit = async (code = 0) => {
   process.exit(exitCode);
 };
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.removeAllListeners(signal).on(signal, () => void quit()); // in place of those of the first moments
+  const first = process.listeners(signal); // those of the first moments
+  process.on(signal, () => void quit());
+  // Not before: without any listener, a signal that has just come would be lost, and the app would go on.
+  for (const listener of first) process.off(signal, listener);
 }
 
 try {
