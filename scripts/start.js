@@ -8,4 +8,4 @@ import path from 'node:path';
 enableCompileCache(path.join(import.meta.dirname, '../node_modules/.cache/start'));
 const { default: prepare } = await import('./prepare.ts');
 prepare();
-await import('../src/main/shell/start.ts');
+await import('../src/main/shell/start.js');

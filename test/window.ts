@@ -71,7 +71,7 @@ export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
   rmSync(portFile(folder), { force: true }); // the last run's
-  const [command, ...start] = options.byNpm ? ['npm', 'start', '--'] : [process.execPath, 'src/main/shell/start.ts'];
+  const [command, ...start] = options.byNpm ? ['npm', 'start', '--'] : [process.execPath, 'src/main/shell/start.js'];
   const program = spawn(command!, [...start, `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])], {
     cwd: root,
     env: {
