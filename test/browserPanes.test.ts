@@ -38,9 +38,13 @@ const hostile = `<title>Trying</title><script type="module">
 const shop = `<title>Shop</title><body style="margin: 0; height: 3000px; background: rgb(255, 0, 255)">
   <button id="buy" style="position: absolute; left: 40px; top: 40px; width: 100px; height: 40px">Buy now</button>`;
 
+const orders = `<title>Orders</title><body style="margin: 0" onkeydown="document.title = event.key">
+  <button style="width: 100px; height: 40px"
+    onclick="document.title = [confirm('Delete order 7?'), prompt('Why?')].join(', ')">Delete</button>`;
+
+const pages: Record<string, string> = { '/hostile': hostile, '/': shop, '/orders': orders };
 const site = createServer((request, response) => {
-  const page = request.url === '/hostile' ? hostile : request.url === '/' ? shop : '<title>Other</title>';
-  response.setHeader('Content-Type', 'text/html').end(page);
+  response.setHeader('Content-Type', 'text/html').end(pages[request.url!] ?? '<title>Other</title>');
 });
 let address: string;
 beforeAll(async () => {
@@ -114,6 +118,27 @@ test('the person comments on the running app, and the maestro of a mission gets 
 
   await app.crash('Page.crash');
   await until('the page in the new window', () => pageBox(app));
+});
+
+test('the person answers what a page asks, and goes on in the page', async () => {
+  const { app, workspaceId } = await openProject();
+  const request = { workspaceId, adapter: 'browser', engine: 'browser' };
+  const { id } = await app.evaluate(`evu.pane.create(${JSON.stringify(request)})`);
+  await app.evaluate(`evu.browser.navigate('${id}', '${address}orders')`);
+  const title = (expected: string) =>
+    until(expected, async () => (await app.evaluate(`evu.browser.state('${id}')`)).title === expected);
+  const { x, y } = await until('the page', () => pageBox(app));
+  press(app, x + 20, y + 20).catch(() => {}); // done when the page is answered
+  await app.sees('Delete order 7?');
+  await until('the focus on OK', () => app.evaluate('document.activeElement.innerText === "OK"'));
+  await app.press('Enter');
+  await app.sees('Why?');
+  await until('the focus on the field', () => app.evaluate('document.activeElement.localName === "input"'));
+  await app.type('Paid twice\r');
+  await title('true, Paid twice');
+  await app.press('Tab');
+  await title('Tab');
+  expect(await app.text()).not.toContain('Why?');
 });
 
 /** The ports on which these processes wait for others. */

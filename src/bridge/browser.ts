@@ -8,6 +8,8 @@ export const browser = ({ call, on }: Wire) => ({
   state: (paneId: string) => call('browser:state', { paneId }),
   navigate: (paneId: string, url: string) => call('browser:navigate', { paneId, url }),
   history: (paneId: string, action: Arg<'browser:history'>['action']) => call('browser:history', { paneId, action }),
+  answer: (paneId: string, questionId: number, accept: boolean, text?: string) =>
+    call('browser:answer', { paneId, questionId, accept, text }),
   setAnnotateMode: (paneId: string, enabled: boolean) => call('browser:annotate:setMode', { paneId, enabled }),
   updateAnnotation: (paneId: string, id: string, comment: string) =>
     call('browser:annotate:update', { paneId, id, comment }),

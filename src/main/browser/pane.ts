@@ -1,4 +1,6 @@
+import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
+import { cutText } from '@halvek/shared/values';
 import type { Navigation, View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
@@ -41,6 +43,9 @@ export class BrowserPane {
   pid: number | undefined;
   /** The page may run in another process than the one that is known. */
   pidIsOld = true;
+  /** What the page has asked last during the steps of agents. */
+  declined: string[] = [];
+  #agentSteps = 0;
   readonly comments: Comments;
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
@@ -60,6 +65,9 @@ export class BrowserPane {
   }
   get canGoForward(): boolean {
     return this.#view?.canGoForward ?? false;
+  }
+  get question(): PageQuestion | null {
+    return this.hasPage ? this.#view!.question : null;
   }
 
   /** The page; fails while there is none. */
@@ -126,6 +134,26 @@ export class BrowserPane {
     return true;
   }
 
+  /** Runs a step of an agent, which never waits for the person: whatever the page asks is declined at once. */
+  async asAgent<T>(step: () => Promise<T>): Promise<T> {
+    this.#agentSteps += 1;
+    this.#decline();
+    try {
+      return await step();
+    } finally {
+      this.#agentSteps -= 1;
+    }
+  }
+
+  #decline(): void {
+    const { question } = this;
+    if (!question) return;
+    const text = cutText(question.text, 500);
+    this.declined = [...this.declined, text].slice(-MAX_ACTION_HISTORY);
+    this.appendLog(`✗ a página perguntou, e ninguém respondeu: ${text}`);
+    this.#view?.answer(question.id, false).catch(() => {}); // the page has gone
+  }
+
   appendLog(line: string): void {
     if (this.closed) return;
     this.log = `${this.log}${line}\n`.slice(-MAX_LOG);
@@ -168,6 +196,10 @@ export class BrowserPane {
       changed();
     });
     view.on('history', changed);
+    view.on('question', () => {
+      if (this.question && this.#agentSteps > 0) this.#decline();
+      else changed();
+    });
     view.on('console', (text) => this.comments.receive(text));
     view.on('newWindow', (url) => {
       if (!mayPageOpen(url) || url.startsWith('about:')) return; // an empty window must not take the page's place

@@ -30,6 +30,10 @@ const pages: Record<string, string> = {
   '/cart': '<title>Cart</title>',
   '/moves-on': '<title>Moves on</title><script>setTimeout(() => location.assign("/delete"), 50)</script>',
   '/long': `<title>Long</title><style>body { height: 3000px; background: linear-gradient(#fff 1000px, #f0f 1000px) }</style>`,
+  '/asks': `<title>Asks</title><script>
+    const ask = () => (document.title = 'deleted: ' + confirm('Delete it?') + ', named: ' + prompt('Name?', 'Old'));
+    </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 100)" ${at(0, 100)}>Later</button>`,
+  '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
 };
@@ -109,6 +113,39 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
   await eventually(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
   await eventually(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+});
+
+test('a page waits for the person, but never an agent for the page', async () => {
+  const id = await open('/asks');
+  const title = () => eventually(() => panes.annotateState(id).title);
+  const question = () => panes.annotateState(id).question;
+  expect(await panes.click(id, 50, 20)).toBe(true);
+  await title().toBe('deleted: false, named: null');
+  expect(panes.takeDeclined(id)).toEqual(['Delete it?', 'Name?']);
+
+  await panes.navigate(id, `${address}/cart`);
+  await panes.history(id, 'back');
+  await title().toBe('Asks');
+  await eventually(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+  await panes.click(id, 50, 120);
+  await eventually(question).toMatchObject({ kind: 'confirm', url: `${address}/asks`, text: 'Delete it?' });
+  const { id: first } = question()!;
+  const goesOn = panes.answerPage(id, first, true);
+  await eventually(question).toMatchObject({ kind: 'prompt', suggestion: 'Old' });
+  await panes.answerPage(id, first, true, 'meant for the first question');
+  await panes.answerPage(id, question()!.id, true, 'New');
+  await goesOn;
+  await title().toBe('deleted: true, named: New');
+
+  await panes.click(id, 50, 120);
+  await eventually(question).not.toBeNull();
+  expect(await panes.read(id)).toMatchObject({ title: 'deleted: false, named: null' });
+  await eventually(() => pushed.at(-1)).toMatchObject({ paneId: id, question: null });
+
+  expect(await panes.navigate(id, `${address}/greets`)).toMatchObject({ ok: true });
+  await eventually(question).toMatchObject({ kind: 'alert', text: 'Welcome!' });
+  expect(await panes.navigate(id, `${address}/cart`)).toMatchObject({ ok: true });
+  expect(question()).toBeNull();
 });
 
 test('the person comments on an element, and the page notices nothing', async () => {

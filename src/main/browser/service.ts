@@ -136,38 +136,48 @@ export class BrowserPaneService implements PaneService {
     return { ok: await this.#require(paneId).move(action) };
   }
 
+  async answerPage(paneId: string, questionId: number, accept: boolean, text?: string): Promise<void> {
+    await this.#require(paneId).page().answer(questionId, accept, text);
+  }
+
   // What agents do
 
   /** Null when the page does not answer. */
   async probe(paneId: string): Promise<PageProbe | null> {
-    const pane = this.#panes.get(paneId);
-    return pane ? probePage(pane).catch(() => null) : null;
+    return (await this.#asAgent(paneId, probePage).catch(() => null)) ?? null;
   }
   async read(paneId: string) {
-    const pane = this.#panes.get(paneId);
-    if (!pane) return NO_PANE;
-    const { title, url, text, clickables } = await probePage(pane);
+    const page = await this.#asAgent(paneId, probePage);
+    if (!page) return NO_PANE;
+    const { title, url, text, clickables } = page;
     return { ok: true as const, title, url, text, clickables: clickables.map(({ label, x, y }) => ({ label, x, y })) };
   }
   async click(paneId: string, x: number, y: number, isStillThere?: () => boolean | Promise<boolean>) {
-    return (await this.#panes.get(paneId)?.input.click(x, y, isStillThere)) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere))) ?? false;
   }
   async type(paneId: string, text: string, options?: TypeOptions): Promise<boolean> {
-    return (await this.#panes.get(paneId)?.input.type(text, options)) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.type(text, options))) ?? false;
   }
   async typingSettled(paneId: string): Promise<void> {
     await this.#panes.get(paneId)?.input.typingSettled();
   }
   async press(paneId: string, key: Key): Promise<boolean> {
-    return (await this.#panes.get(paneId)?.input.press(key)) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.press(key))) ?? false;
   }
   async scroll(paneId: string, deltaY: number): Promise<boolean> {
-    return (await this.#panes.get(paneId)?.input.scroll(deltaY)) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.scroll(deltaY))) ?? false;
   }
   async activateVerified(paneId: string, target: ActivationTarget): Promise<Activation> {
+    const activation = this.#asAgent(paneId, (pane) => activateVerified(pane, target, this.#options.vetting));
+    return (await activation) ?? { ok: false, reason: 'no_pane', moved: false };
+  }
+  /** What the page has asked meanwhile, each told once. */
+  takeDeclined(paneId: string): string[] {
+    return this.#panes.get(paneId)?.declined.splice(0) ?? [];
+  }
+  async #asAgent<T>(paneId: string, step: (pane: BrowserPane) => Promise<T>): Promise<T | undefined> {
     const pane = this.#panes.get(paneId);
-    if (!pane) return { ok: false, reason: 'no_pane', moved: false };
-    return activateVerified(pane, target, this.#options.vetting);
+    return pane?.asAgent(() => step(pane));
   }
   actionHistory(paneId: string, limit = 10): readonly string[] {
     return this.#panes.get(paneId)?.actions.slice(-limit) ?? [];
@@ -177,7 +187,7 @@ export class BrowserPaneService implements PaneService {
   async screenshot(paneId: string): Promise<{ ok: true; path: string } | { ok: false; message: string }> {
     const pane = this.#panes.get(paneId);
     if (!pane) return NO_PANE;
-    const picture = await pane.page().capture();
+    const picture = await pane.asAgent(() => pane.page().capture());
     const folder = path.join(tmpdir(), 'evu-shots');
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const file = path.join(folder, `${paneId.slice(0, 8)}-${Date.now()}.png`);
@@ -205,9 +215,9 @@ export class BrowserPaneService implements PaneService {
   // Comments
 
   annotateState(paneId: string): BrowserAnnotateState {
-    const { url, title, canGoBack, canGoForward, comments } = this.#require(paneId);
+    const { url, title, canGoBack, canGoForward, question, comments } = this.#require(paneId);
     const { enabled, pins } = comments;
-    return { paneId, enabled, url, title, canGoBack, canGoForward, annotations: structuredClone(pins) };
+    return { paneId, enabled, url, title, canGoBack, canGoForward, question, annotations: structuredClone(pins) };
   }
   annotations(paneId: string): BrowserAnnotation[] {
     return this.annotateState(paneId).annotations;

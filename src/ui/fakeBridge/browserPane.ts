@@ -28,6 +28,7 @@ export const browserReplies = (push: FakeBridge['push']): Replies => {
     title: 'Sign in',
     canGoBack: true,
     canGoForward: false,
+    question: null,
     annotations: [
       pin(1, 'This should be the first choice', {
         kind: 'element',
@@ -53,6 +54,10 @@ export const browserReplies = (push: FakeBridge['push']): Replies => {
       return { ok: true, url };
     },
     'browser:history': { ok: true },
+    'browser:answer': () => {
+      change({ question: null });
+      return { ok: true };
+    },
     'browser:annotate:setMode': ({ enabled }) => change({ enabled }),
     'browser:annotate:update': ({ id, comment }) =>
       withPins(state.annotations.map((old) => (old.id === id ? { ...old, comment } : old))),

@@ -48,6 +48,16 @@ export const BrowserAnnotation = z.object({
 });
 export type BrowserAnnotation = z.infer<typeof BrowserAnnotation>;
 
+/** What a page asks by `alert`, `confirm` or `prompt`. */
+export const PageQuestion = z.object({
+  id: z.int(),
+  kind: z.enum(['alert', 'confirm', 'prompt']),
+  url: z.string(), // of the page, or of a frame in it
+  text: z.string(),
+  suggestion: z.string(), // of a prompt
+});
+export type PageQuestion = z.infer<typeof PageQuestion>;
+
 /** What the UI shows of a browser pane. */
 export const BrowserAnnotateState = z.object({
   paneId: z.string(),
@@ -56,6 +66,7 @@ export const BrowserAnnotateState = z.object({
   title: z.string(),
   canGoBack: z.boolean(),
   canGoForward: z.boolean(),
+  question: PageQuestion.nullable(), // the page stands still until the person answers it
   annotations: z.array(BrowserAnnotation), // in the order of their numbers
 });
 export type BrowserAnnotateState = z.infer<typeof BrowserAnnotateState>;

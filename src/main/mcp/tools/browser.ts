@@ -12,6 +12,12 @@ export const browserTools = (kit: ToolKit) => {
   const { state, services, guardPane } = kit;
   const browserPanes = () => services.browserPanes?.() ?? null;
 
+  /** Tells why nothing came of a click on "Delete". */
+  const declined = (paneId: string) => {
+    const declinedDialogs = browserPanes()?.takeDeclined?.(paneId) ?? [];
+    return declinedDialogs.length > 0 && { declinedDialogs };
+  };
+
   /** For what a pane without a browser answers with false. */
   const onPage = async (
     ctx: ToolCallContext,
@@ -20,7 +26,9 @@ export const browserTools = (kit: ToolKit) => {
   ) => {
     guardPane(ctx, paneId);
     const browser = browserPanes();
-    return browser && (await act(browser)) ? { ok: true } : fail('NO_BROWSER', 'Browser pane does not exist.');
+    return browser && (await act(browser))
+      ? { ok: true, ...declined(paneId) }
+      : fail('NO_BROWSER', 'Browser pane does not exist.');
   };
 
   return [
@@ -70,7 +78,7 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId }, ctx) {
         guardPane(ctx, paneId);
         const page = await browserPanes()?.read(paneId);
-        return page?.ok ? page : fail('READ_FAILED', 'Could not read the page.');
+        return page?.ok ? { ...page, ...declined(paneId) } : fail('READ_FAILED', 'Could not read the page.');
       },
     }),
 

@@ -165,6 +165,10 @@ export const appHandlers = ({ state, getWindow, options }: IpcContext) => {
     'browser:state': ({ paneId }) => state.requireBrowser().annotateState(paneId),
     'browser:navigate': ({ paneId, url }) => state.requireBrowser().navigate(paneId, url),
     'browser:history': ({ paneId, action }) => state.requireBrowser().history(paneId, action),
+    'browser:answer': async ({ paneId, questionId, accept, text }) => {
+      await state.requireBrowser().answerPage(paneId, questionId, accept, text);
+      return { ok: true };
+    },
     'browser:annotate:setMode': ({ paneId, enabled }) => state.requireBrowser().setAnnotateMode(paneId, enabled),
     'browser:annotate:update': ({ paneId, id, comment }) =>
       state.requireBrowser().updateAnnotation(paneId, id, comment),

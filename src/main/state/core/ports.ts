@@ -103,6 +103,7 @@ export interface BrowserPanesPort {
   annotateState(paneId: string): BrowserAnnotateState;
   navigate(paneId: string, url: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
   history(paneId: string, action: 'back' | 'forward' | 'reload'): { ok: boolean } | Promise<{ ok: boolean }>;
+  answerPage(paneId: string, questionId: number, accept: boolean, text?: string): Promise<void>;
   setAnnotateMode(paneId: string, enabled: boolean): BrowserAnnotateState | Promise<BrowserAnnotateState>;
   updateAnnotation(paneId: string, id: string, comment: string): BrowserAnnotateState;
   removeAnnotation(paneId: string, id: string): BrowserAnnotateState;

@@ -7,6 +7,7 @@ import { useText } from '../../texts.ts';
 import { AnnotationsDrawer } from './AnnotationsDrawer.tsx';
 import { BrowserToolbar } from './BrowserToolbar.tsx';
 import { subscribeBrowser, useBrowser, useBrowserState } from './browserStore.ts';
+import { PageQuestionBar } from './PageQuestionBar.tsx';
 import { SendAnnotationsDialog } from './SendAnnotationsDialog.tsx';
 
 export interface PaneBrowserProps {
@@ -108,6 +109,13 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
             <X className="icon icon-12" />
           </IconButton>
         </div>
+      )}
+      {state?.question && (
+        <PageQuestionBar
+          key={state.question.id}
+          question={state.question}
+          onAnswer={(accept, text) => evu.browser.answer(paneId, state.question!.id, accept, text).then(() => {}, fail)}
+        />
       )}
       <div className={`browser-view ${isWide ? '' : 'is-stacked'}`}>
         <NativeHole report={report} visible={!isSending} className="place-content-center">

@@ -27,6 +27,10 @@ export const browserChannels = {
     z.object({ paneId: z.string(), action: z.enum(['back', 'forward', 'reload']) }),
     z.object({ ok: z.boolean() }),
   ),
+  'browser:answer': channel(
+    z.object({ paneId: z.string(), questionId: z.int(), accept: z.boolean(), text: z.string().optional() }),
+    z.object({ ok: z.boolean() }),
+  ),
   'browser:annotate:setMode': channel(z.object({ paneId: z.string(), enabled: z.boolean() }), BrowserAnnotateState),
   'browser:annotate:update': channel(
     PinInput.extend({ comment: text(MAX_BROWSER_ANNOTATION_COMMENT) }),

@@ -42,6 +42,11 @@ export const browser = {
     paused: 'Paused',
     merging: 'Merging',
   },
+  question: {
+    title: '{{page}} says',
+    ok: 'OK',
+    cancel: 'Cancel',
+  },
   errors: {
     navigate: 'Could not open that address.',
     maestroUnavailable: 'That mission has no live maestro to receive the comments.',

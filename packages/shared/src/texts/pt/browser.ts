@@ -45,6 +45,11 @@ export const browser: Translation<typeof en> = {
     paused: 'Pausada',
     merging: 'Integrando',
   },
+  question: {
+    title: '{{page}} diz',
+    ok: 'OK',
+    cancel: 'Cancelar',
+  },
   errors: {
     navigate: 'Não foi possível abrir esse endereço.',
     maestroUnavailable: 'Essa missão não tem um maestro ativo para receber os comentários.',

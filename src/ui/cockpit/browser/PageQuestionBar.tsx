@@ -1,0 +1,63 @@
+import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '../../kit/index.ts';
+import { useText } from '../../texts.ts';
+
+export interface PageQuestionBarProps {
+  question: PageQuestion;
+  /** Resolves when the page goes on. */
+  onAnswer: (accept: boolean, text?: string) => Promise<void>;
+}
+
+/** What the page asks. It lies above the page, not over it: what the question is about stays in view. */
+export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
+  const { kind, url, text, suggestion } = question;
+  const t = useText();
+  const form = useRef<HTMLFormElement>(null);
+  const [typed, setTyped] = useState(suggestion);
+  const title = t('browser.question.title', { page: URL.parse(url)?.host || url });
+
+  const [focusBefore] = useState(() => document.activeElement);
+  const answer = async (accept: boolean) => {
+    await onAnswer(accept, kind === 'prompt' ? typed : undefined);
+    // Never earlier: a page that asks the next question takes the focus, and then no key or click.
+    const isFree = document.activeElement?.matches('body, .page-question *');
+    if (isFree && focusBefore?.localName === 'controlledframe') (focusBefore as HTMLElement).focus();
+  };
+
+  useEffect(() => {
+    // Nobody's keys in a terminal may answer it.
+    if (!document.activeElement?.matches('body, controlledframe')) return;
+    form.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
+  }, []);
+
+  return (
+    <form
+      ref={form}
+      className="page-question"
+      role="alertdialog"
+      aria-label={title}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void answer(true);
+      }}
+      onKeyDown={(event) => event.key === 'Escape' && void answer(false)}
+    >
+      <h3 className="cut">{title}</h3>
+      <p>{text}</p>
+      {kind === 'prompt' && (
+        <input className="input" aria-label={text} value={typed} onChange={(event) => setTyped(event.target.value)} />
+      )}
+      <footer>
+        {kind !== 'alert' && (
+          <Button size="xs" variant="outline" onClick={() => void answer(false)}>
+            {t('browser.question.cancel')}
+          </Button>
+        )}
+        <Button size="xs" variant="primary" type="submit">
+          {t('browser.question.ok')}
+        </Button>
+      </footer>
+    </form>
+  );
+}
