@@ -118,6 +118,7 @@ test('the new-pane menu looks for programs once, and hands on the choice', async
   fireEvent.click(opener);
   expect(screen.getByText('Detecting the CLIs on this computer…')).toBeDefined();
   await screen.findByText('Codex');
+  expect(document.activeElement).toBe(screen.getAllByRole('menuitem')[0]); // not one below what has come
   expect(screen.queryByText('Grok CLI')).toBeNull(); // it is there, but not signed in
   fireEvent.click(screen.getByRole('menuitem', { name: /Sonnet/ }));
   fireEvent.click(opener);
