@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { type App, prepareFolder, startApp } from '../window.ts';
 import { openBare } from './bareBrowser.ts';
 import { compare, type Comparison } from './compare.ts';
@@ -27,9 +27,10 @@ export const start = async (): Promise<Comparison> => {
   const first = await startApp({ folder: ours });
   const address = await serveUiAlone(await first.evaluate('evu.app.snapshot()'));
   await first.quit();
+  writeFileSync(`${bare}/package.json`, '{ "scripts": { "start": "exec" } }'); // `npm exec` would take 0.3 s longer
   const result = await compare(
     () => timed(() => startApp({ folder: ours, byNpm: true })),
-    () => timed(() => openBare(address, bare, ['npm', 'exec', '--offline', '--'])),
+    () => timed(() => openBare(address, bare, ['npm', '--prefix', bare, 'start', '--'])),
   );
   for (const folder of [ours, bare]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   return result;
