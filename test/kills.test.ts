@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BoardCard } from '@halvek/shared/domain/board';
@@ -52,16 +52,21 @@ const cards = async (app: App): Promise<BoardCard[]> => (await app.evaluate('evu
 test.concurrent.for([1, 2])(
   'killed at any moment while agents work, it starts again with all that was saved, and nothing runs on (%i)',
   { timeout: ROUNDS * 30_000 },
-  async (_, { expect, onTestFinished }) => {
+  async (_, { expect, onTestFinished, signal }) => {
     const { folder, env } = prepareProject();
     mkdirSync(`${folder}/tmp`);
     const options = { folder, env: { ...env, TMPDIR: `${folder}/tmp` } };
     let seen: BoardCard[] = [];
     let killedAt = 0;
-    let app: App | undefined;
-    onTestFinished(() => app?.discard());
+    // Also when the time is up in the middle of a start.
+    onTestFinished(async () => {
+      for (const { pid } of startedIn(folder)) process.kill(pid, 'SIGKILL');
+      await until('the end of all', () => startedIn(folder).length === 0);
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    });
 
     for (let round = 0; round <= ROUNDS; round++) {
+      signal.throwIfAborted();
       if (round % 3 === 2) {
         const starting = launchApp(options);
         await wait(Math.random() * 1500);
@@ -69,7 +74,8 @@ test.concurrent.for([1, 2])(
       }
       const leftBehind = startedIn(folder);
       const filesBefore = readdirSync(`${folder}/tmp`);
-      const running = (app = await startApp(options));
+      signal.throwIfAborted();
+      const running = await startApp(options);
       const database = new DatabaseSync(`${folder}/data/evu.db`, { readOnly: true });
       expect(database.prepare('PRAGMA integrity_check').get()).toEqual({ integrity_check: 'ok' });
       database.close();
@@ -83,7 +89,7 @@ test.concurrent.for([1, 2])(
       expect(readdirSync(`${folder}/tmp`).filter((name) => filesBefore.includes(name))).toEqual([]);
       if (round === ROUNDS) break;
 
-      await startMission(running, work);
+      const missionId = await startMission(running, work);
       const notes = async () => (seen = await cards(running)).flatMap(({ activity }) => activity).length;
       const before = await notes();
       // Every other time before the agents are there.
@@ -91,6 +97,7 @@ test.concurrent.for([1, 2])(
       const end = Date.now() + Math.random() * 2 * SAVED_AFTER_MS;
       while (Date.now() < end) {
         await notes();
+        await running.evaluate(`evu.mission.sendMessage('${missionId}', 'Go on')`);
         await wait(Math.random() * 100);
       }
       killedAt = Date.now();
