@@ -51,6 +51,7 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   expect(await screen()).toContain('The page is there.');
   expect(existsSync(`${project}/greeting.html`)).toBe(true);
 
+  await app.waitFor('evu.app.snapshot().then(({ missions }) => missions[0].inputTokens > 0)'); // read now and then
   const { missions, boardCards, boardColumns } = await app.evaluate('evu.app.snapshot()');
   expect(missions).toMatchObject([{ status: 'running', inputTokens: 300, outputTokens: 250 }]);
   const column = boardColumns.find((candidate: { id: string }) => candidate.id === boardCards[0].columnId);
