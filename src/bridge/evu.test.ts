@@ -31,7 +31,7 @@ test('every request and every push has its method', () => {
   window.onState(() => {});
   evu.onVoiceAnnounce(() => {});
 
-  expect(requests).toHaveLength(209); // two methods open pages of ours
+  expect(requests).toHaveLength(Object.keys(CHANNELS).length + 1); // two methods open pages of ours
   expect(new Set(requests.map(([channel]) => channel))).toEqual(new Set(Object.keys(CHANNELS)));
   expect([...listeners.keys()]).toHaveLength(22);
   for (const [channel, ...input] of requests) {
