@@ -41,7 +41,10 @@ export const pinAppIdentity = (userData: string | undefined, env: NodeJS.Process
     packaged: !existsSync(path.join(root, 'src/ui')), // a package holds only the built UI
     root,
     resources: path.join(root, 'resources'),
-    locale: new Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, ''),
+    // Only when somebody asks: it takes 0.02 s, for which the browser's start would have to wait.
+    get locale() {
+      return new Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '');
+    },
   };
 };
 
