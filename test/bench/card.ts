@@ -32,7 +32,7 @@ export const card = async (): Promise<Comparison> => {
   let moves = 0;
   const result = await compareCalls(
     async () => {
-      state.board.boardCardMove(`c${CARDS - 1}`, moves++ % 2 ? 'A' : 'B', undefined, 'maestro');
+      state.board.boardCardMove(`c${CARDS - ++moves}`, 'B', undefined, 'maestro'); // another each time: they note it
       await turn();
       mock.timers.tick(SAVE_DELAY_MS);
     },
