@@ -128,14 +128,20 @@ test('the person answers what a page asks, and goes on in the page', async () =>
   const title = (expected: string) =>
     until(expected, async () => (await app.evaluate(`evu.browser.state('${id}')`)).title === expected);
   const { x, y } = await until('the page', () => pageBox(app));
-  press(app, x + 20, y + 20).catch(() => {}); // done when the page is answered
-  await app.sees('Delete order 7?');
+  await until('the question', async () => {
+    press(app, x + 20, y + 20).catch(() => {}); // done when the page is answered; too early, it goes past the page
+    return app.sees('Delete order 7?', 1000).then(
+      () => true,
+      () => false,
+    );
+  });
   await until('the focus on OK', () => app.evaluate('document.activeElement.innerText === "OK"'));
   await app.press('Enter');
   await app.sees('Why?');
   await until('the focus on the field', () => app.evaluate('document.activeElement.localName === "input"'));
   await app.type('Paid twice\r');
   await title('true, Paid twice');
+  await until('the focus on the page', () => app.evaluate('document.activeElement.localName === "controlledframe"'));
   await app.press('Tab');
   await title('Tab');
   expect(await app.text()).not.toContain('Why?');
