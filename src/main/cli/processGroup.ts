@@ -46,6 +46,7 @@ export const forgetGroup = (pid: number): void => {
  * line that it reads names the groups that there are; after the last one it does its work. A shell takes 1 MB.
  */
 const HEIR = `
+  groups= left= # else they would come from the environment
   while read -r line; do groups=$line; done
   for group in $groups; do kill -s TERM -- "-$group" && left="$left $group"; done
   [ "$left" ] && sleep 1
