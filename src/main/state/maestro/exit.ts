@@ -33,7 +33,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
     /** A start failed that nobody waits for. */
     maestroStartFailed: (missionId: string, error: unknown) => {
       console.error(`[maestro] mission ${missionId} did not start again:`, error);
-      const mission = state.get().missions.find(({ id }) => id === missionId) as Mission | undefined;
+      const mission = state.missions.findMission(missionId);
       if (!mission || MISSION_ENDED.includes(mission.status)) return;
       failMission(mission, error instanceof Error ? error.message : String(error));
       maestroNotResumed(mission);

@@ -92,7 +92,7 @@ export const createPluginEvents = ({ state, store }: StateContext): PluginEvents
       .sort((a, b) => a.order - b.order);
 
   const pluginCardRef: PluginEvents['pluginCardRef'] = (card) => {
-    const pane = snapshot.panes.find(({ id }) => id === card.assigneePaneId);
+    const pane = state.panes.findPane(card.assigneePaneId);
     const column = snapshot.boardColumns.find(({ id }) => id === card.columnId);
     return {
       ...card,
