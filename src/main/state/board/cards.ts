@@ -184,12 +184,15 @@ export const boardCards = (ctx: StateContext): CardOperations => {
     async boardCardDelete(cardId) {
       const { missionId } = state.board.requireBoardCard(cardId);
       const cleared = new Set<string>();
+      // A file that can't be removed must not keep the card.
+      const removeFiles = async (id: string) => {
+        const folder = evidenceFolder(folders, missionId, id);
+        if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+      };
       // Cards that are put below it during a wait go, too.
       for (let next: string | undefined = cardId; next;) {
         cleared.add(next);
-        const folder = evidenceFolder(folders, missionId, next);
-        // A file that can't be removed must not keep the card.
-        if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {});
+        await removeFiles(next);
         next = withDescendants(snapshot.boardCards, cardId).find((id) => !cleared.has(id));
       }
       const removed = snapshot.boardCards.filter(({ id }) => cleared.has(id));
@@ -204,6 +207,8 @@ export const boardCards = (ctx: StateContext): CardOperations => {
         mission: state.pluginHost.pluginMissionRefById(missionId),
         cardIds: [...cleared],
       }));
+      // Files that were attached during the waits. No more can come: their card is gone.
+      for (const card of removed) if (card.attachments.length > 0) await removeFiles(card.id);
       return [...cleared];
     },
   };

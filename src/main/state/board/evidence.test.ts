@@ -80,9 +80,19 @@ test('the largest file is taken; one that has grown since is not read', async ()
   await expect(board.boardAttachmentRead('card1', attachment.id)).rejects.toMatchObject({ code: 'ATTACH_TOO_LARGE' });
 });
 
+test('a file that comes while its card is being deleted goes with it', async () => {
+  const { board, attach, snapshot } = setup();
+  snapshot.boardCards.push(...Array.from({ length: 200 }, (_, n) => aCard({ id: `below ${n}`, parentId: 'card1' })));
+  const deleted = board.boardCardDelete('card1'); // clears the folders one by one, this card's first
+  await attach(file('a.png'));
+  expect(await deleted).toHaveLength(201);
+  const left = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(left.map(({ name }) => name)).toEqual(['a.png']);
+});
+
 test('a card that is deleted during the copy leaves no file behind', async () => {
   const { board, attach } = setup();
-  const attached = attach(file('a.png'));
+  const attached = attach(file('a.png', MAX_BOARD_ATTACHMENT_BYTES)); // takes longer than the deletion
   await Promise.all([board.boardCardDelete('card1'), expect(attached).rejects.toMatchObject({ code: 'NO_CARD' })]);
   const left = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   expect(left.map(({ name }) => name)).toEqual(['a.png']);
