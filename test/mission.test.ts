@@ -56,7 +56,7 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   expect(missions).toMatchObject([{ status: 'running', inputTokens: 300, outputTokens: 250 }]);
   const column = boardColumns.find((candidate: { id: string }) => candidate.id === boardCards[0].columnId);
   expect(column.title).toBe('In development');
-}, 60_000);
+});
 
 test('the app ends within seconds though agents refuse to, and the mission can go on later', async () => {
   const { app, id } = await startIn((missionId) => ({
@@ -89,7 +89,7 @@ test('the app ends within seconds though agents refuse to, and the mission can g
   const { missions, settings } = await again.evaluate('evu.app.snapshot()');
   expect(missions).toMatchObject([{ id, status: 'paused' }]);
   expect(settings.locale).toBe('pt-BR');
-}, 60_000);
+});
 
 test('an agent whose relay was killed goes on with a new one', async () => {
   const { app } = await startIn((missionId) => ({
@@ -112,4 +112,4 @@ test('an agent whose relay was killed goes on with a new one', async () => {
   writeFileSync(mark('killed'), '');
   await until('another plan', () => existsSync(mark('changed')));
   expect(JSON.stringify((await app.evaluate('evu.app.snapshot()')).tasks)).toContain('Two');
-}, 60_000);
+});

@@ -42,4 +42,4 @@ test('a maestro has a picture drawn for a card', async () => {
   expect(attachment).toMatchObject({ title: 'Generated image' });
   expect(readFileSync(attachment.path).equals(PNG)).toBe(true);
   expect(readdirSync(`${folder}/home/.codex/generated_images`)).toEqual([]);
-}, 60_000);
+});

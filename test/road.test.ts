@@ -96,6 +96,7 @@ test('the road from an empty home to a finished mission', async () => {
 
   // A shell
   await app.click('Choose CLI and model for the new pane');
+  await app.sees('Claude Code'); // the menu fills while it is open, which moves the shell down
   await app.click('Shell');
   await app.sees('shop#');
   await app.click('.term');

@@ -106,8 +106,8 @@ const keys: Record<string, { code: number; text?: string }> = {
 
 const modifiers = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
-/** Runs in the page: the middle of the visible element that a person would call by this name. */
-const locate = (name: string) => `((name) => {
+/** Runs in the page: the middle of the visible element that a person would call by this name, once it stands still. */
+const locate = (name: string) => `(async (name) => {
   const visible = (element) => {
     const { width, height } = element.getBoundingClientRect();
     return width > 0 && height > 0 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
@@ -122,8 +122,14 @@ const locate = (name: string) => `((name) => {
   if (!found) try { found = last([...document.querySelectorAll(name)].filter(visible)); } catch {}
   if (!found || found.disabled) return null;
   found.scrollIntoView({ block: 'nearest' });
-  const { x, y, width, height } = found.getBoundingClientRect();
-  return { x: x + width / 2, y: y + height / 2 };
+  const middle = () => {
+    const { x, y, width, height } = found.getBoundingClientRect();
+    return { x: x + width / 2, y: y + height / 2 };
+  };
+  const before = middle();
+  await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  const at = middle();
+  return at.x === before.x && at.y === before.y && found.isConnected ? at : null;
 })(${JSON.stringify(name)})`;
 
 export class App {

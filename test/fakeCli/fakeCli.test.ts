@@ -112,7 +112,7 @@ test('claude leads a mission: messages in, events out, and an interrupt that can
   const results = () => events.filter(({ type }) => type === 'result');
 
   child.stdin.write(say('the brief'));
-  await expect.poll(() => results().length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => results().length).toBe(1);
   expect(events.map(({ type }) => type)).toEqual(
     'system assistant user assistant user assistant assistant result'.split(' '),
   );

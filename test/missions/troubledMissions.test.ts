@@ -83,7 +83,7 @@ test('a maestro that is killed from outside is replaced, and its developer works
   await app.until(() => app.mission(id).status === 'failed' && app.mission(id).finishedAt);
   expect(app.mission(id).summary).toBe('Maestro exited without finishing the mission (exit code 137).');
   await app.stopClean();
-}, 60_000);
+});
 
 test('no card reaches the reviewer or the end before security has passed it', async () => {
   const app = await startServices(prepareShop(), { maestroVoiceEnabled: true });
@@ -179,7 +179,7 @@ test('no card reaches the reviewer or the end before security has passed it', as
   await app.until(() => app.screen(id).includes('All is safe.'));
   expect(app.spoken.filter((text) => /conclu/i.test(text))).toEqual(["Card 'Page' concluído."]);
   await app.stopClean();
-}, 60_000);
+});
 
 test('a mission stops at its budget, and goes on when that is raised', async () => {
   const app = await startServices(prepareShop());
@@ -204,7 +204,7 @@ test('a mission stops at its budget, and goes on when that is raised', async () 
   expect(app.mission(id)).toMatchObject({ status: 'running', abortedByBudget: false });
   expect(app.pane(pane.label)).toBe(pane);
   await app.stopClean();
-}, 60_000);
+});
 
 test('a developer who knows its own relay can speak for nobody else', async () => {
   const app = await startServices(prepareShop());
@@ -231,7 +231,7 @@ test('a developer who knows its own relay can speak for nobody else', async () =
   }
   socket.destroy();
   await app.stopClean();
-}, 60_000);
+});
 
 test('a maestro with one process for each turn rests while nothing happens', async () => {
   const app = await startServices(prepareShop(['claude', 'codex']), { maestro: 'codex' });
@@ -270,4 +270,4 @@ test('a maestro with one process for each turn rests while nothing happens', asy
   expect(maestroStarts(app)).toHaveLength(2 + 4); // one that acts, four that do nothing
   expect(app.notices.at(-1)).toMatch(/^O maestro parou de avançar a missão/);
   await app.stopClean();
-}, 60_000);
+});

@@ -14,7 +14,6 @@ import { TypingRefusedError, TypingStoppedError } from './input.ts';
 import { BrowserPaneService } from './service.ts';
 
 vi.setConfig({ testTimeout: 30_000 }); // a busy machine draws its pages late
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 10_000 });
 
 const folder = mkdtempSync(path.join(tmpdir(), 'panes-'));
 const icon =
@@ -68,10 +67,10 @@ const open = async (page: string): Promise<string> => {
 const comment = async (id: string, x: number, y: number, text: string) => {
   await panes.setAnnotateMode(id, true);
   await panes.click(id, x, y);
-  await eventually(() => inPage(id, 'document.activeElement.localName')).toBe('evu-annotations');
+  await expect.poll(() => inPage(id, 'document.activeElement.localName')).toBe('evu-annotations');
   await panes.type(id, text);
   await panes.press(id, 'Enter');
-  await eventually(() => panes.annotations(id)).toHaveLength(1);
+  await expect.poll(() => panes.annotations(id)).toHaveLength(1);
 };
 const pinsShown = `globalThis[Symbol.for('evu.browserAnnotations.overlay')].pinCount()`;
 const inPage = (id: string, script: string) => panes.runIsolated(id, 'test', script);
@@ -91,7 +90,7 @@ beforeAll(async () => {
     () => window,
     { annotationsDir: path.join(folder, 'comments'), onAnnotateState: (state) => pushed.push(state), vetting },
   );
-}, 30_000);
+});
 
 afterAll(async () => {
   await runtime.close();
@@ -102,22 +101,22 @@ afterAll(async () => {
 test('a pane loads pages, tells of them, and goes back', async () => {
   const id = await open('/shop');
   expect(await panes.navigate(id, `${address}/cart?secret=1`)).toMatchObject({ ok: true });
-  await eventually(() => panes.annotateState(id).canGoBack).toBe(true);
+  await expect.poll(() => panes.annotateState(id).canGoBack).toBe(true);
   expect(await panes.history(id, 'back')).toEqual({ ok: true });
-  await eventually(() => panes.annotateState(id)).toMatchObject({ url: `${address}/shop`, canGoForward: true });
-  await eventually(() => pushed.at(-1)).toEqual(panes.annotateState(id));
+  await expect.poll(() => panes.annotateState(id)).toMatchObject({ url: `${address}/shop`, canGoForward: true });
+  await expect.poll(() => pushed.at(-1)).toEqual(panes.annotateState(id));
 
   expect(await panes.navigate(id, 'http://localhost:9/')).toMatchObject({ ok: false });
   expect(panes.scrollback(id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
   expect(panes.scrollback(id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
   expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
-  await eventually(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
-  await eventually(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+  await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+  await expect.poll(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
 });
 
 test('a page waits for the person, but never an agent for the page', async () => {
   const id = await open('/asks');
-  const title = () => eventually(() => panes.annotateState(id).title);
+  const title = () => expect.poll(() => panes.annotateState(id).title);
   const question = () => panes.annotateState(id).question;
   expect(await panes.click(id, 50, 20)).toBe(true);
   await title().toBe('deleted: false, named: null');
@@ -126,24 +125,24 @@ test('a page waits for the person, but never an agent for the page', async () =>
   await panes.navigate(id, `${address}/cart`);
   await panes.history(id, 'back');
   await title().toBe('Asks');
-  await eventually(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+  await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
   await panes.click(id, 50, 120);
-  await eventually(question).toMatchObject({ kind: 'confirm', url: `${address}/asks`, text: 'Delete it?' });
+  await expect.poll(question).toMatchObject({ kind: 'confirm', url: `${address}/asks`, text: 'Delete it?' });
   const { id: first } = question()!;
   const goesOn = panes.answerPage(id, first, true);
-  await eventually(question).toMatchObject({ kind: 'prompt', suggestion: 'Old' });
+  await expect.poll(question).toMatchObject({ kind: 'prompt', suggestion: 'Old' });
   await panes.answerPage(id, first, true, 'meant for the first question');
   await panes.answerPage(id, question()!.id, true, 'New');
   await goesOn;
   await title().toBe('deleted: true, named: New');
 
   await panes.click(id, 50, 120);
-  await eventually(question).not.toBeNull();
+  await expect.poll(question).not.toBeNull();
   expect(await panes.read(id)).toMatchObject({ title: 'deleted: false, named: null' });
-  await eventually(() => pushed.at(-1)).toMatchObject({ paneId: id, question: null });
+  await expect.poll(() => pushed.at(-1)).toMatchObject({ paneId: id, question: null });
 
   expect(await panes.navigate(id, `${address}/greets`)).toMatchObject({ ok: true });
-  await eventually(question).toMatchObject({ kind: 'alert', text: 'Welcome!' });
+  await expect.poll(question).toMatchObject({ kind: 'alert', text: 'Welcome!' });
   expect(await panes.navigate(id, `${address}/cart`)).toMatchObject({ ok: true });
   expect(question()).toBeNull();
 });
@@ -171,12 +170,12 @@ test('the person comments on an element, and the page notices nothing', async ()
   );
   expect(await panes.runIsolated(id, 'comments', pinsShown)).toBe(0);
   await panes.history(id, 'back');
-  await eventually(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
+  await expect.poll(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
   expect(panes.annotations(id)).toHaveLength(1);
 
   panes.removeAnnotation(id, pin!.id);
   expect(panes.annotations(id)).toEqual([]);
-  await eventually(() => existsSync(pin!.screenshotPath!)).toBe(false);
+  await expect.poll(() => existsSync(pin!.screenshotPath!)).toBe(false);
   expect(() => panes.removeAnnotation(id, pin!.id)).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
 });
 
@@ -263,7 +262,7 @@ test('text is typed whole, and a line break never sends a form', async () => {
   expect(await values()).toEqual(['abc', expect.anything()]);
   expect(await inPage(id, 'document.title')).toBe('Form');
   await panes.press(id, 'Enter');
-  await eventually(() => inPage(id, 'document.title')).toBe('sent');
+  await expect.poll(() => inPage(id, 'document.title')).toBe('sent');
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {
@@ -271,9 +270,9 @@ test('a page that was lost with its window comes back, with its comments', async
   await comment(id, 150, 120, 'Keep this');
   window.once('loaded', () => void panes.restorePages());
   await window.reload();
-  await eventually(() => inPage(id, 'document.title').catch(() => {})).toBe('Shop');
+  await expect.poll(() => inPage(id, 'document.title').catch(() => {})).toBe('Shop');
   expect(panes.canReceiveInput(id)).toBe(true);
-  await eventually(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
+  await expect.poll(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
 });
 
 test('without a window a pane says so, and a pane that is not there is no error', async () => {

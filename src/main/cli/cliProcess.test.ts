@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
 import { RunOutput } from './runOutput.ts';
 import { CliProcess, programOfScript, type ProcessEnd } from './cliProcess.ts';
@@ -21,7 +21,7 @@ test('a killed CLI takes along the servers that it started', async () => {
   const { cli, server } = (await started) as { cli: number; server: number };
   process.kill(cli, 'SIGKILL');
   expect(await ended).toEqual({ code: 137 });
-  await vi.waitFor(() => expect(isRunning(server)).toBe(false), { timeout: 4000 });
+  await expect.poll(() => isRunning(server)).toBe(false);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
 
 test.skipIf(process.platform === 'win32')('a killed app takes its programs with it, and nobody else', async () => {
@@ -23,7 +23,7 @@ test.skipIf(process.platform === 'win32')('a killed app takes its programs with 
   const end = once(app, 'exit');
   app.kill('SIGKILL');
   await end;
-  await vi.waitFor(() => expect(isRunning(program)).toBe(false), 5000);
+  await expect.poll(() => isRunning(program)).toBe(false);
   await new Promise((resolve) => setTimeout(resolve, 1500)); // it ends what is left after a second
   expect(bystander.signalCode).toBeNull();
 });

@@ -53,7 +53,7 @@ const mission = () => {
       .attachments.map(({ title }) => title.replace('Evidência: ', ''));
   /** What a card gets, in any order. */
   const gets = (cardId: string, ...names: string[]) =>
-    vi.waitFor(() => expect(titles(cardId).toSorted()).toEqual(names.toSorted()), { timeout: 8000, interval: 20 });
+    expect.poll(() => titles(cardId).toSorted()).toEqual(names.toSorted());
   return { ...fixture, watch, titles, gets };
 };
 
@@ -102,7 +102,7 @@ test('a file that could not be attached is tried again', async () => {
   vi.spyOn(state.board, 'boardCardAttach').mockRejectedValueOnce(new Error('disk full'));
   write('shot.png', 'image');
   watch();
-  await vi.waitFor(() => expect(log.join()).toContain('shot.png: disk full'));
+  await expect.poll(() => log.join()).toContain('shot.png: disk full');
   write('other.png', 'image');
   await gets('card-p2', 'shot.png', 'other.png');
 });

@@ -126,18 +126,18 @@ test('a cancelled call is told so, and holds back no other', async () => {
   const maestro = await connect(bridge.serverCommand('m1'));
   const cancel = new AbortController();
   const waiting = maestro.callTool({ name: 'wait' }, undefined, { signal: cancel.signal });
-  await vi.waitFor(() => expect(waits).toHaveBeenCalledWith(false));
+  await expect.poll(() => waits).toHaveBeenCalledWith(false);
   expect(await contentOf(maestro, 'echo', { text: 'a' })).toMatchObject({ text: 'a' });
   expect(waits).not.toHaveBeenCalledWith(true);
   cancel.abort();
   await expect(waiting).rejects.toThrow('abort');
-  await vi.waitFor(() => expect(waits).toHaveBeenCalledWith(true));
+  await expect.poll(() => waits).toHaveBeenCalledWith(true);
 
   waits.mockClear();
   maestro.callTool({ name: 'wait' }).catch(() => {});
-  await vi.waitFor(() => expect(waits).toHaveBeenCalledWith(false));
+  await expect.poll(() => waits).toHaveBeenCalledWith(false);
   await maestro.close();
-  await vi.waitFor(() => expect(waits).toHaveBeenCalledWith(true));
+  await expect.poll(() => waits).toHaveBeenCalledWith(true);
 });
 
 /** Sends lines as anything on this machine could that finds the socket. */
@@ -151,7 +151,7 @@ const send = async (...frames: unknown[]) => {
   );
   for (const frame of frames) socket.write(`${typeof frame === 'string' ? frame : JSON.stringify(frame)}\n`);
   const last = (frames.at(-1) as { id: number }).id;
-  await vi.waitFor(() => expect(replies.map(({ id }) => id)).toContain(last));
+  await expect.poll(() => replies.map(({ id }) => id)).toContain(last);
   return replies;
 };
 const tokenOf = (command: string[]) => command[5];
@@ -247,7 +247,7 @@ test('the socket of a killed app goes with the next start, and that of a running
   expect(existsSync(stale)).toBe(true);
 
   await next.start();
-  await vi.waitFor(() => expect(existsSync(stale)).toBe(false));
+  await expect.poll(() => existsSync(stale)).toBe(false);
   expect(existsSync(running.serverCommand()[3]!)).toBe(true);
   await Promise.all([running.stop(), next.stop()]);
 });

@@ -46,7 +46,7 @@ test('a shell pane: type, resize, read, close with all that it started', async (
   await router.close('pane');
   expect(router.scrollback('pane')).toBe('');
   expect(router.panePids()).toEqual([]);
-  await expect.poll(() => [shell!.pid, job].filter(isRunning), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => [shell!.pid, job].filter(isRunning)).toEqual([]);
 });
 
 test('saved terminal panes sleep until they are needed, and the gate is asked once', async () => {

@@ -81,7 +81,8 @@ describe('prompts', () => {
     expect(await panes.send('pane', 'one\r\ntwo\rthree \x1b[201~\x03 four')).toBe(true);
     await expect.poll(output).toContain('hello');
     expect(texts('prompt')).toEqual(['one\ntwo\nthree [201~ four']);
-    await expect.poll(statuses).toEqual(['idle', 'thinking', 'idle']);
+    await expect.poll(() => statuses().at(-1)).toBe('idle');
+    expect(statuses().slice(0, 2)).toEqual(['idle', 'thinking']);
     expect(logged('start')[0]!.args.includes('session-1')).toBe(adapter === 'claude');
   });
 
@@ -89,7 +90,7 @@ describe('prompts', () => {
     await start({ adapter: 'claude' });
     const prompt = 'A line of a long brief, with an é.\n'.repeat(8000);
     expect(await panes.send('pane', prompt)).toBe(true);
-    await expect.poll(() => texts('prompt').map(({ length }) => length), { timeout: 5000 }).toEqual([prompt.length]);
+    await expect.poll(() => texts('prompt').map(({ length }) => length)).toEqual([prompt.length]);
   });
 
   test('a new prompt stops the running turn; two sends go one after the other', async () => {
@@ -106,7 +107,7 @@ describe('prompts', () => {
     await panes.send('pane', 'go');
     await expect.poll(() => texts('prompt')).toEqual(['go']);
     expect(await panes.interrupt('pane')).toBe(true);
-    await expect.poll(() => events.some(({ type }) => type === 'metrics'), { timeout: 3000 }).toBe(true);
+    await expect.poll(() => events.some(({ type }) => type === 'metrics')).toBe(true);
     expect(statuses().at(-1)).toBe('idle');
   });
 
@@ -116,10 +117,15 @@ describe('prompts', () => {
     expect(statuses()).toEqual(['idle']);
   });
 
-  test('a turn that the user types shows as work', async () => {
-    await start({ adapter: 'codex' }, { codex: [[{ wait: 500 }]] });
+  // Codex tells it twice, on its screen and in its file, and either may be read first.
+  test.each(['gemini', 'codex'] as const)('a turn that the user types to %s shows as work', async (adapter) => {
+    await start({ adapter }, { [adapter]: [[{ await: adapter }]] });
+    expect(statuses()).toEqual(['idle']);
     panes.write('pane', 'typed\r');
-    await expect.poll(statuses).toEqual(['idle', 'thinking', 'idle']);
+    await expect.poll(() => statuses().at(-1)).toBe('thinking');
+    mkdirSync(`${scriptFile}.shared/marks`, { recursive: true });
+    writeFileSync(`${scriptFile}.shared/marks/${adapter}`, '');
+    await expect.poll(() => statuses().at(-1)).toBe('idle');
   });
 });
 
@@ -135,8 +141,8 @@ test.each([
     { evuHarness: async () => harness, evuCredentials: () => credentials },
   );
   await panes.send('pane', 'go');
-  await expect.poll(statuses, { timeout: 3000 }).toEqual(expect.arrayContaining(['thinking', 'tool_use', 'idle']));
-  await expect.poll(() => statuses().at(-1), { timeout: 3000 }).toBe('idle');
+  await expect.poll(statuses).toEqual(expect.arrayContaining(['thinking', 'tool_use', 'idle']));
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
   expect(events).toContainEqual({ type: 'tool_use', paneId: 'pane', tool: 'Bash', detail: expect.any(String) });
   const metrics = events.flatMap((event) => (event.type === 'metrics' ? event.metrics : [])).at(-1);
   expect(metrics).toMatchObject({ inputTokens: 2500, outputTokens: 500, requests: 1, turns: 1, usd });
@@ -146,7 +152,7 @@ test('a turn that ends in an error leaves the pane idle, though no file says so'
   await start({ adapter: 'claude', sessionId: randomUUID() }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
   await panes.send('pane', 'go');
   await expect.poll(output).toContain('overloaded');
-  await expect.poll(() => statuses().at(-1), { timeout: 3000 }).toBe('idle');
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
 });
 
 describe('questions', () => {
@@ -274,7 +280,7 @@ describe('our own agent CLI', () => {
 test('a flood arrives whole, in few pieces', async () => {
   await start({ adapter: 'grok' }, { grok: [[{ flood: 5_000_000 }, { say: 'the end' }]] });
   await panes.send('pane', 'go');
-  await expect.poll(output, { timeout: 10_000 }).toContain('the end');
+  await expect.poll(output).toContain('the end');
   expect(output().match(/(?:flood ){13}\r\n/g)!.length).toBeGreaterThanOrEqual(5_000_000 / 80);
   expect(events.length).toBeLessThan(400);
   expect(output().endsWith(panes.scrollback('pane'))).toBe(true);

@@ -161,7 +161,7 @@ describe('Codex', () => {
     const panes = [watch(options), watch(options)];
     write(rollout('a'), meta('a'));
     write(rollout('b'), meta('b'));
-    await expect.poll(() => bound.toSorted(), { timeout: 3000 }).toEqual(['a', 'b']);
+    await expect.poll(() => bound.toSorted()).toEqual(['a', 'b']);
     for (const pane of panes) pane.dispose();
     watch({ ...options, sessionId: 'a' });
     await expect.poll(() => bound.at(2)).toBe('a');

@@ -79,16 +79,16 @@ test('goes on where it was interrupted, within the steps that there are', () => 
 
 test('the changes of one moment are one write; nothing writes before the stored part is there', async () => {
   tour().markMilestone('workspaceOpened');
-  await vi.waitFor(() => expect(tour().journey.workspaceOpened).toBe(true));
+  await expect.poll(() => tour().journey.workspaceOpened).toBe(true);
   expect(written).toEqual([]);
   hydrate({ introSeen: true, journey: { ...initial.journey, missionCreated: true } });
-  await vi.waitFor(() => expect(written).toHaveLength(1));
+  await expect.poll(() => written).toHaveLength(1);
   expect(written[0]).toMatchObject({ introSeen: true, journey: { workspaceOpened: true, missionCreated: true } });
 
   tour().markMilestone('cardInQa');
   tour().markMilestone('firstPaneLive');
   tour().dismissChecklist();
-  await vi.waitFor(() => expect(written).toHaveLength(2));
+  await expect.poll(() => written).toHaveLength(2);
   expect(written[1]).toMatchObject({ checklistDismissed: true, journey: { cardInQa: true, firstPaneLive: true } });
 });
 
@@ -97,8 +97,8 @@ test('after a failed write the next change writes everything', async () => {
   hydrate();
   refused = true;
   tour().markIntroSeen();
-  await vi.waitFor(() => expect(warn).toHaveBeenCalled());
+  await expect.poll(() => warn).toHaveBeenCalled();
   refused = false;
   tour().markMilestone('missionCreated');
-  await vi.waitFor(() => expect(written).toMatchObject([{ introSeen: true, journey: { missionCreated: true } }]));
+  await expect.poll(() => written).toMatchObject([{ introSeen: true, journey: { missionCreated: true } }]);
 });

@@ -134,7 +134,7 @@ test('a cancelled job ends its CLI by force, and the next one gets its slot', as
   stop.abort();
   await expect(first).rejects.toMatchObject({ code: 'image/canceled' });
   expect((await second).copiedTo).toBeNull();
-}, 20_000);
+});
 
 test('closing ends who waits and who runs, and takes nothing new', async () => {
   play({ codex: [[{ mark: 'running' }, { hang: true }]] });

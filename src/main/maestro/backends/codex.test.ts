@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { CodexMaestro } from './codex.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
 
@@ -36,9 +36,9 @@ test('Codex leads a mission over several processes, with all it must know in the
     startOptions((chunk) => (output += chunk)),
     config,
   );
-  await vi.waitFor(() => expect(output).toContain('em espera'));
+  await expect.poll(() => output).toContain('em espera');
   handle.send('Go on');
-  await vi.waitFor(() => expect(output).toMatch(/em espera.*em espera/s));
+  await expect.poll(() => output).toMatch(/em espera.*em espera/s);
   const [first, second] = logged();
 
   expect(first.stdin).toMatch(/^missionId: m1/);
@@ -67,5 +67,5 @@ test('Codex leads a mission over several processes, with all it must know in the
   expect(renderer.render(output).usage).toEqual({ input: 120, output: 14, cacheRead: 80, cacheWrite: 0 });
   handle.stop();
   expect((await handle.done).code).toBe(0);
-  await vi.waitFor(() => expect(leftovers()).toEqual([]));
+  await expect.poll(leftovers).toEqual([]);
 });

@@ -1,15 +1,17 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { MaestroTurnState } from '../contract.ts';
 import { CONTINUE_NUDGE, startOneShot, type OneShotSpec } from './oneShot.ts';
 import { scratch } from './scratchCli.ts';
 
-/** Each argument is a word: "tool" calls a tool, "wait" goes on after a while, "fail" and "hang" do so. */
+/** Each argument is a word: "tool" calls a tool, "wait" goes on once it may, "fail" and "hang" do so. */
 const CLI = `
   log(args);
   const says = (word) => args.includes(word);
   if (!says('nameless')) print({ session: 's1' });
   if (says('tool')) print({ type: 'tool_use' });
-  if (says('wait')) await new Promise((later) => setTimeout(later, 200));
+  while (says('wait') && !existsSync('go')) await new Promise((later) => setTimeout(later, 10));
   if (says('hang')) setTimeout(() => {}, 60_000);
   if (says('fail')) process.exitCode = 2;`;
 
@@ -34,8 +36,9 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
     keepAlive: { turnEnded: () => turns.shift() ?? WAITING, stalled },
     ...changes,
   });
-  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text), { timeout: 5000 });
-  return { run, logged, stalled, shows, output: () => output };
+  const shows = (text: string) => expect.poll(() => output).toContain(text);
+  const goOn = () => writeFileSync(join(workspace, 'go'), '');
+  return { run, logged, stalled, shows, goOn, output: () => output };
 };
 
 const MARKER = '[USER MESSAGE DURING MISSION]';
@@ -56,10 +59,11 @@ test('an idle maestro is told to go on three times, and a message wakes it', asy
 });
 
 test('messages of one turn arrive together after it', async () => {
-  const { run, logged, shows } = play(['wait'], []);
+  const { run, logged, shows, goOn } = play(['wait'], []);
   await shows('session');
   run.send('One');
   run.send('Two');
+  goOn();
   await shows('aguardando');
   expect(logged()[1]).toEqual(['resume', 's1', `${MARKER} One\n\n${MARKER} Two`]);
   run.stop(); // nothing runs
@@ -71,18 +75,20 @@ test.each<[string, string[], boolean, number]>([
   ['is stopped', ['hang'], true, 143],
   ['has no session', ['wait', 'nameless'], false, 0],
 ])('a message that can no longer arrive is reported: the CLI %s', async (_, args, stops, code) => {
-  const { run, logged, output } = play(args, [WORKING]);
-  await vi.waitFor(() => expect(logged()).toHaveLength(1));
+  const { run, logged, output, goOn } = play(args, [WORKING]);
+  await expect.poll(logged).toHaveLength(1);
   run.send('Hello');
   if (stops) run.stop();
+  else goOn();
   expect((await run.done).code).toBe(code);
   expect(output()).toContain('"warn","text":"mensagem do usuário não entregue — o maestro Codex terminou');
   expect(logged()).toHaveLength(1);
 });
 
 test('the last turn may end, but none follows it', async () => {
-  const { run, logged } = play(['wait', 'tool'], [WORKING]);
+  const { run, logged, goOn } = play(['wait', 'tool'], [WORKING]);
   run.endInput();
+  goOn();
   expect(await run.done).toEqual({ code: 0, output: '{"session":"s1"}\n{"type":"tool_use"}\n' });
   expect(logged()).toHaveLength(1);
 });

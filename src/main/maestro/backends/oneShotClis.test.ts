@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Maestro } from '../contract.ts';
 import { CursorMaestro } from './cursor.ts';
 import { GeminiMaestro } from './gemini.ts';
@@ -67,9 +67,9 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     startOptions((chunk) => (output += chunk)),
     config,
   );
-  await vi.waitFor(() => expect(output).toContain('em espera'));
+  await expect.poll(() => output).toContain('em espera');
   run.send('Go on');
-  await vi.waitFor(() => expect(output).toMatch(/em espera.*em espera/s));
+  await expect.poll(() => output).toMatch(/em espera.*em espera/s);
   const [first, second] = logged();
   const { first: firstArgs, resumed, files } = expected(workspace);
   expect(first.args.join(' ')).toMatch(firstArgs);
@@ -77,5 +77,5 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
   expect(JSON.stringify(second)).toMatch(files);
 
   run.endInput();
-  await vi.waitFor(() => expect(leftovers()).toEqual([]));
+  await expect.poll(leftovers).toEqual([]);
 });

@@ -50,7 +50,7 @@ export const scratch = () => {
       const source = join(root, `${name}.mjs`);
       writeFileSync(
         source,
-        `import { appendFileSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+        `import { appendFileSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
          import { createInterface } from 'node:readline';
          const args = process.argv.slice(2);
          const print = (event) => process.stdout.write(JSON.stringify(event) + '\\n');

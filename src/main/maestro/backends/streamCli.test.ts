@@ -29,7 +29,7 @@ const start = async (maestro: ClaudeCodeMaestro | EvuAgentMaestro, workspace: st
     startOptions((chunk) => (output += chunk)),
     config,
   );
-  const shows = (text: string) => vi.waitFor(() => expect(output).toContain(text));
+  const shows = (text: string) => expect.poll(() => output).toContain(text);
   return { handle, config, shows };
 };
 
@@ -43,7 +43,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
   await shows('Working');
   expect(handle.send('Use blue')).toBe(true); // the first turn still runs
   await shows('num_turns');
-  await vi.waitFor(() => expect(logged()).toHaveLength(4));
+  await expect.poll(logged).toHaveLength(4);
   const [started, brief, interrupt, message] = logged();
   expect(started.args).toEqual(
     (
@@ -66,7 +66,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
   handle.endInput();
   expect(await handle.done).toMatchObject({ code: 0, output: expect.stringContaining('Working') });
   expect(handle.send('Too late')).toBe(false);
-  await vi.waitFor(() => expect(leftovers()).toEqual([]));
+  await expect.poll(leftovers).toEqual([]);
 });
 
 test('our own agent gets no vendor key, and its end by a signal or by itself is told', async () => {

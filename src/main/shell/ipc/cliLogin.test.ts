@@ -23,7 +23,7 @@ const login = async (adapter: 'claude' | 'codex') => {
 
 test('the command is typed once the shell is ready', async () => {
   const { written } = await login('codex');
-  await vi.waitFor(() => expect(written.map(([data]) => data)).toEqual(['codex login\r']));
+  await expect.poll(() => written.map(([data]) => data)).toEqual(['codex login\r']);
 });
 
 test('Claude Code is told to sign in once it has drawn its screen, with a key press of its own', async () => {
@@ -40,7 +40,7 @@ test('Claude Code is told to sign in once it has drawn its screen, with a key pr
   await new Promise((resolve) => setTimeout(resolve, 500));
   clearInterval(drawing);
   const drawn = Date.now();
-  await vi.waitFor(() => expect(written).toHaveLength(3), 5000);
+  await expect.poll(() => written).toHaveLength(3);
   expect(written.map(([data]) => data)).toEqual(['claude\r', '/login', '\r']);
   expect(written[1]![1] - drawn).toBeGreaterThan(1200);
 });

@@ -38,8 +38,7 @@ const setUp = (change: Partial<AppUpdaterOptions> = {}) => {
     log: (line) => events.push(line),
     ...change,
   });
-  const phase = (expected: string) =>
-    expect.poll(() => updater.getInstall().phase, { interval: 5, timeout: 5000 }).toBe(expected);
+  const phase = (expected: string) => expect.poll(() => updater.getInstall().phase, { interval: 5 }).toBe(expected);
   const downloaded = async () => {
     updater.download();
     await phase('downloaded');

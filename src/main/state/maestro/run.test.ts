@@ -61,8 +61,8 @@ test('a maestro killed from outside is replaced three times, then the mission fa
   await state.missions.startMission('m1');
   for (let kill = 1; kill <= 3; kill++) {
     await maestro.run.exit(137);
-    await vi.waitFor(() => expect(maestro.runs).toHaveLength(kill + 1));
-    await vi.waitFor(() => expect(mission.status).toBe('running'));
+    await expect.poll(() => maestro.runs).toHaveLength(kill + 1);
+    await expect.poll(() => mission.status).toBe('running');
   }
   expect(maestro.run.options).toMatchObject({
     resuming: true,
@@ -108,7 +108,7 @@ test('an automatic resume that fails is told to the user', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(maestro, 'configure').mockRejectedValue(new Error('No space left'));
   await maestro.run.exit(143);
-  await vi.waitFor(() => expect(notices(pushed)).toHaveLength(2));
+  await expect.poll(() => notices(pushed)).toHaveLength(2);
   expect(mission).toMatchObject({ status: 'failed', summary: 'No space left' });
   expect(notices(pushed)[1]).toBe('error: Não foi possível retomar o maestro da missão: No space left');
 });
@@ -171,7 +171,7 @@ test('a pause during the start ends the new process at once', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
   maestro.gate = promise;
   const started = state.missions.startMission('m1');
-  await vi.waitFor(() => expect(maestro.gate).toBeUndefined());
+  await expect.poll(() => maestro.gate === undefined).toBe(true);
   state.missions.pauseMission('m1');
   resolve();
   expect((await started).status).toBe('paused');
@@ -184,7 +184,7 @@ test('of two starts that overlap the newer one leads', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
   maestro.gate = promise;
   const slow = state.missions.startMission('m1');
-  await vi.waitFor(() => expect(maestro.gate).toBeUndefined());
+  await expect.poll(() => maestro.gate === undefined).toBe(true);
   await state.missions.startMission('m1');
   const leader = maestro.run;
   resolve();
@@ -228,6 +228,6 @@ test('the raw output goes to the file that was asked for', async () => {
   const chunk = JSON.stringify({ text: 'Hello', usage: null });
   maestro.run.options.onOutput(chunk);
   await maestro.run.exit(0);
-  await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toBe(chunk));
+  await expect.poll(() => readFile(file, 'utf8')).toBe(chunk);
   await rm(file);
 });

@@ -100,7 +100,7 @@ test("the maestro's own end keeps its process until it has spoken, and closes th
   expect(pushed('mission:update')).toEqual([mission]);
   expect(endInput).toHaveBeenCalledOnce();
   expect(onMissionFinished).toHaveBeenCalledWith('m1', 'done', false);
-  await vi.waitFor(() => expect(snapshot.panes.map(({ id }) => id)).toEqual(['b1', 'cli', 'other']));
+  await expect.poll(() => snapshot.panes.map(({ id }) => id)).toEqual(['b1', 'cli', 'other']);
   expect(failed.mock.calls[0]![0]).toBe('[mission-end] could not close browser pane b1:');
   failed.mockRestore();
 });

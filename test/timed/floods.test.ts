@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { openWorkspace } from './agentsAtWork.ts';
-import { family } from './isRunning.ts';
-import { startApp, until, type App } from './window.ts';
+import { openWorkspace } from '../agentsAtWork.ts';
+import { family } from '../isRunning.ts';
+import { startApp, until, type App } from '../window.ts';
 
 /** Everything that a program can say to a terminal, sensible or not. It runs in the pane. */
 const flood = `
@@ -67,7 +67,7 @@ test('whatever a program prints, the window stays fluent and the pane usable', {
   await app.picture('dist/pictures/calm.png');
 
   frames.sort((a, b) => a - b);
-  expect(frames[frames.length >> 1]).toBeLessThan(250); // two frames; some 36 ms when no other test runs beside it
+  expect(frames[frames.length >> 1]).toBeLessThan(250); // two frames; some 36 ms on a quiet machine
   await app.send('HeapProfiler.collectGarbage');
   await until('the memory to return', () => memory(app) < before + 200);
 });
