@@ -83,6 +83,23 @@ test('a merge that conflicts leaves everything as it was', async () => {
   expect(await worktrees.defaultBranch()).toBe('HEAD');
 });
 
+test('a merge lands on a branch, or does not take place', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('a.html', 'a', (await worktrees.create('mission/a')).path);
+  git('update-ref', 'refs/remotes/origin/main', 'main');
+  expect(await worktrees.merge('mission/a', 'origin/main')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('"origin/main" is not a local branch'),
+  });
+  expect(git('branch', '--show-current').trim()).toBe('main');
+
+  git('checkout', '-qb', 'v1');
+  git('tag', 'v1');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true, into: 'v1' });
+  expect(git('ls-tree', '--name-only', 'refs/heads/v1')).toContain('a.html');
+});
+
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();
   const branches = ['a', 'b', 'c'];

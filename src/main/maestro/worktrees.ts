@@ -65,7 +65,7 @@ export class WorktreeService {
 
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */
   async defaultBranch(): Promise<string> {
-    return (await this.#git('rev-parse', '--abbrev-ref', 'HEAD').catch(() => '')).trim() || 'main';
+    return (await this.#currentBranch().catch(() => 'main')) || 'HEAD';
   }
 
   async diff(ref: string): Promise<string> {
@@ -119,10 +119,12 @@ export class WorktreeService {
         );
       }
 
-      const branch = (await this.#git('rev-parse', '--abbrev-ref', 'HEAD')).trim();
-      const before = branch === 'HEAD' ? (await this.#git('rev-parse', 'HEAD')).trim() : branch;
+      const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
       try {
         await this.#git('checkout', target, '--');
+        if (!(await this.#currentBranch())) {
+          throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
+        }
         try {
           await this.#git('merge', '--no-ff', '--no-edit', from);
         } catch (error) {
@@ -143,6 +145,11 @@ export class WorktreeService {
 
   #git(...args: string[]): Promise<string> {
     return git(this.#root, ...args);
+  }
+
+  /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
+  async #currentBranch(): Promise<string> {
+    return (await this.#git('branch', '--show-current')).trim();
   }
 
   async #hasBranch(branch: string): Promise<boolean> {
