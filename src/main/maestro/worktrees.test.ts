@@ -100,6 +100,42 @@ test('a merge lands on a branch, or does not take place', async () => {
   expect(git('ls-tree', '--name-only', 'refs/heads/v1')).toContain('a.html');
 });
 
+test.each([
+  ['a rebase', 'rebase', '--exec', 'false', 'HEAD~1'],
+  ['a merge', 'merge', '--no-commit', '--strategy=ours', 'mission/a'],
+  ['a bisect', 'bisect', 'start', 'HEAD', 'HEAD~2'],
+])('a merge waits for the user to finish %s, though no file is changed', async (what, ...command) => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('a.html', 'a', (await worktrees.create('mission/a')).path);
+  commit('README.md', 'second');
+  commit('README.md', 'third');
+  try {
+    git(...command);
+  } catch {} // the rebase stops with a failure
+  const before = git('status') + git('rev-parse', 'main');
+  expect(await worktrees.merge('mission/a', 'main')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining(`in the middle of ${what}`),
+  });
+  expect(git('status') + git('rev-parse', 'main')).toBe(before);
+});
+
+test('a merge leaves no commit of the user behind that is on no branch', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('a.html', 'a', (await worktrees.create('mission/a')).path);
+  git('checkout', '-q', '--detach');
+  commit('idea.txt', 'mine');
+  expect(await worktrees.merge('mission/a', 'main')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('on no branch'),
+  });
+  expect(existsSync(join(root, 'idea.txt'))).toBe(true);
+  git('branch', 'idea');
+  expect(await worktrees.merge('mission/a', 'main')).toMatchObject({ ok: true });
+});
+
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();
   const branches = ['a', 'b', 'c'];

@@ -7,6 +7,16 @@ import { git, gitStatus } from './git.ts';
 export type Worktree = { branch: string; path: string; head: string };
 export type MergeResult = { ok: boolean; message: string; into: string };
 
+/** What git keeps in its folder while an operation waits for the user. */
+const OPERATIONS = {
+  'rebase-merge': 'a rebase',
+  'rebase-apply': 'a rebase',
+  MERGE_HEAD: 'a merge',
+  CHERRY_PICK_HEAD: 'a cherry-pick',
+  REVERT_HEAD: 'a revert',
+  BISECT_LOG: 'a bisect',
+};
+
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService {
   readonly #root: string;
@@ -109,6 +119,8 @@ export class WorktreeService {
             'tell them via user_notify to commit or stash, then try again.',
         );
       }
+      const obstacle = await this.#userObstacle();
+      if (obstacle) return result(false, obstacle);
       const worktree = (await this.list()).find(({ branch }) => branch === from);
       const unfinished = worktree && existsSync(worktree.path) ? await this.#userChanges(worktree.path) : 0;
       if (unfinished > 0) {
@@ -156,6 +168,20 @@ export class WorktreeService {
     return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${branch}`).then(
       () => true,
       () => false,
+    );
+  }
+
+  /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
+  async #userObstacle(): Promise<string | null> {
+    const gitFolder = resolve(this.#root, (await this.#git('rev-parse', '--git-dir')).trim());
+    const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
+    if (operation) {
+      return `The user is in the middle of ${operation}: tell them via user_notify to finish it, then try again.`;
+    }
+    if (!(await this.#git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
+    return (
+      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
+      'tell them via user_notify to make a branch for them, then try again.'
     );
   }
 
