@@ -136,6 +136,15 @@ test('a merge leaves no commit of the user behind that is on no branch', async (
   expect(await worktrees.merge('mission/a', 'main')).toMatchObject({ ok: true });
 });
 
+test('a merge is committed, also where the user has git stop before that', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('a.html', 'a', (await worktrees.create('mission/a')).path);
+  git('config', 'branch.main.mergeOptions', '--no-commit');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+  expect(git('ls-tree', '--name-only', 'main')).toContain('a.html');
+});
+
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();
   const branches = ['a', 'b', 'c'];

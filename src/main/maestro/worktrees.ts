@@ -138,7 +138,8 @@ export class WorktreeService {
           throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
         }
         try {
-          await this.#git('merge', '--no-ff', '--no-edit', from);
+          // The user's settings for the branch could stop it short of the commit.
+          await this.#git('merge', '--no-ff', '--commit', '--no-edit', from);
         } catch (error) {
           await this.#git('merge', '--abort').catch(() => {}); // there may be none
           throw error;
