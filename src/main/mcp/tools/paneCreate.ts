@@ -80,7 +80,7 @@ export const paneCreateTool = (kit: ToolKit) => {
         throw refusal;
       }
 
-      const cwd = request.cwd ?? (await kit.defaultCwdFor(ctx, workspace.path));
+      const cwd = request.cwd || (await kit.defaultCwdFor(ctx, workspace.path));
       kit.workspaceFor(ctx); // the mission may have been deleted meanwhile
       const pane = await state.panes.createPane({
         workspaceId: workspace.id,

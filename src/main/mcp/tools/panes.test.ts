@@ -174,6 +174,7 @@ describe('pane_create', () => {
       missions: [aMission({ worktree: 'mission/shop' })],
     });
     expect(await call('pane_create')).toMatchObject({ cwd: elsewhere });
+    expect(await call('pane_create', { cwd: '' })).toMatchObject({ cwd: elsewhere });
     expect(await call('pane_create', { cwd: 'src' })).toMatchObject({ cwd: join(path, 'src') });
   });
 
