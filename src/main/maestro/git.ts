@@ -6,7 +6,8 @@ const runFile = promisify(execFile);
 /** Runs git in a folder and gives its output. Fails with what git said. */
 export const git = async (folder: string, ...args: string[]): Promise<string> => {
   try {
-    const { stdout } = await runFile('git', args, { cwd: folder, maxBuffer: Infinity, windowsHide: true });
+    // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
+    const { stdout } = await runFile('git', ['-C', folder, ...args], { maxBuffer: Infinity, windowsHide: true });
     return stdout;
   } catch (error) {
     const { stdout = '', stderr = '', message } = error as { stdout?: string; stderr?: string; message: string };

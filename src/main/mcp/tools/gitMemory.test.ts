@@ -17,6 +17,10 @@ test("a mission's branch is made, looked at and merged", async () => {
 
   write('../shop-worktrees/mission-page/page.html', 'Hello');
   expect((await call('git_status', { cwd: folder }))['status']).toContain('page.html');
+  expect(await call('git_status', { cwd: `${folder}-gone` })).toMatchObject({
+    code: 'GIT_ERROR',
+    message: expect.stringContaining(`${folder}-gone`),
+  });
   const merge = () => call('git_merge', { from: 'mission/page' });
   expect(await merge()).toMatchObject({ code: 'MERGE_CONFLICT', message: expect.stringContaining(folder) });
   commit('page.html', 'Hello', folder);
