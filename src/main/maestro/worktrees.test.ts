@@ -145,6 +145,20 @@ test('a merge is committed, also where the user has git stop before that', async
   expect(git('ls-tree', '--name-only', 'main')).toContain('a.html');
 });
 
+test('work that an executor has done on a branch of its own is not left out', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  const refusal = (words: string) => ({ ok: false, message: expect.stringContaining(`${path} has ${words}`) });
+  git('-C', path, 'checkout', '-qb', 'feature');
+  writeFileSync(join(path, 'a.html'), 'a');
+  expect(await worktrees.merge('mission/a')).toMatchObject(refusal('1 file(s)'));
+  commit('a.html', 'a', path);
+  expect(await worktrees.merge('mission/a')).toMatchObject(refusal('commits'));
+  expect(await worktrees.merge('feature')).toMatchObject({ ok: true });
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+});
+
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();
   const branches = ['a', 'b', 'c'];

@@ -119,17 +119,8 @@ export class WorktreeService {
             'tell them via user_notify to commit or stash, then try again.',
         );
       }
-      const obstacle = await this.#userObstacle();
+      const obstacle = (await this.#userObstacle()) ?? (await this.#leftOut(from, target));
       if (obstacle) return result(false, obstacle);
-      const worktree = (await this.list()).find(({ branch }) => branch === from);
-      const unfinished = worktree && existsSync(worktree.path) ? await this.#userChanges(worktree.path) : 0;
-      if (unfinished > 0) {
-        return result(
-          false,
-          `${worktree!.path} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
-            'Have the executor commit its work there (everything except .evu/), then try again.',
-        );
-      }
 
       const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
       try {
@@ -183,6 +174,24 @@ export class WorktreeService {
     return (
       'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
       'tell them via user_notify to make a branch for them, then try again.'
+    );
+  }
+
+  /** Work in the branch's folder that its merge would not bring. An executor may have switched to another branch there. */
+  async #leftOut(branch: string, target: string): Promise<string | null> {
+    const folder = await this.folderOf(branch);
+    if (!existsSync(join(folder, '.git'))) return null;
+    const unfinished = await this.#userChanges(folder);
+    if (unfinished > 0) {
+      return (
+        `${folder} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
+        'Have the executor commit its work there (everything except .evu/), then try again.'
+      );
+    }
+    if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', branch, target, '--'))) return null;
+    return (
+      `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
+      'Have the executor bring them to that branch, then try again.'
     );
   }
 
