@@ -124,6 +124,10 @@ test('evidence is copied, and questions reach the user', async () => {
   expect(await call('board_card_attach', { cardId: 'card1', path: `${file}x` }, DEV)).toMatchObject({
     code: 'ATTACH_NOT_FOUND',
   });
+  // The file of this name that the app would find is its own.
+  expect(await call('board_card_attach', { cardId: 'card1', path: 'package.json' }, DEV)).toMatchObject({
+    code: 'ATTACH_NOT_FOUND',
+  });
   const asked = await call('board_card_ask', { cardId: 'card1', questions: [' ', 'Which colour?'] }, DEV);
   expect(asked.questions).toEqual([{ questionId: expect.any(String), text: 'Which colour?', status: 'open' }]);
   expect(pushed('user:notify')[0]!.message).toContain('Which colour?');

@@ -1,4 +1,5 @@
 /** The mission's board: the maestro keeps it, and executors write on the cards that they hold. */
+import { isAbsolute } from 'node:path';
 import { BoardCardType, SecurityFinding, SecurityGateStatus } from '@halvek/shared/domain/board';
 import { BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import { count, text } from '@halvek/shared/schema';
@@ -135,6 +136,13 @@ export const boardTools = (kit: ToolKit) => {
       callers: 'both',
       async handler({ cardId, path, title }, ctx) {
         guardCardAccess(ctx, cardId);
+        if (!isAbsolute(path)) {
+          // It would count from the app's own folder, not from the agent's.
+          return fail(
+            'ATTACH_NOT_FOUND',
+            `File "${path}" does not exist or is not readable — pass the absolute path of an existing file.`,
+          );
+        }
         const attachment = await board.boardCardAttach(cardId, path, title, boardActor(ctx));
         return { ok: true, attachmentId: attachment.id, path: attachment.path };
       },
