@@ -72,6 +72,11 @@ test.each([
   ['routing by the maestro', plain, 'choose the adapter AND the model explicitly'],
   ['briefing by the app', full, 'pass briefing with the card'],
   ['briefing by the maestro', plain, 'give the executor its STARTING CONTEXT'],
+  [
+    'a long heading on one line',
+    buildSystemPrompt(null, 'en', { agentEvolution: true }),
+    '\nAGENT EVOLUTION (evolution_request_analysis / evolution_status / evolution_decide)\n',
+  ],
   ['a read-only shell', full, 'your shell is a read-only sandbox, so any write is blocked on purpose.\n'],
   ['no write tools', plain, 'Your write tools (Write, Edit, Bash) are DISABLED on purpose.\n'],
 ])('the prompt tells of %s', (_, prompt, text) => {

@@ -94,8 +94,7 @@ export const executorReports: PromptSection = () => `EXECUTOR REPORTS — YOUR I
 
 export const agentEvolution: PromptSection = ({ agentEvolution: isOn }) =>
   isOn
-    ? `AGENT EVOLUTION (evolution_request_analysis / evolution_status /
-evolution_decide)
+    ? `AGENT EVOLUTION (evolution_request_analysis / evolution_status / evolution_decide)
 When the SAME agent fails the same way on several cards (repeated QA
 rejections or bug round-trips, security failures, abandoned tasks, cost
 blow-ups), call evolution_request_analysis with the agent id and a reason,
