@@ -189,6 +189,7 @@ test('the road from an empty home to a finished mission', async () => {
 
   // The same in Portuguese
   await app.click('Settings');
+  await app.sees('dev@example.com'); // the accounts come later, and stand above the language
   await app.click('Português');
   await app.sees('Idioma');
   await look('8-settings');
