@@ -94,6 +94,8 @@ export const createSqliteRepository = ({
 };
 
 const readCredentials = (db: DatabaseSync, texts: SealedTexts, accessKey?: string) => {
-  const stored = completeCredentials(parseStored(metaText(db, 'serviceCredentials') ?? 'null'), accessKey);
-  return { ...stored, key: texts.open(stored.key, 'serviceCredentials') };
+  const stored = completeCredentials(parseStored(metaText(db, 'serviceCredentials') ?? 'null'));
+  // Only the stored key is opened: a given one would pass for the clear text of an older file, and be written back.
+  const storedKey = texts.open(stored.key, 'serviceCredentials');
+  return { ...stored, key: accessKey?.trim() || storedKey };
 };

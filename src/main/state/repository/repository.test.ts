@@ -208,6 +208,15 @@ test('secrets lie sealed in the file, survive a start without the keyring, and a
   expect(allBytes()).not.toContain('CLEAR');
 });
 
+test('an access key that is given at a start without the keyring is used, and never written', async () => {
+  open({ accessKey: 'OLD-KEY' }).save(defaultSnapshot());
+  const repo = open({ secrets: null, accessKey: 'NEW-KEY' });
+  expect(repo.serviceCredentials.key).toBe('NEW-KEY');
+  repo.save(await repo.load());
+  expect(allBytes().includes('NEW-KEY')).toBe(false);
+  expect(open().serviceCredentials.key).toBe('OLD-KEY');
+});
+
 test('an old state.json is taken over once, without its invalid entries, and then holds no clear secret', async () => {
   const file = path.join(folder, 'state.json');
   const { voiceProvider: _, ...settings } = { ...defaultSnapshot().settings, openaiApiKey: 'OPENAI-KEY' };

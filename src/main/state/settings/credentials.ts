@@ -9,15 +9,15 @@ export const ServiceCredentials = z.object({
 });
 export type ServiceCredentials = z.infer<typeof ServiceCredentials>;
 
-/** The stored credentials, completed, with the access key that this start was given. */
-export const completeCredentials = (stored: unknown, givenKey = ''): ServiceCredentials => {
+/** The stored credentials, completed. */
+export const completeCredentials = (stored: unknown): ServiceCredentials => {
   const field = (name: string) => {
     const value = (stored as Record<string, unknown> | null | undefined)?.[name];
     return typeof value === 'string' ? value : '';
   };
   return {
     baseUrl: field('baseUrl'),
-    key: givenKey.trim() || field('key'),
+    key: field('key'),
     deviceId: field('deviceId') || randomUUID(),
   };
 };
