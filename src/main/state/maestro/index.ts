@@ -22,7 +22,7 @@ export interface MaestroRuns {
   maestroStartFailed(missionId: string, error: unknown): void;
   /** Tells the user of a mission that has failed in a start that nobody waits for. */
   maestroNotResumed(mission: Mission): void;
-  /** Ends the mission's maestro, if there is one, and never resumes it by itself. */
+  /** Ends the mission's maestro, or its start, and never resumes it by itself. */
   stopMaestro(missionId: string): void;
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
   shouldRespawnMaestro(missionId: string, handle: MaestroHandle, code: number): boolean;

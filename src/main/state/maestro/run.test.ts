@@ -179,6 +179,15 @@ test('a pause during the start ends the new process at once', async () => {
   expect(state.maestros.liveMaestro('m1')).toBeNull();
 });
 
+test('a pause holds also while a resume still looks for the CLIs', async () => {
+  const { state, maestro } = maestroState({ missions: [aMission({ status: 'failed' })] });
+  const resumed = state.missions.resumeMission('m1');
+  state.missions.pauseMission('m1');
+  expect((await resumed).status).toBe('paused');
+  expect(maestro.runs).toEqual([]);
+  expect((await state.missions.resumeMission('m1')).status).toBe('planning');
+});
+
 test('of two starts that overlap the newer one leads', async () => {
   const { state, maestro } = maestroState({ missions: [aMission()] });
   const { promise, resolve } = Promise.withResolvers<void>();

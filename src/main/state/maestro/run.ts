@@ -51,9 +51,14 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   const maestroRespawns = new Map<string, number[]>();
   /** Raised by each start, so that the late end of an earlier run changes nothing. */
   const runNumbers = new Map<string, number>();
+  /** The last run of each mission that was stopped. It may still be starting, and a resumed mission is "paused" then. */
+  const stoppedRuns = new Map<string, number>();
 
-  const isNewest = (missionId: string, run: number) =>
-    !isClosing && runNumbers.get(missionId) === run && state.missions.findMission(missionId) !== undefined;
+  const mayStart = (missionId: string, run: number) =>
+    !isClosing &&
+    runNumbers.get(missionId) === run &&
+    stoppedRuns.get(missionId) !== run &&
+    state.missions.findMission(missionId) !== undefined;
 
   const stop = (handle: MaestroHandle) => {
     maestrosStoppedByApp.add(handle);
@@ -61,6 +66,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   };
 
   const stopMaestro = (missionId: string) => {
+    stoppedRuns.set(missionId, runNumbers.get(missionId) ?? 0);
     const handle = maestros.get(missionId);
     maestros.delete(missionId);
     if (handle) stop(handle);
@@ -176,7 +182,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   ): Promise<void> => {
     const missionId = mission.id;
     /** A pause, an end or a newer start during one of the waits ends this one. */
-    const isWanted = () => isNewest(missionId, run) && isOpen(mission);
+    const isWanted = () => mayStart(missionId, run) && isOpen(mission);
 
     for (const { id } of store.snapshot.panes.filter(isEchoPane(missionId))) await state.panes.closePane(id);
     if (!isWanted()) return;
@@ -267,7 +273,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       const { id: missionId, status } = mission;
       const run = (runNumbers.get(missionId) ?? 0) + 1;
       runNumbers.set(missionId, run);
-      const isUntouched = () => isNewest(missionId, run) && mission.status === status;
+      const isUntouched = () => mayStart(missionId, run) && mission.status === status;
       try {
         const prepared = await prepare(mission);
         if (!isUntouched()) return mission;
