@@ -203,6 +203,36 @@ test('of two starts that overlap the newer one leads', async () => {
   expect(maestro.run.isStopped).toBe(true);
 });
 
+test.each([
+  ['the first one publishes its plan meanwhile', false],
+  ['it fails', true],
+])('a second start leaves no maestro whose end nobody would notice, when %s', async (_, fails) => {
+  const { state, maestro } = maestroState({ missions: [aMission()] });
+  await state.missions.startMission('m1');
+  const first = maestro.run;
+  if (fails) vi.spyOn(maestro, 'configure').mockRejectedValue(new Error('No space left'));
+  const second = state.missions.startMission('m1');
+  if (!fails) state.tasks.setMissionPlan('m1', ['One']);
+  expect(await Promise.allSettled([second])).toMatchObject([{ status: fails ? 'rejected' : 'fulfilled' }]);
+  expect(first.isStopped).toBe(true);
+  expect(state.maestros.liveMaestro('m1')).toBe(fails ? null : maestro.runs[1]);
+});
+
+test('the failure of an automatic resume that the user has paused leaves the mission paused', async () => {
+  const mission = aMission();
+  const { state, maestro } = maestroState({ missions: [mission] });
+  await state.missions.startMission('m1');
+  const logged = Promise.withResolvers<unknown>();
+  vi.spyOn(console, 'error').mockImplementation(logged.resolve);
+  vi.spyOn(maestro, 'configure').mockImplementation(async () => {
+    state.missions.pauseMission('m1');
+    throw new Error('No space left');
+  });
+  await maestro.run.exit(143);
+  await logged.promise;
+  expect(mission.status).toBe('paused');
+});
+
 test('while the user is asked something only work in progress keeps the maestro going', async () => {
   const executor = aPane({ id: 'p1', missionId: 'm1' });
   const { state, maestro, panes } = maestroState({

@@ -273,17 +273,21 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       const { id: missionId, status } = mission;
       const run = (runNumbers.get(missionId) ?? 0) + 1;
       runNumbers.set(missionId, run);
-      const isUntouched = () => mayStart(missionId, run) && mission.status === status;
+      // A maestro that is being replaced may still move its mission on.
+      const isWanted = () => mayStart(missionId, run) && (mission.status === status || isOpen(mission));
       try {
         const prepared = await prepare(mission);
-        if (!isUntouched()) return mission;
+        if (!isWanted()) return mission;
         mission.status = 'planning';
         state.missions.missionChanged(mission);
         await launch(mission, prepared, { run, resumeText, resuming });
       } catch (error) {
+        if (!isWanted()) {
+          console.error(`[maestro] a start of mission ${missionId} failed that was no longer wanted:`, error);
+          return mission;
+        }
+        stopMaestro(missionId); // that of an earlier run: its end would change nothing any more
         if (!(error instanceof NotStarted)) throw error;
-        if (!isUntouched()) return mission;
-        stopMaestro(missionId);
         failures.failMission(mission, error.message);
       }
       return mission;
