@@ -48,7 +48,7 @@ test.each([
 });
 
 test('interrupted missions wait, with the tasks and cards that their panes held', () => {
-  const { snapshot } = repair({
+  const { snapshot, changed } = repair({
     missions: [aMission({ status: 'planning' }), aMission({ id: 'idle', status: 'draft' })],
     panes: [aPane({ id: 'here' })],
     tasks: [
@@ -69,6 +69,7 @@ test('interrupted missions wait, with the tasks and cards that their panes held'
     ['done', 'all', null],
     ['running', null, 'gone'],
   ]);
+  expect([...changed]).toContain('tasks');
   expect(snapshot.boardCards.map(({ assigneePaneId }) => assigneePaneId)).toEqual([null, 'here', 'gone']);
   expect(snapshot.boardCards[0]).toMatchObject({
     previousAssigneePaneId: 'gone',

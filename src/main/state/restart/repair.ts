@@ -37,7 +37,8 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
     }
     pane.status = 'starting';
   }
-  normalizeAfterRestart(snapshot, now);
+  // Once a mission is saved as paused, no later start repairs its tasks.
+  if (normalizeAfterRestart(snapshot, now)) changed.add('tasks');
   return { lastPaneNumber: lastPaneNumber(snapshot.panes), changed };
 };
 
@@ -56,16 +57,16 @@ const lastPaneNumber = (panes: readonly Pane[]) =>
     ...panes.map(({ label }) => Number(/^pane-(\d+)$/.exec(label)?.[1] ?? 0)),
   );
 
-/** Pauses what has lost its maestro, and takes tasks and cards from panes that are gone. */
-export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): void => {
+/** Pauses what has lost its maestro, and takes tasks and cards from panes that are gone. True: it reset tasks. */
+export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): boolean => {
   const interrupted = new Set<string>();
   for (const mission of snapshot.missions) {
     if (!BUSY_MISSION.includes(mission.status)) continue;
     mission.status = 'paused';
     interrupted.add(mission.id);
   }
-  for (const task of snapshot.tasks) {
-    if (!interrupted.has(task.missionId)) continue;
+  const tasks = snapshot.tasks.filter(({ missionId }) => interrupted.has(missionId));
+  for (const task of tasks) {
     if (task.status === 'running' || task.status === 'blocked')
       Object.assign(task, { status: 'pending', result: null });
     task.assignedPaneId = null;
@@ -74,4 +75,5 @@ export const normalizeAfterRestart = (snapshot: AppSnapshot, now: number): void 
   const panes = new Set(snapshot.panes.map(({ id }) => id));
   const orphans = snapshot.boardCards.filter(({ assigneePaneId: id }) => id !== null && !panes.has(id));
   releaseCards(orphans, snapshot.boardColumns, (id) => `pane ${id} no longer exists after app restart`, now);
+  return tasks.length > 0;
 };
