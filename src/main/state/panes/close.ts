@@ -12,11 +12,9 @@ export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) 
     const { panes } = store.snapshot;
     panes.splice(panes.indexOf(pane), 1);
     panes.forEach((left, position) => (left.index = position + 1));
+    store.persist('panes'); // with its mission, or its spend would count twice after a crash
   };
-  const showPanes = () => {
-    store.patch('panes');
-    store.persist('panes');
-  };
+  const showPanes = () => store.patch('panes');
   const removePane = (pane: Pane) => {
     dropPane(pane);
     showPanes();

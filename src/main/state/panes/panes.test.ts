@@ -106,6 +106,25 @@ test('closing the panes of a whole mission takes those that open meanwhile', asy
   expect(pushed('state:patch')).toHaveLength(1);
 });
 
+test('a closed pane leaves the file in the save that moves its spend into the mission, while others still close', async () => {
+  vi.useFakeTimers();
+  const { state, panes, repo } = testState({
+    missions: [aMission({ usd: 1 })],
+    panes: [aPane({ missionId: 'm1', metrics: metrics({ usd: 1 }) }), aPane({ id: 'slow' })],
+  });
+  vi.runAllTimers();
+  panes.close = async () => void vi.runAllTimers();
+  await state.panes.closePanesWhere(() => true);
+  vi.useRealTimers();
+  expect(repo.saves.at(-1)).toEqual(
+    new Map<string, unknown>([
+      ['missions', new Set(['m1'])],
+      ['panes', 'all'],
+      ['meta', 'all'],
+    ]),
+  );
+});
+
 test('scrollback and live output join without a gap, counted in UTF-16 units', () => {
   const { state, panes, pushed } = testState({ panes: [aPane()] });
   let output = '';
