@@ -9,6 +9,8 @@ export const CLIS_FRESH_MS = 30_000;
 export const createCliCache = ({ state, store, now }: StateContext): CliCache => {
   let clis: CliInfo[] | null = null;
   let clisAt = 0;
+  /** Raised with each new key, so that a slow detection with the old ones is not kept. */
+  let keyChanges = 0;
   let evuProbe: EvuProbe | null = null;
 
   /** Our own agent CLI. It counts as missing while its probe fails. */
@@ -23,8 +25,10 @@ export const createCliCache = ({ state, store, now }: StateContext): CliCache =>
   const refreshClis = async () => {
     if (!state.cliDetector) throw new Error('Nothing looks for agent CLIs in this build.');
     const { openaiApiKey, geminiApiKey } = store.snapshot.settings;
+    const changesBefore = keyChanges;
     const detected = await state.cliDetector({ openaiApiKey, geminiApiKey });
     const found = [...detected, ...(await detectEvuAdapter())];
+    if (keyChanges !== changesBefore) return found;
     clis = found;
     clisAt = now();
     void state.models.refreshDiscoveredModels(found);
@@ -41,6 +45,13 @@ export const createCliCache = ({ state, store, now }: StateContext): CliCache =>
       if (!clis && !detectIfNever) return null;
       if (clis && now() - clisAt <= maxAgeMs) return clis;
       return refreshClis().catch(() => clis);
+    },
+
+    keysChanged() {
+      if (!clis) return;
+      keyChanges += 1;
+      clisAt = 0;
+      void refreshClis().catch(() => {}); // the next reader tries again
     },
 
     attachEvuProbe(probe) {

@@ -16,6 +16,8 @@ export interface CliCache {
   refreshClis(): Promise<CliInfo[]>;
   /** The last list, detected anew when it is too old. Before the first detection null, unless `detectIfNever`. */
   clisFresh(detectIfNever: boolean, maxAgeMs?: number): Promise<CliInfo[] | null>;
+  /** A key can make an agent program ready: looks anew, unless they were never looked for. */
+  keysChanged(): void;
   attachEvuProbe(probe: EvuProbe): void;
   /** The keys of the settings, for a maestro's program. */
   maestroEnv(): Record<string, string>;

@@ -1,3 +1,4 @@
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { isModelOption, setDiscoveredModels } from '@halvek/shared/domain/modelCatalog';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CliDetector, ModelDiscoverer } from '../core/ports.ts';
@@ -30,6 +31,24 @@ test('the list of CLIs is kept for half a minute, and a failed detection leaves 
   expect(detect).toHaveBeenCalledTimes(2);
   await expect(models.refreshClis()).rejects.toThrow('no PATH');
   expect(models.clis).toBe(first);
+});
+
+test('nobody is answered from what was found before a key was entered', async () => {
+  const { state, models, detect } = setUp();
+  state.settings.updateSettings({ geminiApiKey: 'key' });
+  expect(detect).not.toHaveBeenCalled();
+  await models.refreshClis();
+
+  const before = Promise.withResolvers<CliInfo[]>();
+  detect.mockReturnValueOnce(before.promise);
+  const overtaken = models.refreshClis();
+  const withKey = [aCli({ adapter: 'codex' })];
+  detect.mockResolvedValue(withKey);
+  state.settings.updateSettings({ openaiApiKey: 'key' });
+  expect(await models.clisFresh(false)).toEqual(withKey);
+  before.resolve([]);
+  await overtaken;
+  expect(models.clis).toEqual(withKey);
 });
 
 test('our own agent CLI joins the list at the next look, unless its probe fails', async () => {

@@ -23,8 +23,7 @@ export const createSettingsState = ({ state, store }: StateContext): SettingsSta
     if (patch.evolution) {
       state.evoHookService((service) => service.recordSettingsChange(before.evolution, after.evolution));
     }
-    // A key can make an agent program ready. Asks nothing when they were never looked for.
-    if (patch.openaiApiKey !== undefined || patch.geminiApiKey !== undefined) void state.models.clisFresh(false, -1);
+    if (patch.openaiApiKey !== undefined || patch.geminiApiKey !== undefined) state.models.keysChanged();
     return after;
   },
 });

@@ -50,7 +50,7 @@ test('a change is saved and passed on to whom it concerns; an unknown maestro mo
   const before = state.getSettings();
   const recordSettingsChange = vi.fn<() => void>();
   state.evolutionService = { ...state.evolutionService, recordSettingsChange };
-  const redetect = vi.spyOn(state.models, 'clisFresh').mockResolvedValue([]);
+  const redetect = vi.spyOn(state.models, 'keysChanged');
 
   for (const maestroModel of ['', 'no-such-model']) {
     expect(() => state.settings.updateSettings({ maestroModel, gridLayout: '1x1' })).toThrow(
