@@ -193,18 +193,26 @@ export class TerminalSession {
   readonly #onQuiet = () => {
     this.#ready.resolve();
     this.#booted = true;
-    const prompt = detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)));
+    this.#lookForPrompt();
+    const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
+    if (this.#adapterId === 'shell' && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
+  };
+
+  #promptOnScreen(): PendingPrompt | null {
+    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)));
+  }
+
+  #lookForPrompt() {
+    const prompt = this.#promptOnScreen();
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
-      const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
-      if (this.#adapterId === 'shell' && this.#isBusy && isShellIdle()) this.#setStatus('idle');
     } else if (prompt.question === this.#pending?.question) {
       this.#pending = prompt;
     } else {
       this.#setStatus('waiting_for_input');
       this.#setPending(prompt);
     }
-  };
+  }
 
   readonly #onIdle = () => {
     if (!this.#isBusy || this.#pending) return;
@@ -229,11 +237,14 @@ export class TerminalSession {
     const { steer } = controlKeysFor(this.#adapterId);
     if (steer && this.#isBusy) {
       this.#terminal.write(steer);
+      this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet
       this.#lastDataAt = performance.now();
       await this.#silence(timings.AFTER_STEER);
       if (!canType()) return false;
     }
     await this.#silence(timings.BEFORE_SEND);
+    // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
+    if (canType() && performance.now() - this.#lastDataAt >= timings.BEFORE_SEND.quiet) this.#lookForPrompt();
     if (!canType()) return false;
     await this.#submit(prompt);
     if (!this.#terminal.running || this.#closed) return false;

@@ -1,0 +1,57 @@
+import { adapterFor } from '@halvek/adapters/adapters';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Terminal } from './pty.ts';
+import { TerminalSession, TIMINGS } from './terminalSession.ts';
+
+// What happens between a program's output and the silence after it: no real program could hold that moment still.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
+afterEach(() => void vi.useRealTimers());
+
+const PASSWORD = '[sudo] password for dev: ';
+const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to cancel\r\n';
+
+const start = (adapter: AdapterId) => {
+  const typed: string[] = [];
+  const events: PaneEvent[] = [];
+  const session = new TerminalSession({
+    paneId: 'pane',
+    adapter: adapterFor(adapter),
+    terminal: { running: true, write: (data: string) => void typed.push(data) } as Terminal,
+    sink: (event) => events.push(event),
+    scrollbackCap: 10_000,
+    timings: { ...TIMINGS, AFTER_STEER: { quiet: 0, atMost: 0 } },
+    release: async () => {},
+  });
+  const print = (text: string, silenceMs = TIMINGS.READY_QUIET_MS) => {
+    session.onData(text);
+    vi.advanceTimersByTime(silenceMs);
+  };
+  const prompts = () => events.flatMap((event) => (event.type === 'prompt' ? [event.kind] : []));
+  session.start(undefined);
+  print('$ ');
+  return { session, typed, print, prompts };
+};
+
+test.each([
+  ['shell', PASSWORD, 'password'],
+  ['claude', MENU, 'choice'],
+] as const)('a prompt for %s is not typed into a question that has only just come', async (adapter, question, kind) => {
+  const { session, typed, print, prompts } = start(adapter);
+  print(`\r\n${question}`, TIMINGS.BEFORE_SEND.quiet);
+  expect(await session.send('ls')).toBe(false);
+  expect(typed).toEqual([]);
+  expect(prompts()).toEqual([kind]);
+});
+
+test('a question that a prompt has cancelled on its way does not hold it back', async () => {
+  const { session, typed, print } = start('claude');
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'tool_use' });
+  print(MENU, 0);
+  const sent = session.send('stop');
+  await new Promise(setImmediate);
+  expect(typed).toEqual(['\x1b']);
+  print('Interrupted\r\n', TIMINGS.BEFORE_SEND.quiet);
+  expect(await sent).toBe(true);
+});
