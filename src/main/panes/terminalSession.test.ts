@@ -55,3 +55,12 @@ test('a question that a prompt has cancelled on its way does not hold it back', 
   print('Interrupted\r\n', TIMINGS.BEFORE_SEND.quiet);
   expect(await sent).toBe(true);
 });
+
+test('a password is not typed once its question has gone: it would be shown', () => {
+  const { session, typed, print, prompts } = start('shell');
+  print(`\r\n${PASSWORD}`);
+  print('\r\nsudo: timed out reading password\r\n$ ', 0);
+  expect(session.sendSecret('hunter2')).toBe(false);
+  expect(typed).toEqual([]);
+  expect(prompts()).toEqual(['password', null]);
+});

@@ -286,6 +286,11 @@ export class TerminalSession {
   /** Only while a password is asked for: at any other time the program would show what is typed. */
   sendSecret(secret: string): boolean {
     if (!this.#terminal.running || this.#pending?.kind !== 'password') return false;
+    // A question that has gone is noticed only with the next silence, which a busy program never keeps.
+    if (this.#promptOnScreen()?.kind !== 'password') {
+      this.#setPending(null);
+      return false;
+    }
     this.#resolvePending();
     this.#terminal.write(`${secret}\r`);
     this.#startTurn();
