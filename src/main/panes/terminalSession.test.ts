@@ -64,3 +64,16 @@ test('a password is not typed once its question has gone: it would be shown', ()
   expect(typed).toEqual([]);
   expect(prompts()).toEqual(['password', null]);
 });
+
+test.each([
+  ['an interruption', (session: TerminalSession) => session.interrupt()],
+  ['Escape in the terminal', (session: TerminalSession) => session.write('\x1b')],
+  ['Ctrl-C in the terminal', (session: TerminalSession) => session.write('\x03')],
+])('a menu that %s has cancelled is asked no longer', (_, cancel) => {
+  const { session, print, prompts } = start('claude');
+  print(MENU);
+  cancel(session);
+  print('Interrupted\r\n');
+  expect(session.pending).toBeNull();
+  expect(prompts()).toEqual(['choice', null]);
+});

@@ -314,7 +314,8 @@ export class TerminalSession {
     // The terminal on screen also talks by itself: focus, cursor position. That answers nothing.
     if (!isTerminalReport(data)) {
       if (data.includes('\r')) this.#isInterrupted = false;
-      if (data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
+      const cancels = data === ESC || data === CTRL_C;
+      if (cancels || data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
       if (this.#pending) this.#setPending(null);
     }
     if (this.#questions.accepts(data)) this.#terminal.write(data);
@@ -324,6 +325,7 @@ export class TerminalSession {
     if (!this.#terminal.running) return false;
     this.#terminal.write(controlKeysFor(this.#adapterId).interrupt);
     this.#isInterrupted = true;
+    this.#sinceAnswer = 0; // a question that outlives this is drawn again, or stays pending as nothing is printed
     this.#setStatus('idle');
     return true;
   }
