@@ -77,3 +77,10 @@ test.each([
   expect(session.pending).toBeNull();
   expect(prompts()).toEqual(['choice', null]);
 });
+
+test('a question ends with its program', () => {
+  const { session, print, prompts } = start('shell');
+  print(`\r\n${PASSWORD}`);
+  session.onExit(1);
+  expect(prompts()).toEqual(['password', null]);
+});

@@ -356,7 +356,7 @@ export class TerminalSession {
   readonly onExit = (code: number): void => {
     const { paneId, release } = this.#options;
     this.#stop();
-    this.#pending = null;
+    if (this.#pending) this.#setPending(null);
     this.#exited.resolve();
     void release();
     this.#emit({ type: 'exit', paneId, code });
