@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
 import { paneRecord } from '../../../test/paneRecord.ts';
 import { MaestroPaneService } from './echo.ts';
@@ -74,6 +74,21 @@ test('saved terminal panes sleep until they are needed, and the gate is asked on
   expect(gate).toHaveBeenCalledTimes(2);
   expect(router.panePids()).toHaveLength(1);
   await expect.poll(output).toMatch(/\rfirst[^]*\rsecond/);
+});
+
+test('a pane that is on the screen while it starts gets its size and keys', async () => {
+  const router = newRouter();
+  const creation = router.create({}, paneRecord());
+  const got: unknown[] = [];
+  const hasProgram = () => terminal.panePids().length > 0;
+  const resize = vi.spyOn(terminal, 'resize').mockImplementation((_, ...size) => got.push(hasProgram() && size));
+  const write = vi.spyOn(terminal, 'write').mockImplementation((_, data) => got.push(hasProgram() && data));
+  onTestFinished(() => [resize, write].forEach((spy) => spy.mockRestore()));
+  router.resize('pane', 91, 17); // the window tells it only once
+  router.write('pane', 'l');
+  await creation;
+  router.write('pane', 's');
+  expect(got).toEqual([[91, 17], 'l', 's']);
 });
 
 test('a pane that is closed while it starts leaves no process', async () => {

@@ -96,7 +96,11 @@ export class PaneRouter implements PaneService {
       const engine = this.#engineOf.get(paneId);
       if (engine) act(engine);
     };
-    if (!this.#dormant.has(paneId) && !this.#waking.has(paneId)) return run();
+    if (!this.#dormant.has(paneId) && !this.#waking.has(paneId)) {
+      // The window can show a new pane before its program runs. Who has created it hears of a failure.
+      const creation = this.#creating.get(paneId);
+      return creation ? void creation.then(run, () => {}) : run();
+    }
     this.wake(paneId).then(
       (awake) => awake && run(),
       (error: unknown) => console.error(`[panes] pane ${paneId} did not start:`, error),
