@@ -115,7 +115,13 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   }
 }
 
-const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+const sizeOf = (path: string): number => {
+  try {
+    return statSync(path).size;
+  } catch {
+    return 0; // not there yet, or not ours to read: the pane works without it
+  }
+};
 
 const DETAIL_FIELDS = ['file_path', 'path', 'command', 'pattern', 'query', 'url', 'description'];
 const DETAIL_LENGTH = 90;

@@ -107,6 +107,13 @@ describe('Claude Code', () => {
     expect(metrics().at(-1)!.turns).toBe(2);
   });
 
+  test('a transcript that cannot be looked at does not fail the start of its pane', () => {
+    mkdirSync(join(root, '.claude/projects'), { recursive: true });
+    const deep = '/shop'.repeat(60); // too long for the name of a folder
+    start(new ClaudeUsageWatcher('p', deep, 'sonnet', sink, 's1')).flush();
+    expect(events).toEqual([]);
+  });
+
   test.each([
     [{ description: 'd', command: 'ls' }, 'ls'],
     [{ file_path: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
