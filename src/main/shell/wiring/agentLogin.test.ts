@@ -32,3 +32,10 @@ test('a login of the user goes before ours', async () => {
   await shareAgentLogin(options);
   expect(options.env.EVU_AGENT_AUTH).toBeUndefined();
 });
+
+test('an app that was started anew by itself, as after an update, has its login again', async () => {
+  const options = setUp();
+  await shareAgentLogin(options);
+  await shareAgentLogin(options); // with the environment of the first
+  expect(JSON.parse(readFileSync(options.env.EVU_AGENT_AUTH!, 'utf8'))).toMatchObject({ agentKey: 'key' });
+});

@@ -30,6 +30,7 @@ export const shareAgentLogin = async (options: AgentLoginOptions): Promise<void>
   }
   const file = path.join(identity.userData, 'evu-agent-login.json');
   rmSync(file, { force: true }); // of a run that was killed
+  if (env.EVU_AGENT_AUTH === file) delete env.EVU_AGENT_AUTH; // inherited from the run that has started this one
   if (env.EVU_AGENT_AUTH || existsSync(path.join(home, '.evu-agent/auth.json'))) return;
   const credentials = await login();
   if (!credentials) return;
