@@ -76,6 +76,16 @@ test('saved terminal panes sleep until they are needed, and the gate is asked on
   await expect.poll(output).toMatch(/\rfirst[^]*\rsecond/);
 });
 
+test('a saved pane that the window has shown before it was brought back wakes, with its size', async () => {
+  const router = newRouter();
+  const resize = vi.spyOn(terminal, 'resize');
+  onTestFinished(() => resize.mockRestore());
+  router.resize('pane', 91, 17); // the window tells it only once
+  await router.restore({}, paneRecord());
+  await router.wake('pane');
+  expect(resize.mock.calls).toEqual([['pane', 91, 17]]);
+});
+
 test('a pane that is on the screen while it starts gets its size and keys', async () => {
   const router = newRouter();
   const creation = router.create({}, paneRecord());

@@ -25,6 +25,8 @@ export class PaneRouter implements PaneService {
   readonly #dormant = new Map<string, Dormant>();
   readonly #waking = new Map<string, Promise<boolean>>();
   readonly #creating = new Map<string, Promise<void>>();
+  /** The window shows saved panes before they are brought back, and tells their sizes only once. */
+  readonly #earlySizes = new Map<string, [cols: number, rows: number]>();
   #gate: WakeGate | undefined;
 
   constructor(engines: PaneEngines) {
@@ -62,6 +64,9 @@ export class PaneRouter implements PaneService {
     if (pane.engine !== 'real') return this.create(input, pane);
     this.#dormant.set(pane.id, { input, pane });
     pane.status = 'idle';
+    const size = this.#earlySizes.get(pane.id);
+    this.#earlySizes.delete(pane.id);
+    if (size) this.resize(pane.id, ...size);
   }
 
   setWakeGate(gate: WakeGate): void {
@@ -123,6 +128,7 @@ export class PaneRouter implements PaneService {
     return this.#engineOf.get(paneId)?.scrollback(paneId) ?? '';
   }
   resize(paneId: string, cols: number, rows: number): void {
+    if (!this.#engineOf.has(paneId) && !this.#dormant.has(paneId)) this.#earlySizes.set(paneId, [cols, rows]);
     this.#whenAwake(paneId, (engine) => engine.resize?.(paneId, cols, rows));
   }
   pendingPrompt(paneId: string): PendingPrompt | null {
