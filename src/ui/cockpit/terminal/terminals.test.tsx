@@ -1,7 +1,8 @@
-import { act, cleanup, render, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
+import { UpdateConfirmDialog } from '../../frame/updates/UpdateConfirmDialog.tsx';
 import { emptyAppState, useApp } from '../../store/app.ts';
 import { PaneTerminal } from './PaneTerminal.tsx';
 import { TerminalLifecycle } from './TerminalLifecycle.tsx';
@@ -28,6 +29,7 @@ const start = async () => {
   return { bridge, show: (panes: string[], focused?: string) => act(async () => rerender(draw(panes, focused))) };
 };
 const terminalOf = (id: string) => document.querySelector(`[data-pane=${id}] .xterm`);
+const nextFrame = () => act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
 
 test('a terminal lives as long as its pane, wherever it is shown', async () => {
   const { bridge, show } = await start();
@@ -43,7 +45,6 @@ test('a pane that comes into focus by itself leaves the keyboard to the field in
   const { show } = await start();
   const field = document.querySelector('input')!;
   const panes = ['pane-pilot-2', 'pane-shell-6'];
-  const nextFrame = () => act(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   field.focus();
   await show(panes, 'pane-shell-6');
   await nextFrame();
@@ -52,4 +53,13 @@ test('a pane that comes into focus by itself leaves the keyboard to the field in
   await show(panes, 'pane-pilot-2');
   await nextFrame();
   expect(terminalOf('pane-pilot-2')!.contains(document.activeElement)).toBe(true);
+});
+
+test('a pane that comes into focus by itself leaves the keyboard to the question before an update', async () => {
+  const { show } = await start();
+  const ignore = () => {};
+  render(<UpdateConfirmDialog version="2" liveWork={{ panes: 2, missions: 0 }} onConfirm={ignore} onCancel={ignore} />);
+  await show(['pane-pilot-2', 'pane-shell-6'], 'pane-shell-6');
+  await nextFrame();
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Cancel' }));
 });

@@ -122,6 +122,7 @@ const takesText = (element: Element | null): boolean =>
  * agent closes another one. A press on the terminal itself always takes the keyboard.
  */
 export const focusTerminal = (paneId: string): void => {
-  if (takesText(document.activeElement) || document.querySelector('[role="dialog"], [role="menu"]')) return;
+  const isCovered = document.querySelector('[role="dialog"], [role="menu"], [aria-modal="true"]');
+  if (takesText(document.activeElement) || isCovered) return;
   entries.get(paneId)?.terminal.focus();
 };
