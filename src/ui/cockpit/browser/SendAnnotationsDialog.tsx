@@ -159,7 +159,7 @@ function TargetRow({ group, selected, disabled, onSelect, title, hint, icon }: T
       <input type="radio" name={group} checked={selected} disabled={disabled} onChange={onSelect} />
       {icon}
       <span className="cut ink">{title}</span>
-      <span className="cut dim">{hint}</span>
+      <span className="cut grow dim">{hint}</span>
     </label>
   );
 }
