@@ -38,9 +38,12 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
     if (!isSending) onClose();
   };
   useFocusTrap(panel, true, close);
+  /** For a button that goes or is disabled by its own press: Escape and Tab have to work on. */
+  const keepFocus = () => panel.current?.focus();
 
   const confirm = async () => {
     if (isSending) return;
+    keepFocus();
     setSending(true);
     setError(null);
     const to: BrowserAnnotateTarget =
@@ -116,6 +119,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
                     type="button"
                     className="accent"
                     onClick={() => {
+                      keepFocus();
                       setTarget('new');
                       setError(null);
                     }}

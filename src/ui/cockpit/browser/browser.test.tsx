@@ -94,7 +94,10 @@ test('comments go to a mission, or start a new one when its maestro is gone', as
   fireEvent.change(screen.getByLabelText('Extra note (optional)'), { target: { value: '  ' } });
   fireEvent.click(screen.getByRole('button', { name: 'Send' }));
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }); // on its way: it stays open
-  fireEvent.click(await screen.findByRole('button', { name: 'Start a new mission instead' }));
+  const instead = await screen.findByRole('button', { name: 'Start a new mission instead' });
+  instead.focus();
+  fireEvent.click(instead);
+  expect(document.activeElement).toBe(screen.getByRole('dialog')); // or Escape would no longer reach it
   fireEvent.click(screen.getByRole('button', { name: 'Send' }));
   expect((await screen.findByRole('status')).textContent).toBe('New mission started with 2 comments.');
   expect(screen.queryByRole('dialog')).toBeNull();
