@@ -1,5 +1,6 @@
 import { Columns3 } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { childCounts, groupCardsByColumn } from './board.ts';
@@ -30,8 +31,9 @@ function Board({ missionId }: { missionId: string }) {
   const toggle = useCallback((id: string) => setSelectedId((old) => (old === id ? null : id)), []);
   const chosenTile = () => strip.current?.querySelector<HTMLElement>('[aria-pressed=true]');
   const close = useCallback(() => {
-    chosenTile()?.focus({ preventScroll: true }); // the pressed button goes with the panel
-    setSelectedId(null);
+    const tile = chosenTile();
+    flushSync(() => setSelectedId(null)); // below a maximised card, the tile could not take the focus
+    tile?.focus({ preventScroll: true }); // the pressed button has gone with the panel
   }, []);
   useEffect(() => {
     // The first lanes of a mission near its end are empty, and its cards would lie outside the window.
