@@ -31,11 +31,11 @@ interface ElementProps {
 /** The renderer hands on the element of the parsed text, which is no property of the page's element. */
 const withoutNode = <T extends ElementProps>(props: T): T => ({ ...props, node: undefined });
 
-/** The renderer's own class stays: it hides the heading of footnotes, for one. */
+/** A file path breaks at the edge of its box. The renderer's own class stays: it hides the heading of footnotes. */
 const looks = (tag: Tag, look: string) => {
   const Element = tag as 'p';
   return function MarkdownElement(props: ElementProps) {
-    return <Element {...withoutNode(props)} className={`${look} ${props.className ?? ''}`} />;
+    return <Element {...withoutNode(props)} className={`wrap-break-word ${look} ${props.className ?? ''}`} />;
   };
 };
 
