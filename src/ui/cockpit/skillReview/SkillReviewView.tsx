@@ -117,7 +117,7 @@ function FinalBanner({ review: { status, startedAt, finishedAt } }: { review: Sk
 
 function Part({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) {
   return (
-    <section className="grid gap-2">
+    <section className="grid grid-cols-1 gap-2">
       <div className="row">
         <h2 className="grow">{title}</h2>
         {aside && <span className="dim">{aside}</span>}
