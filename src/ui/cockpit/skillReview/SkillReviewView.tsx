@@ -139,7 +139,7 @@ function Written({ text, running, thinking, none }: WrittenProps) {
   if (text === null) return running ? <ThinkingCard label={thinking} /> : <p className="dim">{none}</p>;
   return (
     <div className="card block p-4">
-      <Markdown text={text} size="chat" />
+      <Markdown text={text} />
     </div>
   );
 }
