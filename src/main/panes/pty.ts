@@ -1,5 +1,5 @@
 import { spawn } from '@lydell/node-pty';
-import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
+import { killTree, forgetGroup, pidAlive, signalGroup, trackGroup } from '../cli/processGroup.ts';
 import type { ProgramCommand } from '../cli/program.ts';
 
 export interface TerminalOptions extends ProgramCommand {
@@ -14,11 +14,15 @@ export interface TerminalOptions extends ProgramCommand {
 const COLS = 120;
 const ROWS = 30;
 
+/** The library drops what is unread 200 ms after a program has ended, and tells of the end only then. */
+const END_POLL_MS = 25;
+
 /** A program in a pseudo-terminal, as the leader of its own process group. */
 export class Terminal {
   readonly pid: number;
   readonly #pty: ReturnType<typeof spawn>;
   #running = true;
+  #endPoll: NodeJS.Timeout | undefined;
 
   constructor({ file, args, verbatim, cwd, env, onData, onExit }: TerminalOptions) {
     this.#pty = spawn(file, verbatim ? args.join(' ') : args, {
@@ -36,6 +40,7 @@ export class Terminal {
     this.#pty.onData(output.add);
     this.#pty.onExit(({ exitCode, signal }) => {
       this.#running = false;
+      clearInterval(this.#endPoll);
       // What the program started may go on in its group, until the pane is closed.
       if (!signalGroup(this.pid, 0)) forgetGroup(this.pid);
       output.flush();
@@ -63,11 +68,15 @@ export class Terminal {
     }
   }
 
-  /** Makes the program wait when it prints; its output is read again after `resume`. */
+  /** Makes the program wait when it prints; its output is read again after `resume`, or when it ends. */
   pause(): void {
+    if (!this.#running) return;
     this.#pty.pause();
+    this.#endPoll ??= setInterval(() => pidAlive(this.pid) || this.resume(), END_POLL_MS);
   }
   resume(): void {
+    clearInterval(this.#endPoll);
+    this.#endPoll = undefined;
     this.#pty.resume();
   }
 

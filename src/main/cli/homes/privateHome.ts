@@ -6,6 +6,7 @@
 import { lstat, mkdtemp, readdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pidAlive } from '../processGroup.ts';
 import {
   type HomeKind,
   type Level,
@@ -163,14 +164,5 @@ const readMarker = async (dir: string): Promise<Marker | null> => {
     return (await lstat(path)).isFile() ? parseMarker(await readFile(path, 'utf8')) : null;
   } catch {
     return null;
-  }
-};
-
-export const pidAlive = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'; // it runs, as another user
   }
 };
