@@ -177,7 +177,7 @@ test('the road from an empty home to a finished mission', async () => {
 
   // The end of the day, and the next morning
   const processes = family(app.pid);
-  await app.click('.window-btn-close');
+  await app.click('.window-btn-close').catch(() => {}); // the window may go before it answers
   expect(await app.end).toBe(0);
   await until('the end of all processes', () => !processes.some(isRunning));
   app = await start(home);

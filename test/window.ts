@@ -186,6 +186,7 @@ export class App {
   }
 
   send(method: string, params: object = {}): Promise<any> {
+    if (this.#socket!.readyState !== WebSocket.OPEN) return Promise.reject(new Error('The window has gone'));
     const reply = Promise.withResolvers<any>();
     this.#replies.set(++this.#lastId, reply);
     this.#socket!.send(JSON.stringify({ id: this.#lastId, method, params }));
