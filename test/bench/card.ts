@@ -8,6 +8,7 @@ import { WindowPushes } from '../../src/main/shell/windowPushes.ts';
 import { AppState } from '../../src/main/state/index.ts';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
 import { aCard, aColumn, aMission, FakePanes } from '../../src/main/state/testing.ts';
+import { SentRows } from '../../src/runtime/rows.ts';
 import { compareCalls, type Comparison } from './compare.ts';
 
 const CARDS = 10_000;
@@ -20,7 +21,8 @@ export const card = async (): Promise<Comparison> => {
   snapshot.missions = [aMission()];
   snapshot.boardColumns = ['A', 'B'].map((id, order) => aColumn({ id, order }));
   snapshot.boardCards = Array.from({ length: CARDS }, (_, n) => aCard({ id: `c${n}`, columnId: 'A', order: n }));
-  const pushes = new WindowPushes((channel, payload) => JSON.stringify({ channel, payload }));
+  const rows = new SentRows();
+  const pushes = new WindowPushes((channel, payload) => JSON.stringify({ channel, rows: rows.pack(payload) }));
   const state = new AppState({ snapshot, repo, panes: new FakePanes(), broadcast: (...push) => pushes.push(...push) });
   repo.save(snapshot);
 
@@ -32,7 +34,9 @@ export const card = async (): Promise<Comparison> => {
   let moves = 0;
   const result = await compareCalls(
     async () => {
+      const mark = pushes.mark();
       state.board.boardCardMove(`c${CARDS - ++moves}`, 'B', undefined, 'maestro'); // another each time: they note it
+      pushes.sendSince(mark); // a list this long rests between two pushes, and most rounds would have none
       await turn();
       mock.timers.tick(SAVE_DELAY_MS);
     },
