@@ -21,7 +21,7 @@ test('a maestro has a picture drawn for a card', async () => {
   );
   const env = { FAKE_CLI_SCRIPT: `${folder}/script.json` };
   const app = await startApp({ folder, env });
-  onTestFinished(() => app.stop('SIGKILL').then(() => {}));
+  onTestFinished(() => app.discard());
   const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open('${project}')`);
   const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Draw a logo', maxUsd: 5 };
   const { id: missionId } = await app.evaluate(`evu.mission.create(${JSON.stringify(request)})`);
@@ -41,5 +41,5 @@ test('a maestro has a picture drawn for a card', async () => {
   const attachment = await until('the picture', async () => (await attachments())?.[0]);
   expect(attachment).toMatchObject({ title: 'Generated image' });
   expect(readFileSync(attachment.path).equals(PNG)).toBe(true);
-  expect(readdirSync(`${folder}/home/.codex/generated_images`)).toEqual([]);
+  await expect.poll(() => readdirSync(`${folder}/home/.codex/generated_images`)).toEqual([]);
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRunning } from '../../../test/isRunning.ts';
 import { paneRecord } from '../../../test/paneRecord.ts';
 import { MaestroPaneService } from './echo.ts';
@@ -18,17 +18,18 @@ afterAll(() => {
   rmSync(home, { recursive: true });
 });
 
-let events: PaneEvent[] = [];
-const sink = (event: PaneEvent) => void events.push(event);
-const terminal = new PtyPaneService(sink);
-const mock = new MockPaneService(sink);
-const maestro = new MaestroPaneService(sink);
-const newRouter = () => new PaneRouter({ terminal, mock, maestro, browser: mock });
-
-afterEach(async () => {
-  await newRouter().closeAll();
-  events = [];
+let events: PaneEvent[];
+let terminal: PtyPaneService;
+let newRouter: () => PaneRouter;
+beforeEach(() => {
+  const own: PaneEvent[] = (events = []); // the pane of an earlier test may still be ending
+  const sink = (event: PaneEvent) => void own.push(event);
+  terminal = new PtyPaneService(sink);
+  const mock = new MockPaneService(sink);
+  const maestro = new MaestroPaneService(sink);
+  newRouter = () => new PaneRouter({ terminal, mock, maestro, browser: mock });
 });
+afterEach(() => newRouter().closeAll());
 
 const output = () => events.map((event) => (event.type === 'data' ? event.chunk : '')).join('');
 
@@ -79,7 +80,6 @@ test('saved terminal panes sleep until they are needed, and the gate is asked on
 test('a saved pane that the window has shown before it was brought back wakes, with its size', async () => {
   const router = newRouter();
   const resize = vi.spyOn(terminal, 'resize');
-  onTestFinished(() => resize.mockRestore());
   router.resize('pane', 91, 17); // the window tells it only once
   await router.restore({}, paneRecord());
   await router.wake('pane');
@@ -91,9 +91,8 @@ test('a pane that is on the screen while it starts gets its size and keys', asyn
   const creation = router.create({}, paneRecord());
   const got: unknown[] = [];
   const hasProgram = () => terminal.panePids().length > 0;
-  const resize = vi.spyOn(terminal, 'resize').mockImplementation((_, ...size) => got.push(hasProgram() && size));
-  const write = vi.spyOn(terminal, 'write').mockImplementation((_, data) => got.push(hasProgram() && data));
-  onTestFinished(() => [resize, write].forEach((spy) => spy.mockRestore()));
+  vi.spyOn(terminal, 'resize').mockImplementation((_, ...size) => got.push(hasProgram() && size));
+  vi.spyOn(terminal, 'write').mockImplementation((_, data) => got.push(hasProgram() && data));
   router.resize('pane', 91, 17); // the window tells it only once
   router.write('pane', 'l');
   await creation;
