@@ -44,9 +44,9 @@ export const openWorkspace = async (app: App, folder: string): Promise<string> =
   await app.evaluate('evu.onboarding.complete()');
   const { activeWorkspaceId: id } = await app.evaluate(`evu.workspace.open(${JSON.stringify(folder)})`);
   await app.evaluate(`evu.workspace.skillReviewOffered('${id}')`);
-  await app.send('Page.reload');
+  await app.reload();
   const name = path.basename(folder).replace(/\s+/g, ' ');
-  await until('the workspace', async () => (await app.text().catch(() => '')).replace(/\s+/g, ' ').includes(name));
+  await until('the workspace', async () => (await app.text()).replace(/\s+/g, ' ').includes(name));
   return id;
 };
 

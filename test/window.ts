@@ -180,8 +180,19 @@ export class App {
       for (const { reject } of this.#replies.values()) reject(new Error('The window has gone'));
     };
     await new Promise((resolve, reject) => Object.assign(this.#socket!, { onopen: resolve, onerror: reject }));
+    await this.#firstScreen();
+  }
+
+  async reload(): Promise<void> {
+    await this.evaluate('window.isOld = true'); // it goes on answering until it is replaced
+    await this.send('Page.reload');
+    await this.#firstScreen();
+  }
+
+  async #firstScreen(): Promise<void> {
     // A page that is just being loaded may refuse, or forget to answer.
-    const drawn = () => this.evaluate('document.querySelector("#root")?.childElementCount > 0').catch(() => false);
+    const drawn = () =>
+      this.evaluate('!window.isOld && document.querySelector("#root")?.childElementCount > 0').catch(() => false);
     await until('the first screen', () => Promise.race([drawn(), wait(1000, false)]));
   }
 
