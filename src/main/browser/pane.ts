@@ -82,7 +82,7 @@ export class BrowserPane {
       profile: this.#options.profile,
       allowNavigation: (navigation) => this.#allows(navigation),
     });
-    if (this.closed) return view.close();
+    if (this.closed || this.hasPage) return view.close(); // the window's load has it opened a second time
     this.#view = view;
     this.#listen(view);
     await this.#place();
