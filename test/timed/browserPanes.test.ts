@@ -3,9 +3,9 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } fr
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { openWorkspace, prepareProject } from './agentsAtWork.ts';
-import { family } from './isRunning.ts';
-import { startApp, until, type App } from './window.ts';
+import { openWorkspace, prepareProject } from '../agentsAtWork.ts';
+import { family } from '../isRunning.ts';
+import { startApp, until, type App } from '../window.ts';
 
 /** Tries all that a page must not get, and tells in its title what it got: only its own server. */
 const hostile = `<title>Trying</title><script type="module">
@@ -74,11 +74,20 @@ const pageBox = (app: App) =>
     return page && getComputedStyle(page).opacity === '1' ? { x, y, width, height } : null;
   })()`);
 
+/** A click into the page. As with a person's, the page has the focus before the button comes up. */
 const press = async (app: App, x: number, y: number) => {
-  const at = { x, y, button: 'left', clickCount: 1 };
+  const mouse = (type: string) => app.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
   await app.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-  for (const type of ['mousePressed', 'mouseReleased']) await app.send('Input.dispatchMouseEvent', { type, ...at });
+  await mouse('mousePressed');
+  await succeeds(app.waitFor('document.activeElement.localName === "controlledframe"', 2000));
+  mouse('mouseReleased').catch(() => {}); // done only when the page is answered, if it asks something
 };
+
+const succeeds = (attempt: Promise<unknown>) =>
+  attempt.then(
+    () => true,
+    () => false,
+  );
 
 test('the person comments on the running app, and the maestro of a mission gets it', async () => {
   const { app, workspaceId, log } = await openProject({ maestro: [[{ say: 'Ready.' }], [{ say: 'On it.' }]] });
@@ -98,21 +107,23 @@ test('the person comments on the running app, and the maestro of a mission gets 
     const now = await pageBox(app);
     return now && now.width < box.width && now;
   });
-  await press(app, small.x + 90, small.y + 60);
-  await until('the comment', async () => {
+  const write = async () => {
     await app.type('Make this green');
     await app.press('Enter');
     return (await app.text()).includes('#buy');
+  };
+  await until('the comment', async () => {
+    await press(app, small.x + 90, small.y + 60); // too early, the page has nothing yet that takes it
+    return succeeds(until('its field', write, 7000));
   });
 
   await app.click('Send to maestro');
   await until('the page to make room for the dialog', async () => !(await pageBox(app)));
   await app.click('Send');
   await app.sees('Sent 1 comment');
-  const told = () =>
-    existsSync(log) &&
-    readFileSync(log, 'utf8').match(/\[Browser annotations\].*#1 \[element\] .*?screenshot: (\S+?\.png)/);
-  const [message, picture] = (await until('the maestro to hear of it', told)) as RegExpMatchArray;
+  const told = /\[Browser annotations\].*#1 \[element\] .*?screenshot: (\S+?\.png)/;
+  await expect.poll(() => readFileSync(log, 'utf8')).toMatch(told);
+  const [message, picture] = told.exec(readFileSync(log, 'utf8'))!;
   expect(message).toContain('selector: #buy');
   expect(existsSync(picture!)).toBe(true);
 
@@ -129,12 +140,10 @@ test('the person answers what a page asks, and goes on in the page', async () =>
     until(expected, async () => (await app.evaluate(`evu.browser.state('${id}')`)).title === expected);
   const { x, y } = await until('the page', () => pageBox(app));
   await until('the question', async () => {
-    press(app, x + 20, y + 20).catch(() => {}); // done when the page is answered; too early, it goes past the page
-    return app.sees('Delete order 7?', 1000).then(
-      () => true,
-      () => false,
-    );
+    press(app, x + 20, y + 20).catch(() => {}); // a page that asks takes no further click; too early, it goes past
+    return succeeds(app.sees('Delete order 7?', 4000));
   });
+  expect(await app.evaluate('document.querySelectorAll("controlledframe").length')).toBe(1);
   await until('the focus on OK', () => app.evaluate('document.activeElement.innerText === "OK"'));
   await app.press('Enter');
   await app.sees('Why?');
