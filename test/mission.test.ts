@@ -47,7 +47,7 @@ test('a maestro leads a mission: it plans, opens a pane, and hears of the work',
   const { app, project } = await startIn(scenario);
   const { panes } = await app.evaluate('evu.app.snapshot()');
   const screen = async () => (await app.evaluate(`evu.pane.scrollback('${panes[0].id}')`)).data as string;
-  await until('the maestro to finish its turn', async () => /The page is there|fake cli/.test(await screen()), 40_000);
+  await until('the maestro to finish its turn', async () => /The page is there|fake cli/.test(await screen()));
   expect(await screen()).toContain('The page is there.');
   expect(existsSync(`${project}/greeting.html`)).toBe(true);
 
@@ -75,7 +75,7 @@ test('the app ends within seconds though agents refuse to, and the mission can g
     const { panes } = await app.evaluate('evu.app.snapshot()');
     return panes[1] && (await app.evaluate(`evu.pane.scrollback('${panes[1].id}')`)).data.includes('I stay.');
   };
-  await until('the executor to hang', stays, 30_000);
+  await until('the executor to hang', stays);
   const processes = family(app.pid);
   await app.evaluate(`evu.settings.set({ locale: 'pt-BR' })`);
   const start = Date.now();

@@ -57,7 +57,7 @@ test.each(['-rf $(touch pwned) \'a\' "b" `touch pwned`; é', 'two\nlines'])(
     expect(readFileSync(`${folder}/home/where`, 'utf8')).toBe(`${project}\n`);
 
     await startMission(app, scenario, name);
-    await until('the merge', () => existsSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/merged`), 40_000);
+    await until('the merge', () => existsSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/merged`));
     expect(readFileSync(`${project}/page.html`, 'utf8')).toBe('Hello');
     expect(git('status', '--porcelain', '--', '.', ':!.evu')).toBe('');
     expect(execFileSync('find', [folder, process.cwd(), '-name', 'pwned'], { encoding: 'utf8' })).toBe('');

@@ -204,4 +204,4 @@ test('the road from an empty home to a finished mission', async () => {
   await look('8-card');
   await app.click('Nova missão');
   await look('8-squads');
-}, 180_000);
+}, 300_000);

@@ -30,8 +30,8 @@ export interface AppOptions {
 
 const root = path.join(import.meta.dirname, '..');
 
-/** A page that is not there within this time will not come: the app starts in under a second. */
-const PATIENCE_MS = 20_000;
+/** Longer than the app waits for its browser, so that its log says why a window did not come. */
+const PATIENCE_MS = 40_000;
 
 export const until = async <T>(what: string, look: () => T | Promise<T>, patience = PATIENCE_MS): Promise<T> => {
   const end = Date.now() + patience;

@@ -449,4 +449,4 @@ test('a mission from its brief to the merge, and the next one in the same projec
   expect(briefing).toContain('[PROJECT MEMORY — what is already known about this project]');
   expect(briefing).toContain('Pages live in the repository root.');
   await again.stopClean();
-}, 120_000);
+});

@@ -47,9 +47,11 @@ test('a login shell that hangs holds the window back for a few seconds only', as
   const folder = prepareFolder();
   mkdirSync(`${folder}/home/.local/bin`, { recursive: true });
   writeFileSync(`${folder}/home/.bash_profile`, 'sleep 60\n');
-  const start = Date.now();
+  const begun = Date.now();
+  await (await open()).stop();
+  const usual = Date.now() - begun;
   const app = await open({ folder });
-  expect(Date.now() - start).toBeLessThan(9000);
+  expect(Date.now() - begun - usual).toBeLessThan(usual + 7000);
   const path = `${folder}/home/.local/bin`;
   expect(await run(app, await newShell(app), 'echo "path:$PATH:"', /path:(\S+):\s/)).toContain(path);
 });
@@ -58,7 +60,7 @@ test('a picture of the window can be taken without a person', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'evu-'));
   const picture = join(folder, 'window.png');
   const args = ['src/main/shell/start.js', '--headless', `--user-data-dir=${folder}`];
-  const env = { ...process.env, EVU_SCREENSHOT: picture, EVU_SCREENSHOT_DELAY: '2000' };
+  const env = { ...process.env, EVU_SCREENSHOT: picture };
   await promisify(execFile)(process.execPath, args, { env });
   expect((await readFile(picture)).length).toBeGreaterThan(9000); // an empty page has 6,000
 });

@@ -38,7 +38,7 @@ const memory = ({ pid }: App): number =>
     })
     .reduce((sum, each) => sum + each, 0);
 
-test('whatever a program prints, the window stays fluent and the pane usable', { timeout: 120_000 }, async () => {
+test('whatever a program prints, the window stays fluent and the pane usable', async () => {
   const app = await startApp();
   onTestFinished(() => app.discard());
   writeFileSync(`${app.folder}/flood.mjs`, flood);
