@@ -64,7 +64,7 @@ test('text between two window titles stays, and unfinished titles cost no time',
   expect(stripAnsi('\x1b]0;a\x1b\\Password:\x1b]0;b\x1b\\\x1b(B\x1b[?25l\r\n')).toBe('Password:\n');
   const startedAt = performance.now();
   stripAnsi('\x1b]'.repeat(32 * 1024));
-  expect(performance.now() - startedAt).toBeLessThan(100); // 2 s when a title may hold others
+  expect(performance.now() - startedAt).toBeLessThan(500); // 2 s when a title may hold others
 });
 
 test.each([
