@@ -77,7 +77,12 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
       async handler({ skillId, origin: link }, ctx) {
         const { pane, missionId } = securityPaneFor(ctx, 'skill_install');
         const key = keyOf(missionId, pane.id);
-        const attach = (id: string) => state.workspaces.attachSkillToPane(pane.id, id);
+        // The skill is in the store all the same: the agent can read it there, and the maestro must hear of it.
+        const attach = (id: string) =>
+          state.workspaces.attachSkillToPane(pane.id, id).catch((error) => {
+            console.error(`[skills] "${id}" was not copied to pane ${pane.id}:`, error);
+            return null;
+          });
 
         const present = skillId ? await services.skills?.describe(skillId) : null;
         if (present) {
@@ -136,7 +141,8 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
         const found = warnings.join('; ');
         const isRisky = hasScripts || warnings.length > 0;
         const attachedPath = isRisky ? null : await attach(id);
-        const placement = isRisky ? 'NOT attached (needs review)' : 'attached to its pane';
+        const notAttached = isRisky ? 'NOT attached (needs review)' : 'NOT attached (no copy could be made)';
+        const placement = attachedPath ? 'attached to its pane' : notAttached;
         state.inbox.inboxPush({
           missionId,
           paneId: pane.id,

@@ -95,6 +95,19 @@ describe('the security agent', () => {
     expect(snapshot.boardCards[0]!.activity).toHaveLength(1);
   });
 
+  test('keeps a skill whose copy fails, and is sent to the store for it', async () => {
+    const skill = aSkill();
+    const { call, state, attach } = aBench([aSkill({ id: 'present' })], found(skill));
+    const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+    attach.mockRejectedValue(new Error('No space left'));
+    for (const request of [{ origin: 'owner/audit' }, { skillId: 'present' }]) {
+      const result = await call('skill_install', request, pilot('sec'));
+      expect(result).toMatchObject({ ok: true, path: skill.path, attachedPath: null, installsLeft: 4 });
+    }
+    expect(state.inbox.inboxList('m1')).toMatchObject([{ summary: expect.stringContaining('NOT attached') }]);
+    log.mockRestore();
+  });
+
   test('must read a risky one first', async () => {
     const { call, attach } = aBench([], found(aSkill({ hasScripts: true, warnings: ['curl | sh'] })));
     const result = await call('skill_install', { origin: 'owner/audit' }, pilot('sec'));
