@@ -13,7 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Secrets } from '../../../runtime/secrets.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace } from '../testRecords.ts';
-import { createSqliteRepository, type SqliteRepository } from './index.ts';
+import { createSqliteRepository, type SqliteRepository, type SqliteRepositoryOptions } from './index.ts';
 import { JsonFileRepository } from './jsonFile.ts';
 import { SealedTexts } from './secrets.ts';
 
@@ -21,7 +21,7 @@ const secrets = new Secrets(randomBytes(32), true);
 let folder: string;
 let opened: SqliteRepository[] = [];
 
-const open = (options: { secrets?: Secrets | null; accessKey?: string } = {}): SqliteRepository => {
+const open = (options: Partial<SqliteRepositoryOptions> = {}): SqliteRepository => {
   const repo = createSqliteRepository({ folder, secrets, now: () => 7, ...options });
   opened.push(repo);
   return repo;
@@ -97,7 +97,6 @@ test('a new file loads as the default state; a saved state comes back whole and 
   const repo = open();
   expect(await repo.load()).toEqual(defaultSnapshot());
   expect(repo.db.prepare('SELECT count(*) AS n FROM meta').get()).toEqual({ n: 0 });
-  expect(statSync(path.join(folder, 'evu.db')).mode & 0o777).toBe(0o600);
 
   const snapshot = snapshotWith({
     workspaces: [aWorkspace(), aWorkspace({ id: 'w2', closed: true, appUrl: 'http://localhost:3000' })],
@@ -117,6 +116,13 @@ test('a new file loads as the default state; a saved state comes back whole and 
   repo.save(snapshot);
   expect(await open().load()).toEqual(snapshot);
   expect(repo.serviceCredentials).toEqual(open().serviceCredentials);
+});
+
+test('a folder that is made for the state, and every file in it, is for its owner alone', () => {
+  const made = path.join(folder, 'data');
+  open({ folder: made }).save(defaultSnapshot());
+  const rights = (name: string) => statSync(path.join(made, name)).mode & 0o777;
+  expect(['.', 'evu.db', 'evu.db-wal', 'evu.db-shm'].map(rights)).toEqual([0o700, 0o600, 0o600, 0o600]);
 });
 
 test('a save writes the dirty domains and rows only, and all of them or none', async () => {

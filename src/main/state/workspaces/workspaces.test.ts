@@ -136,6 +136,15 @@ describe('opening and closing', () => {
     expect(state.workspaces.activateWorkspace('unknown')).toEqual({ activeWorkspaceId: first!.id });
     expect(pushes).toEqual([{ channel: 'state:patch', payload: { activeWorkspaceId: first!.id } }]);
   });
+
+  test('a tab switch writes the settings record alone', () => {
+    vi.useFakeTimers();
+    const { state, repo } = testState({ workspaces: [aWorkspace(), aWorkspace({ id: 'w2', path: '/other' })] });
+    state.workspaces.activateWorkspace('w2');
+    vi.runAllTimers();
+    vi.useRealTimers();
+    expect(repo.saves).toEqual([new Map([['meta', 'all']])]);
+  });
 });
 
 describe('the address of the app', () => {
