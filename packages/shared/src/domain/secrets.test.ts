@@ -57,6 +57,7 @@ test('secret settings of a plug-in are reached, also those that its manifest no 
         contributes: {
           settings: [
             { key: 'token', label: 'Token', type: 'secret' },
+            { key: 'token', label: 'Declared twice', type: 'string' },
             { key: 'unset', label: 'Unset', type: 'secret' },
             { key: 'channel', label: 'Channel', type: 'string' },
           ],

@@ -29,6 +29,7 @@ export const mapWorkspaceSecrets = (workspace: Workspace, change: Change): Works
 export const mapPluginSecrets = (plugin: InstalledPlugin, change: Change): InstalledPlugin => {
   const declared = plugin.manifest.contributes.settings ?? [];
   const open = new Set(declared.filter(({ type }) => type !== 'secret').map(({ key }) => key));
+  for (const { key, type } of declared) if (type === 'secret') open.delete(key); // a manifest may name a key twice
   return {
     ...plugin,
     settings: Object.fromEntries(
