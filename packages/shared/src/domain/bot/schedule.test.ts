@@ -22,4 +22,5 @@ test('a schedule loses the blanks around its name, and says what its interval mu
     { path: ['every'], message: 'interval must be between 5 minutes and 30 days' },
   ]);
   expect(BotSchedulePatch.parse({})).toEqual({});
+  expect(BotSchedulePatch.safeParse({ every: { value: 4, unit: 'minutes' } }).success).toBe(false);
 });

@@ -27,6 +27,7 @@ test('a review changes only what it names', () => {
   const edit = { params: [{ name: 'city', example: null }, { name: 'day' }], steps: [{ id: 's1' }] };
   expect(TeachSkillDraftInput.parse(edit)).toEqual(edit);
   expect(TeachSkillDraftInput.parse({})).toEqual({});
+  expect(TeachSkillDraftInput.safeParse({ name: '' }).success).toBe(false);
 });
 
 test.each([

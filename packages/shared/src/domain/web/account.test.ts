@@ -80,4 +80,5 @@ test('an update changes neither the site nor a measurement', () => {
   expect(WebAccountUpdateInput.parse({ note: 'x', site: 'https://evil.example', durability: 'durable' })).toEqual({
     note: 'x',
   });
+  expect(WebAccountUpdateInput.safeParse({ label: '' }).success).toBe(false);
 });
