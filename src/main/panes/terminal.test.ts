@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
 import { isRunning } from '../../../test/isRunning.ts';
 import { paneRecord } from '../../../test/paneRecord.ts';
@@ -148,6 +148,27 @@ test.each([
   expect(metrics).toMatchObject({ inputTokens: 2500, outputTokens: 500, requests: 1, turns: 1, usd });
 });
 
+test.each([
+  ['claude', 'sonnet', '--resume'],
+  ['codex', 'gpt-6-sol', 'resume'],
+] as const)('%s goes on with a session that was cut off: idle, and its costs once', async (adapter, model, word) => {
+  let sessionId: string | null = adapter === 'claude' ? randomUUID() : null;
+  const cwd = mkdtempSync(join(root, 'resumed-'));
+  const metrics = () => events.flatMap((event) => (event.type === 'metrics' ? event.metrics : [])).at(-1);
+  const spent = { inputTokens: 2500, outputTokens: 500, usd: 0.01 };
+  const turn = [{ usage: [2500, 500] }, { tool: 'Bash' }, { hang: true }];
+  await start({ adapter, model, cwd, sessionId }, { [adapter]: [turn] }, { onSession: (_, id) => (sessionId = id) });
+  await panes.send('pane', 'go');
+  await expect.poll(metrics).toMatchObject(spent);
+  await expect.poll(statuses).toContain('tool_use');
+  await panes.closeAll();
+
+  await start({ adapter, model, cwd, sessionId });
+  await expect.poll(() => logged('start')[0]?.args.join(' ')).toContain(`${word} ${sessionId}`);
+  await expect.poll(metrics).toMatchObject(spent);
+  expect(statuses()).toEqual(['idle']);
+});
+
 test('a turn that ends in an error leaves the pane idle, though no file says so', async () => {
   await start({ adapter: 'claude', sessionId: randomUUID() }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
   await panes.send('pane', 'go');
@@ -228,6 +249,16 @@ describe('the end of a program', () => {
       [false, false, false],
     );
     expect([events.length, panes.panePids()]).toEqual([length, []]);
+  });
+
+  test('a later close signals nobody: the number may belong to a stranger by then', async () => {
+    await start({ adapter: 'claude' }, { claude: { start: [{ exit: 0 }] } });
+    await expect.poll(() => statuses().at(-1)).toBe('done');
+    const { pid } = logged('start')[0]!;
+    const kill = vi.spyOn(process, 'kill');
+    onTestFinished(() => kill.mockRestore());
+    await panes.close('pane');
+    expect(kill.mock.calls.filter(([target]) => Math.abs(target) === pid)).toEqual([]);
   });
 
   test('a stubborn program goes with the server that it started, and its home is taken away after it', async () => {

@@ -1,9 +1,10 @@
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Terminal } from './pty.ts';
-import { TerminalSession, TIMINGS } from './terminalSession.ts';
+import { type PaneWatcher, TerminalSession, TIMINGS } from './terminalSession.ts';
 
 // What happens between a program's output and the silence after it: no real program could hold that moment still.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
@@ -12,7 +13,7 @@ afterEach(() => void vi.useRealTimers());
 const PASSWORD = '[sudo] password for dev: ';
 const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to cancel\r\n';
 
-const start = (adapter: AdapterId) => {
+const start = (adapter: AdapterId, watcher?: PaneWatcher) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
   const session = new TerminalSession({
@@ -29,9 +30,9 @@ const start = (adapter: AdapterId) => {
     vi.advanceTimersByTime(silenceMs);
   };
   const prompts = () => events.flatMap((event) => (event.type === 'prompt' ? [event.kind] : []));
-  session.start(undefined);
+  session.start(watcher);
   print('$ ');
-  return { session, typed, print, prompts };
+  return { session, typed, print, prompts, events };
 };
 
 test.each([
@@ -83,4 +84,16 @@ test('a question ends with its program', () => {
   print(`\r\n${PASSWORD}`);
   session.onExit(1);
   expect(prompts()).toEqual(['password', null]);
+});
+
+test('the costs of the last request are told before the end of the program', () => {
+  let isWatching = true;
+  const { session, events } = start('claude', {
+    start() {},
+    flush: () => isWatching && session.onWatched({ type: 'metrics', paneId: 'pane', metrics: emptyMetrics() }),
+    dispose: () => (isWatching = false),
+  });
+  session.onExit(0);
+  expect(events.slice(-3).map(({ type }) => type)).toEqual(['metrics', 'exit', 'status']);
+  expect(isWatching).toBe(false);
 });

@@ -107,6 +107,17 @@ describe('Claude Code', () => {
     expect(metrics().at(-1)!.turns).toBe(2);
   });
 
+  test('a transcript that is begun only after hours is still found', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    watch();
+    vi.advanceTimersByTime(2 * 3_600_000);
+    write(claudeSessionFile('/shop', 's1'), sample('claudeTranscript'));
+    vi.advanceTimersByTime(10_000);
+    vi.useRealTimers();
+    await expect.poll(() => metrics().at(-1)).toEqual(totals);
+  });
+
   test('a transcript that cannot be looked at does not fail the start of its pane', () => {
     mkdirSync(join(root, '.claude/projects'), { recursive: true });
     const deep = '/shop'.repeat(60); // too long for the name of a folder
