@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,7 +7,7 @@ import path from 'node:path';
 import type { BrowserAnnotateState } from '@halvek/shared/domain/browserAnnotation';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Runtime } from '../../runtime/runtime.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
@@ -198,6 +198,17 @@ test('an agent reads the page without what was typed, and clicks what it read', 
   const shot = await panes.screenshot(id);
   expect(shot.ok && existsSync(shot.path)).toBe(true);
   if (shot.ok) rmSync(shot.path);
+});
+
+test('other users of the machine cannot read a screenshot', async () => {
+  const id = await open('/cart');
+  vi.stubEnv('TMPDIR', folder); // an earlier run has made the usual folder
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const shot = await panes.screenshot(id);
+  if (!shot.ok) throw new Error(shot.message);
+  expect([path.join(folder, 'evu-shots'), shot.path].map((made) => statSync(made).mode & 0o777)).toEqual([
+    0o700, 0o600,
+  ]);
 });
 
 test('an agent scrolls, and sees what is there then', async () => {
