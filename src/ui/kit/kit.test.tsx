@@ -174,6 +174,7 @@ test('pictures in markdown are fetched over https only, and say when they fail',
   expect(picture.getAttribute('referrerpolicy')).toBe('no-referrer');
   fireEvent.click(picture);
   expect(screen.getAllByRole('img')).toHaveLength(2);
+  expect(useNativeViewSuspension.getState().holders).not.toEqual({}); // no web page covers it
   fireEvent.keyDown(document.body, { key: 'Escape' });
   fireEvent.error(screen.getByRole('img'));
   expect(screen.getByText('shot (imagem indisponível)').title).toBe('HTTPS://a.test/2.png');

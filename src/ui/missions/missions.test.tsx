@@ -6,6 +6,7 @@ import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
+import { useNativeViewSuspension } from '../store/nativeViews.ts';
 import { setLocale } from '../texts.ts';
 import { MissionBoard, MissionSidebar, shouldShowMissionsIntro } from './index.ts';
 
@@ -165,6 +166,7 @@ test('the introduction shows once, when nothing else explains the cockpit', asyn
   useTour.setState({ missionsIntroSeen: false });
   render(<MissionSidebar />);
   expect(screen.getByRole('dialog', { name: 'How missions work here' })).toBeDefined();
+  expect(useNativeViewSuspension.getState().holders).not.toEqual({}); // no web page covers it
   fireEvent.mouseDown(screen.getByText(/A squad is the team/));
   fireEvent.keyDown(document.body, { key: 'Escape' });
   expect(screen.queryByRole('dialog')).toBeNull();

@@ -4,6 +4,7 @@ import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleCatalog, sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { useNativeViewSuspension } from '../../store/nativeViews.ts';
 import { arrange, layoutNamed } from './layout.ts';
 import { MemoryPressureReadout } from './MemoryPressureReadout.tsx';
 import { contextTone, folderName } from './paneFacts.ts';
@@ -82,6 +83,25 @@ test('a pane goes when it has closed, and stays when it cannot', async () => {
   refuses = false;
   fireEvent.click(close());
   await waitFor(() => expect(paneNames()).not.toContain('shell-6'));
+});
+
+test('only its bars drag a pane, and web pages hide meanwhile', async () => {
+  start();
+  const hidesPages = () => Object.keys(useNativeViewSuspension.getState().holders).length > 0;
+  const drags = (selector: string) => {
+    const part = screen.getByRole('region', { name: 'pilot-2' }).querySelector(selector)!;
+    fireEvent.pointerDown(part, { isPrimary: true, button: 0, clientX: 10, clientY: 10 });
+    fireEvent.pointerMove(document, { clientX: 40, clientY: 10 });
+    const isDragged = document.querySelector('.is-dragged') !== null;
+    expect(hidesPages()).toBe(isDragged);
+    fireEvent.pointerUp(document);
+    return isDragged;
+  };
+  vi.useFakeTimers();
+  expect(['.term', 'input:not([type=file])', '.pane-head button'].filter(drags)).toEqual([]);
+  expect(['.pane-head', '.pane-foot'].map(drags)).toEqual([true, true]);
+  expect(hidesPages()).toBe(false);
+  await act(() => vi.advanceTimersByTimeAsync(100)); // the library swallows clicks for a moment after a drag
 });
 
 test('only a copy that succeeded is confirmed', async () => {

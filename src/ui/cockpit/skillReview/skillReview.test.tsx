@@ -6,6 +6,7 @@ import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { useTour } from '../../onboarding/tour.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { useNativeViewSuspension } from '../../store/nativeViews.ts';
 import { setLocale } from '../../texts.ts';
 import { derivePhases, formatReviewDuration } from './phases.ts';
 import { SkillReviewOffer } from './SkillReviewOffer.tsx';
@@ -97,6 +98,7 @@ test('the offer waits for the cockpit, the tour and the introduction, and is gon
   const bridge = offer();
   const shown = () => screen.queryByRole('dialog') !== null;
   expect(shown()).toBe(true);
+  expect(useNativeViewSuspension.getState().holders).not.toEqual({}); // no web page covers it
   act(() => app().setScreen('settings'));
   expect(shown()).toBe(false);
   act(() => app().setScreen('cockpit'));

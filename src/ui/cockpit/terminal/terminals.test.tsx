@@ -1,13 +1,20 @@
+import { FitAddon } from '@xterm/addon-fit';
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { UpdateConfirmDialog } from '../../frame/updates/UpdateConfirmDialog.tsx';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { createEmulator } from './emulator.ts';
+import { hostTerminal } from './hostTerminal.ts';
 import { PaneTerminal } from './PaneTerminal.tsx';
 import { TerminalLifecycle } from './TerminalLifecycle.tsx';
+import { disposeTerminal } from './terminals.ts';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
 
 const start = async () => {
   const bridge = createSampleBridge();
@@ -62,4 +69,31 @@ test('a pane that comes into focus by itself leaves the keyboard to the question
   await show(['pane-pilot-2', 'pane-shell-6'], 'pane-shell-6');
   await nextFrame();
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Cancel' }));
+});
+
+test.each([
+  ['hidden', 0, { cols: 120, rows: 30 }],
+  ['shown', 400, { cols: 57, rows: 25 }],
+])('the program of a terminal that starts %s is told a size that it can draw for', async (paneId, pixels, size) => {
+  const bridge = createSampleBridge();
+  bridge.install();
+  vi.spyOn(FitAddon.prototype, 'proposeDimensions').mockReturnValue({ cols: 57, rows: 25 });
+  const host = document.createElement('div');
+  Object.defineProperties(host, { clientWidth: { value: pixels }, clientHeight: { value: pixels } });
+  const end = hostTerminal(paneId, host, true);
+  await nextFrame();
+  end();
+  disposeTerminal(paneId);
+  expect(bridge.inputs('pane:resize')).toEqual([{ paneId, ...size }]);
+});
+
+test('a link that a program sets opens only when it is a web address', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  const { terminal } = createEmulator();
+  const range = { start: { x: 1, y: 1 }, end: { x: 9, y: 1 } };
+  for (const url of ['file:///etc/passwd', 'javascript:alert(1)', 'https://example.com/']) {
+    terminal.options.linkHandler!.activate(new MouseEvent('click'), url, range);
+  }
+  terminal.dispose();
+  expect(open.mock.calls.map(([url]) => url)).toEqual(['https://example.com/']);
 });

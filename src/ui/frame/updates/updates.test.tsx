@@ -5,6 +5,7 @@ import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { useNativeViewSuspension } from '../../store/nativeViews.ts';
 import { setLocale } from '../../texts.ts';
 import { countLiveWork } from './liveWork.ts';
 import { UpdateNotice } from './UpdateNotice.tsx';
@@ -111,6 +112,7 @@ test('a restart asks before it interrupts work, and only then', async () => {
   const dialog = screen.getByRole('alertdialog', { name: 'Restart and update now?' });
   expect([...dialog.querySelectorAll('li')].map((item) => item.textContent)).toEqual(['1 active agent pane']);
   expect(document.activeElement?.textContent).toBe('Cancel');
+  expect(useNativeViewSuspension.getState().holders).not.toEqual({}); // no web page covers it
   fireEvent.keyDown(document.body, { key: 'Escape' });
   expect(screen.queryByRole('alertdialog')).toBeNull();
   expect(bridge.inputs('update:install')).toEqual([]);
