@@ -64,6 +64,9 @@ const listen = (window: Window, options: MainWindowOptions) => {
   const { desktop, refs, broadcast, quit } = options;
   const endPairing = () => void Promise.try(() => refs.remoteLink?.cancelPairing()).catch(() => {}); // none is open
   window.on('console', (text) => text && console.log(`[renderer] ${text}`));
+  window.on('loadFailed', ({ url, description, code }) => {
+    console.error(`[renderer] falhou ao carregar ${url}: ${description} (${code})`);
+  });
   window.on('loaded', endPairing);
   window.on('loaded', () => refs.browserPanes?.restorePages());
   window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
