@@ -22,8 +22,8 @@ const VERSION_TIMEOUT_MS = 5000;
 const VERSION_MAX_LENGTH = 60;
 
 /** The first line of what the program says of its version; null when it fails or says nothing. */
-export const versionOf = async (bin: string): Promise<string | null> => {
-  const { ok, stdout } = await run(bin, ['--version'], { timeoutMs: VERSION_TIMEOUT_MS });
+export const versionOf = async (bin: string, env = process.env): Promise<string | null> => {
+  const { ok, stdout } = await run(bin, ['--version'], { timeoutMs: VERSION_TIMEOUT_MS, env });
   return ok ? cutText(stdout.trim().split('\n')[0]!, VERSION_MAX_LENGTH) || null : null;
 };
 

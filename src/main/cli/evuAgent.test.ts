@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Secrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness, versionMatchesPin } from './evuAgent.ts';
 import { fetchEvuModelWindows, fetchEvuUsageSummary } from './evuGateway.ts';
@@ -13,7 +13,9 @@ let folder: string;
 beforeAll(() => void (folder = mkdtempSync(join(tmpdir(), 'evu agent-'))));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-test('finds the packaged program and judges its version', async () => {
+test('finds the packaged program and judges its version, without showing it a vendor key', async () => {
+  vi.stubEnv('OPENAI_API_KEY', 'secret');
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect(await detectEvuAgentHarness({ packaged: true, resourcesPath: folder })).toEqual({
     binPath: null,
     installed: false,
@@ -22,7 +24,7 @@ test('finds the packaged program and judges its version', async () => {
   });
   mkdirSync(join(folder, 'evu-agent'));
   const binPath = join(folder, 'evu-agent/evu-agent');
-  writeFileSync(binPath, '#!/bin/sh\necho evu-agent v0.1.0\n', { mode: 0o755 });
+  writeFileSync(binPath, '#!/bin/sh\necho evu-agent v0.1.0 $OPENAI_API_KEY\n', { mode: 0o755 });
   expect(await detectEvuAgentHarness({ packaged: true, resourcesPath: folder })).toEqual({
     binPath,
     installed: true,

@@ -1,6 +1,7 @@
 /** Finds our own agent CLI, which comes with the packaged app. */
 import { access, constants } from 'node:fs/promises';
 import { join } from 'node:path';
+import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import type { EvuAgentHarness } from '../panes/terminal.ts';
 import { versionOf } from './detect.ts';
 import { resolveOnPath, searchOnWindows } from './program.ts';
@@ -23,7 +24,7 @@ export const detectEvuAgentHarness = async ({
   if (!(await (packaged ? isExecutable(binPath) : isOnPath()))) {
     return { binPath: null, installed: false, version: null, versionOk: null };
   }
-  const version = await versionOf(binPath);
+  const version = await versionOf(binPath, { ...process.env, ...vendorKeysUnset() });
   return { binPath, installed: true, version, versionOk: versionMatchesPin(version) };
 };
 
