@@ -300,6 +300,16 @@ test('transcripts keep the order of their messages, page by page', () => {
   expect(repo.deleteBotMessages('c')).toBe(5);
 });
 
+test('damaged messages are left out of their page, and the older ones can still be reached', () => {
+  const repo = open();
+  for (const id of ['1', '2', '3', '4', '5']) repo.appendBotMessage(aMessage(id));
+  edit("UPDATE bot_messages SET data = substr(data, 1, 20) WHERE id = '2'");
+  edit("UPDATE bot_messages SET data = json_set(data, '$.role', 'foo') WHERE id = '4'");
+  const page = (before?: string) => repo.listBotMessages({ conversationId: 'c', before, limit: 3 });
+  expect(page()).toEqual({ messages: [aMessage('3'), aMessage('5')], hasMore: true });
+  expect(page('3')).toEqual({ messages: [aMessage('1')], hasMore: false });
+});
+
 test('the header of a conversation follows its messages after a crash', async () => {
   const header = (fields: Partial<BotConversation>) =>
     BotConversation.parse({ id: 'c', botId: 'b', createdAt: 1, updatedAt: 1, ...fields });
