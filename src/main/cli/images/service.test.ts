@@ -106,7 +106,8 @@ test.each([
 ] as const)('%s that does %j: %s', async (adapter, steps, code, message) => {
   const model = { codex: 'gpt-6-sol', cursor: 'auto', grok: 'grok-4.6' }[adapter];
   play({ [adapter === 'cursor' ? 'cursor-agent' : adapter]: [steps] });
-  await expect(service({ timeoutMs: 1000 }).generate(request({ model }))).rejects.toMatchObject({ code, message });
+  const images = service(code === 'image/timeout' ? { timeoutMs: 1000 } : {});
+  await expect(images.generate(request({ model }))).rejects.toMatchObject({ code, message });
   expect(filesIn('data')).toEqual([]);
   expect(filesIn('tmp')).toEqual([]);
 });
