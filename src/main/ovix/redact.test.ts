@@ -62,8 +62,8 @@ test('copies records with all that they hold', () => {
 });
 
 test('long hostile texts are scrubbed in no time', () => {
-  const started = performance.now();
+  const before = process.threadCpuUsage();
   for (const piece of ['/home/', 'a://', '?a=', 'x)/home/', '-----BEGIN PRIVATE KEY-----', 'a'])
     redactOvixState(piece.repeat(20_000 / piece.length));
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000);
 });

@@ -62,9 +62,9 @@ describe('questions', () => {
 
 test('text between two window titles stays, and unfinished titles cost no time', () => {
   expect(stripAnsi('\x1b]0;a\x1b\\Password:\x1b]0;b\x1b\\\x1b(B\x1b[?25l\r\n')).toBe('Password:\n');
-  const startedAt = performance.now();
+  const before = process.threadCpuUsage();
   stripAnsi('\x1b]'.repeat(32 * 1024));
-  expect(performance.now() - startedAt).toBeLessThan(500); // 2 s when a title may hold others
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(100); // 2 s when a title may hold others
 });
 
 test.each([

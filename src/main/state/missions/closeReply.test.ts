@@ -23,8 +23,8 @@ test.each([
 });
 
 test('a long reply is judged at once', () => {
-  const before = performance.now();
+  const before = process.threadCpuUsage();
   for (const part of ['pode ', 'sim ,.- ', '! ', 'encerrar it '])
     expect(isCloseConfirmation(`sim ${part.repeat(20_000)}x`)).toBe(false);
-  expect(performance.now() - before).toBeLessThan(500);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
 });
