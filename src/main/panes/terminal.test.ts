@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
@@ -170,9 +170,17 @@ test.each([
 });
 
 test('a turn that ends in an error leaves the pane idle, though no file says so', async () => {
-  await start({ adapter: 'claude', sessionId: randomUUID() }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
+  const sessionId = randomUUID();
+  await start({ adapter: 'claude', sessionId }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
   await panes.send('pane', 'go');
   await expect.poll(output).toContain('overloaded');
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
+
+  // Also when the turn's lines are read only after the screen has come to rest.
+  const [transcript] = globSync(`${root}/**/.claude/projects/*/${sessionId}.jsonl`);
+  const before = statuses().length;
+  appendFileSync(transcript!, readFileSync(transcript!));
+  await expect.poll(() => statuses().slice(before)).toContain('thinking');
   await expect.poll(() => statuses().at(-1)).toBe('idle');
 });
 

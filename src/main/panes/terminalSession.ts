@@ -158,6 +158,7 @@ export class TerminalSession {
     if (event.type === 'status') this.#statusFromFiles = true;
     if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
     this.#emit(event);
+    if (event.type === 'status' && this.#isBusy) this.#idle.touch(); // the screen may have come to rest long before
   };
 
   #setStatus(status: PaneStatus) {
