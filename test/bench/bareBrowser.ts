@@ -5,7 +5,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
-import { App, portFile, prepareFolder } from '../window.ts';
+import { App, portFile, prepareFolder } from '../support/window.ts';
 
 const types: Record<string, string> = {
   '.css': 'text/css',

@@ -2,7 +2,9 @@ import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSy
 import { stripTypeScriptTypes } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { registerIpc } from '../../src/main/shell/ipc/registry.ts';
+import type { Handlers } from '@halvek/shared/ipc/channels/index';
+import { answerWith } from '../../src/main/shell/ipc/registry.ts';
+import { stateHandlers } from '../../src/main/state/handlers.ts';
 import { testState } from '../../src/main/state/testing.ts';
 import { Runtime } from '../../src/runtime/runtime.ts';
 import type { Comparison } from './compare.ts';
@@ -35,7 +37,7 @@ export const call = async (): Promise<Comparison> => {
     const input = { paneId: 'none' };
     page.call('measured', await compareCalls(() => wire.call('pane:scrollback', input), () => page.call('bare', input)));`,
   );
-  const answer = registerIpc(testState().state, () => null);
+  const answer = answerWith(stateHandlers(testState().state, () => null) as unknown as Handlers);
   const measured = Promise.withResolvers<Comparison>();
   const runtime = await Runtime.start({ folder: `${folder}/browser`, ui, name: 'Bench', headless: true });
   await runtime.openWindow({

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { App } from '../window.ts';
+import type { App } from '../support/window.ts';
 import { type Comparison, median, part } from './compare.ts';
 import { openShell, openWorkbench } from './workbench.ts';
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { family } from '../isRunning.ts';
-import type { App } from '../window.ts';
+import { family } from '../support/isRunning.ts';
+import type { App } from '../support/window.ts';
 import { openBare } from './bareBrowser.ts';
 import type { Comparison } from './compare.ts';
 import { serveUiAlone } from './uiAlone.ts';

@@ -1,5 +1,5 @@
 import { rmSync, writeFileSync } from 'node:fs';
-import { type App, prepareFolder, startApp } from '../window.ts';
+import { type App, prepareFolder, startApp } from '../support/window.ts';
 import { openBare } from './bareBrowser.ts';
 import { compare, type Comparison } from './compare.ts';
 import { serveUiAlone } from './uiAlone.ts';

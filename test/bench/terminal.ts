@@ -1,7 +1,7 @@
 import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type App, until } from '../window.ts';
+import { type App, until } from '../support/window.ts';
 import { openBare, serve } from './bareBrowser.ts';
 import { compare, type Comparison } from './compare.ts';
 import { openWorkbench } from './workbench.ts';

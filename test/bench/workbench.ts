@@ -1,5 +1,5 @@
 /** The app in everyday use: a project is open, and shells show in a grid of three by three. */
-import { type App, type AppOptions, startApp } from '../window.ts';
+import { type App, type AppOptions, startApp } from '../support/window.ts';
 
 const settings = {
   gridLayout: '3x3',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { prepareShop, startServices } from './services.ts';
+import { prepareShop, startServices } from '../support/services.ts';
 
 // Claude Code and Codex lead the missions of the other files.
 test.each([

@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { createInterface } from 'node:readline';
 import { expect, test } from 'vitest';
-import type { Step } from '../fakeCli/scenario.ts';
-import { isRunning } from '../isRunning.ts';
-import { prepareShop, type Services, startServices } from './services.ts';
+import type { Step } from '../peers/fakeCli/scenario.ts';
+import { isRunning } from '../support/isRunning.ts';
+import { prepareShop, type Services, startServices } from '../support/services.ts';
 
 /** One card, and a developer who works on it. */
 const dispatch: Step[] = [

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { isRunning } from '../isRunning.ts';
-import { prepareShop, type Scenario, startServices } from './services.ts';
+import { isRunning } from '../support/isRunning.ts';
+import { prepareShop, type Scenario, startServices } from '../support/services.ts';
 
 const response = (id: string) =>
   JSON.stringify({

@@ -3,9 +3,9 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } fr
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { openWorkspace, prepareProject } from '../agentsAtWork.ts';
-import { family } from '../isRunning.ts';
-import { startApp, until, type App } from '../window.ts';
+import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
+import { family } from '../support/isRunning.ts';
+import { startApp, until, type App } from '../support/window.ts';
 
 /** Tries all that a page must not get, and tells in its title what it got: only its own server. */
 const hostile = `<title>Trying</title><script type="module">

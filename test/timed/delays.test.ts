@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
-import { newShell, open, run } from '../shells.ts';
-import { prepareFolder } from '../window.ts';
+import { newShell, open, run } from '../support/shells.ts';
+import { prepareFolder } from '../support/window.ts';
 
 test('keys are echoed at once while another pane prints 50 MB', async () => {
   const app = await open();

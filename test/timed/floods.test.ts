@@ -1,9 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { openWorkspace } from '../agentsAtWork.ts';
-import { family } from '../isRunning.ts';
-import { startApp, until, type App } from '../window.ts';
+import { openWorkspace } from '../support/agentsAtWork.ts';
+import { family } from '../support/isRunning.ts';
+import { startApp, until, type App } from '../support/window.ts';
 
 /** Everything that a program can say to a terminal, sensible or not. It runs in the pane. */
 const flood = `

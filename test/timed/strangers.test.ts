@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { createConnection, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { startApp, type App } from '../window.ts';
+import { startApp, type App } from '../support/window.ts';
 
 /** Every address at which this process takes connections. */
 const openAddresses = (pid: number): (string | number)[] => {

@@ -1,3 +1,3 @@
-import { DomainError } from '../domainError.ts';
+import { DomainError } from '../common/domainError.ts';
 
 export class BrowserAnnotateError extends DomainError {}

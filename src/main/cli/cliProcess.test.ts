@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
-import { isRunning } from '../../../test/isRunning.ts';
+import { isRunning } from '../../../test/support/isRunning.ts';
 import { RunOutput } from './runOutput.ts';
 import { CliProcess, programOfScript, type ProcessEnd } from './cliProcess.ts';
 

@@ -3,7 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { lineSplitter } from '@halvek/shared/lines';
-import { type JsonObject, parseObject } from '../jsonFields.ts';
+import { type JsonObject, parseObject } from '../common/jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from './processGroup.ts';
 import { resolveExecutable } from './program.ts';
 import { exitCodeOf } from './run.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FAKE_EMAIL, fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
+import { FAKE_EMAIL, fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
 import { detectClis } from './detect.ts';
 import { jwtPayload, readinessFor } from './logins.ts';
 

@@ -2,9 +2,15 @@
 import { access, constants } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
-import type { EvuAgentHarness } from '../panes/terminal.ts';
 import { versionOf } from './detect.ts';
 import { resolveOnPath, searchOnWindows } from './program.ts';
+
+export interface EvuAgentHarness {
+  installed: boolean;
+  binPath: string | null;
+  version: string | null;
+  versionOk: boolean | null;
+}
 
 /** The app and the CLI speak one version of their protocol. */
 export const REQUIRED_EVU_AGENT_VERSION = '0.1.0';

@@ -1,8 +1,13 @@
 /** Asks the gateway behind our own agent CLI for the user's credits, and for what its models can hold. */
 import { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import { z } from 'zod';
-import { DomainError } from '../domainError.ts';
-import type { EvuGatewayCredentials } from '../panes/terminal.ts';
+import { DomainError } from '../common/domainError.ts';
+
+export interface EvuGatewayCredentials {
+  agentKey: string;
+  deviceId: string;
+  gatewayUrl: string;
+}
 
 const HTTP_TIMEOUT_MS = 8000;
 

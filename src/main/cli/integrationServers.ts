@@ -13,7 +13,20 @@ import {
   type VercelConnection,
   vercelServerNames,
 } from '@halvek/shared/domain/integrations';
-import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../maestro/contract.ts';
+
+/** What the prompt tells of one connected Figma source. */
+export type FigmaPromptEntry = { serverName: string } & Pick<FigmaSource, 'name' | 'mode' | 'fileUrls' | 'notes'>;
+
+export type SupabasePromptEntry = { serverName: string } & Pick<
+  SupabaseConnection,
+  'name' | 'readOnly' | 'projectRef' | 'notes'
+>;
+
+/** `authorized` is false while an OAuth connection has no token yet. */
+export type VercelPromptEntry = { serverName: string; authorized: boolean } & Pick<
+  VercelConnection,
+  'name' | 'authMode' | 'teamId' | 'projectId' | 'projectName' | 'notes'
+>;
 
 type Env = Readonly<Record<string, string | undefined>>;
 export type OAuthLookup = (id: string) => Pick<IntegrationOAuthToken, 'accessToken'> | null | undefined;

@@ -1,16 +1,27 @@
 /** Gives the agent CLI of a pane or bot its MCP servers, in the form that this CLI reads. */
 import { join } from 'node:path';
+import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent, mcpServerForGemini } from '@halvek/adapters/mcp';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { PaneMcpConfig } from '../panes/terminal.ts';
 import { codexServers } from './codexServers.ts';
 import { createConfigDir, jsonText } from './homes/configDir.ts';
 import { prepareCursorHome } from './homes/cursorHome.ts';
 import { prepareGrokHome } from './homes/grokHome.ts';
 import { type PrivateHome, releaseConfigDir, removeConfigDir } from './homes/privateHome.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from './integrationServers.ts';
+
+/** How a pane's program gets its MCP servers. */
+export interface PaneMcpConfig extends Pick<
+  AgentCommandOptions,
+  'mcpConfigPath' | 'mcpServers' | 'settingsPath' | 'mcpEnv' | 'mcpAllowServers'
+> {
+  /** A home folder made for this run. */
+  privateDir?: string;
+  /** Writes a private home back and deletes what was made; can be called again. */
+  release?: () => Promise<void>;
+}
 
 type Servers = Record<string, McpServerSpec>;
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test } from 'vitest';
-import { isRunning } from '../../../test/isRunning.ts';
+import { isRunning } from '../../../test/support/isRunning.ts';
 
 test.skipIf(process.platform === 'win32')('a killed app takes its programs with it, and nobody else', async () => {
   const bystander = spawn('sleep', ['60'], { detached: true, stdio: 'ignore' });

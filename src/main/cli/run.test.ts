@@ -2,7 +2,7 @@ import { mkdtemp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isRunning } from '../../../test/isRunning.ts';
+import { isRunning } from '../../../test/support/isRunning.ts';
 import { resolveOnPath, scriptCommand } from './program.ts';
 import { run } from './run.ts';
 

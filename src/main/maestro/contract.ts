@@ -1,9 +1,9 @@
 import type { McpServerSpec } from '@halvek/adapters/mcp';
 import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
-import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Squad } from '@halvek/shared/domain/squad';
+import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../cli/integrationServers.ts';
 
 /**
  * An agent CLI that can lead a mission. One instance serves all missions at the same time, so it keeps nothing of a
@@ -30,18 +30,6 @@ export interface MaestroDetection {
   /** A sentence for the user; there whenever `ready` is false. */
   reason?: string;
 }
-
-/** What the prompt tells of one connected Figma source. */
-export type FigmaPromptEntry = { serverName: string } & Pick<FigmaSource, 'name' | 'mode' | 'fileUrls' | 'notes'>;
-export type SupabasePromptEntry = { serverName: string } & Pick<
-  SupabaseConnection,
-  'name' | 'readOnly' | 'projectRef' | 'notes'
->;
-/** `authorized` is false while an OAuth connection has no token yet. */
-export type VercelPromptEntry = { serverName: string; authorized: boolean } & Pick<
-  VercelConnection,
-  'name' | 'authMode' | 'teamId' | 'projectId' | 'projectName' | 'notes'
->;
 
 export interface MaestroConfigureOptions {
   /** Starts the relay to our tools for this mission: the program, then its arguments. */

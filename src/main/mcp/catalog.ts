@@ -1,5 +1,5 @@
 import type { AppState } from '../state/index.ts';
-import { createToolKit } from './kit/index.ts';
+import { createToolKit, type ToolKit } from './kit/index.ts';
 import { answeringRefusals } from './kit/refusal.ts';
 import type { ToolServices } from './kit/services.ts';
 import type { ToolDefinition } from './tool.ts';
@@ -38,11 +38,18 @@ const FAMILIES = [
   securitySkillTools,
   harnessTools,
   userTools,
-  imageTools,
 ];
 
-/** All tools. Built once, when the bridge starts. */
-export const buildToolCatalog = (state: AppState, services: ToolServices = {}): ToolDefinition[] => {
+/** Tools that belong together. The kit holds the guards that all families share. */
+export type ToolFamily = (kit: ToolKit) => readonly ToolDefinition[];
+
+/** All tools, those that the capabilities bring in the order given. Built once, when the bridge starts. */
+export const buildToolCatalog = (
+  state: AppState,
+  services: ToolServices = {},
+  ofCapabilities: readonly ToolFamily[] = [imageTools],
+): ToolDefinition[] => {
   const kit = createToolKit(state, services);
-  return FAMILIES.flatMap((family): readonly ToolDefinition[] => family(kit)).map(answeringRefusals);
+  const families: ToolFamily[] = [...FAMILIES, ...ofCapabilities];
+  return families.flatMap((family) => family(kit)).map(answeringRefusals);
 };

@@ -2,7 +2,7 @@ import { statSync } from 'node:fs';
 import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText, roundHalfUp } from '@halvek/shared/values';
-import { countOf, isObject, type JsonObject, listOf, objectOf, textOf } from '../jsonFields.ts';
+import { countOf, isObject, type JsonObject, listOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText } from '@halvek/shared/values';
-import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../jsonFields.ts';
+import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';

@@ -1,6 +1,6 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { expect, test } from 'vitest';
-import { paneRecord } from '../../../test/paneRecord.ts';
+import { paneRecord } from '../../../test/support/paneRecord.ts';
 import { HalvekPaneService, MaestroPaneService } from './echo.ts';
 
 test('a message to the maestro is shown once it has arrived, and a lost one is reported', async () => {

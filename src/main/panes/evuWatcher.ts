@@ -1,7 +1,7 @@
 import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { PromptKind, type PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { computeUsd } from '@halvek/shared/domain/pricing';
-import { countOf, type JsonObject, textOf } from '../jsonFields.ts';
+import { countOf, type JsonObject, textOf } from '../common/jsonFields.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';

@@ -2,7 +2,7 @@ import { closeSync, type FSWatcher, openSync, readSync, statSync, watch } from '
 import { open } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
 import { lineSplitter } from '@halvek/shared/lines';
-import { type JsonObject, parseObject } from '../jsonFields.ts';
+import { type JsonObject, parseObject } from '../common/jsonFields.ts';
 
 const PIECE_BYTES = 1024 * 1024;
 /** Where the system has no file notices left to give: an editor can use them all up. */

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { tomlString } from '@halvek/adapters/toml';
 import { findTomlTable } from '../cli/tomlScan.ts';
-import { inTurn } from '../inTurn.ts';
+import { inTurn } from '../common/inTurn.ts';
 
 /** Started from the desktop, the app often has no locale: shells then take "é" for keys of their own. */
 const withUtf8 = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>

@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { fakeLogin, installFakeClis } from '../../../test/fakeCli/install.ts';
-import { isRunning } from '../../../test/isRunning.ts';
-import { paneRecord } from '../../../test/paneRecord.ts';
+import { fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
+import { isRunning } from '../../../test/support/isRunning.ts';
+import { paneRecord } from '../../../test/support/paneRecord.ts';
 import { PtyPaneService, type TerminalHooks } from './terminal.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'evu-terminal-'));

@@ -1,10 +1,12 @@
 import { stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { Pane } from '@halvek/shared/domain/pane';
+import type { EvuAgentHarness } from '../cli/evuAgent.ts';
+import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
 import { createConfigDir } from '../cli/homes/configDir.ts';
 import { removeConfigDir } from '../cli/homes/privateHome.ts';
+import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
@@ -15,30 +17,6 @@ import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import { Terminal } from './pty.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
 import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
-
-/** How a pane's program gets its MCP servers. */
-export interface PaneMcpConfig extends Pick<
-  AgentCommandOptions,
-  'mcpConfigPath' | 'mcpServers' | 'settingsPath' | 'mcpEnv' | 'mcpAllowServers'
-> {
-  /** A home folder made for this run. */
-  privateDir?: string;
-  /** Writes a private home back and deletes what was made; can be called again. */
-  release?: () => Promise<void>;
-}
-
-export interface EvuAgentHarness {
-  installed: boolean;
-  binPath: string | null;
-  version: string | null;
-  versionOk: boolean | null;
-}
-
-export interface EvuGatewayCredentials {
-  agentKey: string;
-  deviceId: string;
-  gatewayUrl: string;
-}
 
 export interface TerminalHooks {
   /** Told the CLI's own session id, with which the pane goes on after a restart. */

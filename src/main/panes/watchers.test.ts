@@ -11,7 +11,7 @@ import { JsonlFollower } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
 const sample = (name: string) =>
-  readFileSync(join(import.meta.dirname, '../../../test/fakeCli/samples', `${name}.jsonl`), 'utf8');
+  readFileSync(join(import.meta.dirname, '../../../test/peers/fakeCli/samples', `${name}.jsonl`), 'utf8');
 
 let root: string;
 let events: PaneEvent[];

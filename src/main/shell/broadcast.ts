@@ -1,30 +1,29 @@
-import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
-import type { Refs } from './refs.ts';
-import type { WindowPushes } from './windowPushes.ts';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+
+/** Lets a service hear every push from now on. The name is for the log; the result ends the listening. */
+export type Listen = (name: string, listener: Broadcast) => () => void;
 
 /**
  * The one way by which changes leave the main process: to the window, and to the services that mirror the app's activity
- * elsewhere. All get the same record, in this order and in the caller's turn; who is not there now gets nothing later.
+ * elsewhere. All get the same record, in the order of their coming and in the caller's turn; who is not there now gets
+ * nothing later.
  */
-export const createBroadcast =
-  (refs: Refs, window: Pick<WindowPushes, 'push'>): Broadcast =>
-  <C extends PushChannel>(channel: C, payload: Pushes[C]) => {
-    const tell = (listener: string, hand: () => void) => {
-      try {
-        hand();
-      } catch (error) {
-        console.error(`[broadcast] ${listener} failed on ${channel}:`, error); // the others still get it
+export const createBroadcast = (): { broadcast: Broadcast; listen: Listen } => {
+  const listeners = new Set<{ name: string; listener: Broadcast }>();
+  return {
+    broadcast: (channel, payload) => {
+      for (const { name, listener } of listeners) {
+        try {
+          listener(channel, payload);
+        } catch (error) {
+          console.error(`[broadcast] ${name} failed on ${channel}:`, error); // the others still get it
+        }
       }
-    };
-    tell('window', () => window.push(channel, payload));
-    if (channel === 'state:patch') tell('evidence watcher', () => refs.evidenceWatcher?.sync());
-    if (channel === 'pane:event') {
-      const event = payload as Pushes['pane:event'];
-      tell('figma imports', () => refs.figmaImports?.handlePaneEvent(event));
-      tell('running services', () => refs.state?.runningServices?.handlePaneEvent?.(event));
-    }
-    tell('mission chat', () => refs.missionChat?.handleBroadcast(channel, payload));
-    tell('skill review watcher', () => refs.skillReviewWatcher?.handleBroadcast(channel, payload));
-    tell('companion bridge', () => refs.saasBridge?.publish(channel, payload));
-    tell('phone link', () => refs.remoteLink?.handleBroadcast(channel, payload));
+    },
+    listen: (name, listener) => {
+      const entry = { name, listener };
+      listeners.add(entry);
+      return () => void listeners.delete(entry);
+    },
   };
+};

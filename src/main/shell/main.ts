@@ -4,9 +4,9 @@ import { parseArgs } from 'node:util';
 import { Desktop } from './desktop.ts';
 import { lockFolder } from './folderLock.ts';
 import { APP_DISPLAY_NAME, graphicsOverrides, pinAppIdentity } from './identity.ts';
-import { createRefs } from './refs.ts';
+import { MainWindow } from './mainWindow.ts';
 import { hydrateShellPath } from './shellPath.ts';
-import { createShutdown } from './shutdown.ts';
+import { createShutdown, type Stops } from './shutdown.ts';
 import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts';
 import { WindowPushes } from './windowPushes.ts';
 
@@ -42,8 +42,9 @@ const desktop = new Desktop({
   contentSecurityPolicy: identity.packaged ? CONTENT_SECURITY_POLICY : undefined,
 });
 const ownPath = hydrateShellPath(); // the login shell takes its time too
-const refs = createRefs();
-const shutdownForQuit = createShutdown(refs);
+const mainWindow = new MainWindow();
+const stops: Stops = {};
+const shutdownForQuit = createShutdown(stops);
 let exitCode = 0;
 let isQuitting = false;
 const quit = async (code = 0) => {
@@ -63,14 +64,20 @@ try {
   // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
   await desktop.launched;
   const { boot } = await import('./boot.ts');
-  const { state, ...services } = await boot({ identity, refs, ownPath, env, shutdown: shutdownForQuit });
-  await createWindow({ desktop, refs, quit, ...services });
-  refs.updateCheck?.start();
-  await state.restart.restorePanes();
+  const { broadcast, pushes, answer, afterWindow } = await boot({
+    identity,
+    mainWindow,
+    stops,
+    ownPath,
+    env,
+    shutdown: shutdownForQuit,
+  });
+  await createWindow({ desktop, mainWindow, quit, broadcast, pushes, answer });
+  await afterWindow();
 } catch (error) {
   if (!isQuitting) await explain(error as Error); // else what was being made has lost its ground
 }
-if (refs.win && (await maybeCapture(refs.win, env))) process.exit(0);
+if (mainWindow.last && (await maybeCapture(mainWindow.last, env))) process.exit(0);
 
 async function explain(error: Error): Promise<void> {
   const noBrowser = await desktop.failure();
@@ -84,10 +91,10 @@ async function explain(error: Error): Promise<void> {
 
 /** The window alone, which tells what went wrong. */
 async function showFailure({ message }: Error): Promise<void> {
-  if (refs.win) return;
+  if (mainWindow.last) return;
   const pushes = new WindowPushes(() => {});
   const answer = async () => ({ ok: false as const, code: 'BOOT_FAILED', message });
-  await createWindow({ desktop, refs, broadcast: () => {}, pushes, answer, quit }).catch((error) => {
+  await createWindow({ desktop, mainWindow, broadcast: () => {}, pushes, answer, quit }).catch((error) => {
     console.error('[boot] createWindow also failed:', error);
     return quit(1);
   });

@@ -1,27 +1,20 @@
 import { expect, test } from 'vitest';
-import type { AppState } from '../state/index.ts';
-import { createRefs } from './refs.ts';
-import { createShutdown } from './shutdown.ts';
-
-const stateThat = (shutdown: () => Promise<void>) => ({ shutdown }) as unknown as AppState;
+import { createShutdown, type Stops } from './shutdown.ts';
 
 test('everyone who wants the app to end waits for the same end, and each service is stopped once', async () => {
   const saved = Promise.withResolvers<void>();
   const stopped: string[] = [];
-  const refs = createRefs();
-  refs.state = stateThat(() => saved.promise);
-  refs.desktopHud = {
-    dispose() {
+  const shutdown = createShutdown({
+    state: () => saved.promise,
+    usage() {
       throw new Error('it has its reasons');
     },
-  };
-  refs.ovixPort = { stop: () => stopped.push('port') };
-  const shutdown = createShutdown(refs);
+    decisions: () => stopped.push('port'),
+  });
   let ended = false;
   const first = shutdown().then(() => (ended = true));
   const second = shutdown();
-  expect(refs).toMatchObject({ state: null, desktopHud: null, ovixPort: expect.anything() });
-  await Promise.resolve();
+  await new Promise(setImmediate);
   expect(ended).toBe(false);
   saved.resolve();
   await Promise.all([first, second, shutdown()]);
@@ -29,16 +22,15 @@ test('everyone who wants the app to end waits for the same end, and each service
 });
 
 test('a service that hangs holds the end back no longer than the limit', async () => {
-  const refs = createRefs();
-  refs.state = stateThat(() => new Promise(() => {}));
-  await expect(createShutdown(refs, 20)()).resolves.toBeUndefined();
+  await expect(createShutdown({ state: () => new Promise(() => {}) }, 20)()).resolves.toBeUndefined();
 });
 
 test('without a state there is nothing to stop yet', async () => {
-  const refs = createRefs();
-  const shutdown = createShutdown(refs);
+  const stops: Stops = {};
+  const shutdown = createShutdown(stops);
   await shutdown();
-  refs.state = stateThat(async () => {});
+  let stopped = false;
+  stops.state = () => (stopped = true);
   await shutdown();
-  expect(refs.state).toBeNull();
+  expect(stopped).toBe(true);
 });

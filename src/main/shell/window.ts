@@ -6,7 +6,7 @@ import { openExternal } from '../../runtime/openExternal.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { Desktop } from './desktop.ts';
 import type { AnswerRequest } from './ipc/registry.ts';
-import type { Refs } from './refs.ts';
+import type { MainWindow } from './mainWindow.ts';
 import type { WindowPushes } from './windowPushes.ts';
 
 /** For the UI's own documents in a packaged build. */
@@ -16,8 +16,6 @@ export const CONTENT_SECURITY_POLICY =
   "form-action 'none'; frame-ancestors 'none'";
 
 const SIZE = { width: 1560, height: 980 };
-/** Subscription readings that are older are read again when the person comes back to the window. */
-const USAGE_STALE_MS = 60_000;
 
 /** What the page's own title bar does. There is no answer to these. */
 const windowControls: Record<string, (window: Window) => Promise<void>> = {
@@ -31,7 +29,7 @@ export const isSafeTopLevelUrl = (url: string): boolean => ['https:', 'http:'].i
 
 export interface MainWindowOptions {
   desktop: Desktop;
-  refs: Refs;
+  mainWindow: MainWindow;
   broadcast: Broadcast;
   pushes: WindowPushes;
   answer: AnswerRequest;
@@ -41,12 +39,12 @@ export interface MainWindowOptions {
 
 /** Opens the main window, and opens it anew when its page or the whole browser has crashed. */
 export const createWindow = async (options: MainWindowOptions): Promise<Window> => {
-  const { desktop, refs, pushes, answer } = options;
+  const { desktop, mainWindow, pushes, answer } = options;
   return desktop.openWindow({
     bounds: SIZE,
     rowwise: ['app:snapshot', 'state:patch'],
     opened: (window) => {
-      refs.win = window;
+      mainWindow.last = window;
       listen(window, options);
     },
     answer: async (window, channel, input): Promise<IpcReply | void> => {
@@ -61,31 +59,23 @@ export const createWindow = async (options: MainWindowOptions): Promise<Window> 
 };
 
 const listen = (window: Window, options: MainWindowOptions) => {
-  const { desktop, refs, broadcast, quit } = options;
-  const endPairing = () => void Promise.try(() => refs.remoteLink?.cancelPairing()).catch(() => {}); // none is open
+  const { desktop, mainWindow, broadcast, quit } = options;
   window.on('console', (text) => text && console.log(`[renderer] ${text}`));
   window.on('loadFailed', ({ url, description, code }) => {
     console.error(`[renderer] falhou ao carregar ${url}: ${description} (${code})`);
   });
-  window.on('loaded', endPairing);
-  window.on('loaded', () => refs.browserPanes?.restorePages());
+  for (const event of ['loaded', 'focus', 'crashed', 'closed'] as const) window.on(event, () => mainWindow.emit(event));
   window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
-  window.on('focus', () => refs.usageService?.refreshIfStale(USAGE_STALE_MS));
   window.on('link', (url) => {
     if (!isSafeTopLevelUrl(url)) return;
     openExternal(url).catch((error) => console.error(`[renderer] ${url} did not open:`, error));
   });
   window.on('crashed', () => {
-    endPairing();
     console.error('[renderer] the page has crashed');
     if (desktop.mayRecover()) void window.reload();
     else quit(1);
   });
-  window.on('closed', () => {
-    endPairing();
-    refs.pluginViews?.destroyAll();
-    void reopenOrQuit(options);
-  });
+  window.on('closed', () => void reopenOrQuit(options));
 };
 
 const reopenOrQuit = async (options: MainWindowOptions) => {

@@ -12,7 +12,6 @@ import { createCosts, type Costs } from './costs/index.ts';
 import { createEvolutionFeed, type EvolutionFeed } from './evolutionFeed/index.ts';
 import { createInbox, type Inbox } from './inbox/index.ts';
 import { createMaestros, type Maestros } from './maestro/index.ts';
-import { createSupervision, type Supervision } from './maestro/supervision.ts';
 import { createMemory, type Memory } from './memory/index.ts';
 import { createMissions, type Missions } from './missions/index.ts';
 import { createModels, type Models } from './models/index.ts';
@@ -27,12 +26,12 @@ import { createSkillReviews, type SkillReviews } from './skillReview/index.ts';
 import { createSquads, type Squads } from './squads/index.ts';
 import { createTasks, type Tasks } from './tasks/index.ts';
 import { createWebAccounts, type WebAccounts } from './web/index.ts';
+import type { BrowserPanesPort } from './workspaces/annotations.ts';
 import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
 import type { StateContext, StateFolders } from './core/context.ts';
 import type { StateDomain } from './core/domains.ts';
 import { Engines } from './core/engines.ts';
 import { PaneError } from './core/errors.ts';
-import type { BrowserPanesPort } from './core/ports.ts';
 import type {
   BotHarnessRepository,
   BotJourneyRepository,
@@ -82,10 +81,6 @@ export class AppState extends Engines {
   readonly pluginHost: PluginHost;
   readonly contextFeed: ContextFeed;
   readonly evolutionFeed: EvolutionFeed;
-
-  watchdog: Supervision['watchdog'];
-  qaRecovery: Supervision['qaRecovery'];
-  missionUsageSampler: Supervision['missionUsageSampler'];
 
   readonly botMessages: BotMessageRepository;
   readonly botHarnesses: BotHarnessRepository;
@@ -145,11 +140,6 @@ export class AppState extends Engines {
     this.pluginHost = createPluginHost(ctx);
     this.contextFeed = createContextFeed(ctx);
     this.evolutionFeed = createEvolutionFeed(ctx);
-    ({
-      watchdog: this.watchdog,
-      qaRecovery: this.qaRecovery,
-      missionUsageSampler: this.missionUsageSampler,
-    } = createSupervision(ctx));
   }
 
   get(): StateView {

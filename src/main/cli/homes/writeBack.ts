@@ -5,7 +5,7 @@ import { cp, lstat, mkdir, readdir, readlink, rename, rm } from 'node:fs/promise
 import { dirname, join, posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { own } from '@halvek/shared/values';
-import { inTurn } from '../../inTurn.ts';
+import { inTurn } from '../../common/inTurn.ts';
 import { LevelNotOurs, levelStillOurs, openLevel, type OpenLevel } from './level.ts';
 import { type Level, type Marker, PRIVATE_DIR_MARKER, stampOf } from './marker.ts';
 

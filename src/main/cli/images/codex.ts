@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type JsonObject, objectOf, textOf } from '../../jsonFields.ts';
+import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { newestFile } from './files.ts';
 import { ImageError } from './imageError.ts';

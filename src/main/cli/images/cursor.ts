@@ -1,6 +1,6 @@
 import { mkdir, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type JsonObject, objectOf, textOf } from '../../jsonFields.ts';
+import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { prepareCursorHome } from '../homes/cursorHome.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
 import { commandExists } from '../program.ts';

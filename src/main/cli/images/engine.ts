@@ -2,7 +2,7 @@
 import type { ImageErrorCode } from '@halvek/shared/domain/image';
 import { RunOutput } from '../runOutput.ts';
 import { CliProcess, findProgram, type ProcessEnd } from '../cliProcess.ts';
-import type { JsonObject } from '../../jsonFields.ts';
+import type { JsonObject } from '../../common/jsonFields.ts';
 import { canceled, ImageError } from './imageError.ts';
 import type { ImageRequestText } from './prompt.ts';
 

@@ -1,5 +1,5 @@
 import type { ImageAspect } from '@halvek/shared/domain/image';
-import { neutralize } from '../../untrustedText.ts';
+import { neutralize } from '../../common/untrustedText.ts';
 
 export interface ImageRequestText {
   prompt: string;

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { PNG } from '../../../../test/fakeCli/dialects/dialect.ts';
-import { installFakeClis } from '../../../../test/fakeCli/install.ts';
+import { PNG } from '../../../../test/peers/fakeCli/dialects/dialect.ts';
+import { installFakeClis } from '../../../../test/peers/fakeCli/install.ts';
 import { type ImageRequest, ImageGenerationService, type ImageServiceOptions, numberFrom } from './service.ts';
 
 let root: string;

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { ClaudeBilling } from '@halvek/shared/domain/subscriptionUsage';
-import { objectOf } from '../../jsonFields.ts';
+import { objectOf } from '../../common/jsonFields.ts';
 import { readJson } from '../logins.ts';
 
 /** Whether Claude Code runs on an API key, which then comes before any subscription. */

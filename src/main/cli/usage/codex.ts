@@ -6,7 +6,7 @@ import type {
   SubscriptionCredits,
   SubscriptionWindow,
 } from '@halvek/shared/domain/subscriptionUsage';
-import { isObject, type JsonObject, numberOf, objectOf } from '../../jsonFields.ts';
+import { isObject, type JsonObject, numberOf, objectOf } from '../../common/jsonFields.ts';
 import { codexSessionsRoot } from '../sessionFiles.ts';
 import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';

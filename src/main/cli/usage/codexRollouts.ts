@@ -1,7 +1,7 @@
 /** Codex notes the quotas in the files of its sessions, its "rollouts", after each answer of a model. */
 import { open, readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { isObject, type JsonObject, objectOf, parseObject } from '../../jsonFields.ts';
+import { isObject, type JsonObject, objectOf, parseObject } from '../../common/jsonFields.ts';
 import { parseDate } from './reading.ts';
 
 const ROLLOUT_TAIL_BYTES = 512 * 1024;

@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
-import { numberOf, objectOf } from '../../jsonFields.ts';
+import { numberOf, objectOf } from '../../common/jsonFields.ts';
 import { vendorUrl } from '../endpoints.ts';
 import { filledText, readJson } from '../logins.ts';
 import { commandExists } from '../program.ts';

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { lineSplitter } from '@halvek/shared/lines';
-import { objectOf, parseObject } from '../../jsonFields.ts';
+import { objectOf, parseObject } from '../../common/jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from '../processGroup.ts';
 import { commandFor } from '../program.ts';
 

@@ -3,8 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FAKE_EMAIL, type FakeCli, fakeLogin, installFakeClis } from '../../../../test/fakeCli/install.ts';
-import { startFakeServices } from '../../../../test/fakeCli/services.ts';
+import { FAKE_EMAIL, type FakeCli, fakeLogin, installFakeClis } from '../../../../test/peers/fakeCli/install.ts';
+import { startFakeServices } from '../../../../test/peers/fakeCli/services.ts';
 import { createClaudeReader } from './claude.ts';
 import { detectClaudeBilling } from './claudeBilling.ts';
 import { createCodexReader } from './codex.ts';

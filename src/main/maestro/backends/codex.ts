@@ -21,7 +21,7 @@ import {
 import { readMcp, runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../../cli/cliProcess.ts';
-import { textOf } from '../../jsonFields.ts';
+import { textOf } from '../../common/jsonFields.ts';
 import { createCodexRenderer } from '../render/codex.ts';
 import { MCP_WRITE_POLICY } from './codexPolicy.ts';
 import { startOneShot, type UsageTap } from './oneShot.ts';

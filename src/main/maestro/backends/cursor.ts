@@ -19,7 +19,7 @@ import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeOk, probeVersion } from '../probe.ts';
 import { findProgram } from '../../cli/cliProcess.ts';
 import { createCursorRenderer } from '../render/cursor.ts';
-import { textOf } from '../../jsonFields.ts';
+import { textOf } from '../../common/jsonFields.ts';
 import { startOneShot } from './oneShot.ts';
 import { CURSOR_PREAMBLE } from './preambles.ts';
 import { releaseWhenDone } from './releaseWhenDone.ts';

@@ -18,7 +18,7 @@ import {
 import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../../cli/cliProcess.ts';
-import { textOf } from '../../jsonFields.ts';
+import { textOf } from '../../common/jsonFields.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { startOneShot } from './oneShot.ts';
 import { GEMINI_PREAMBLE } from './preambles.ts';

@@ -16,7 +16,7 @@ import {
 import { runServers } from '../mcpFile.ts';
 import { detectionOf, hasKey, probeVersion } from '../probe.ts';
 import { findProgram } from '../../cli/cliProcess.ts';
-import { textOf } from '../../jsonFields.ts';
+import { textOf } from '../../common/jsonFields.ts';
 import { createGrokRenderer } from '../render/grok.ts';
 import { startOneShot } from './oneShot.ts';
 import { GROK_PREAMBLE } from './preambles.ts';

@@ -3,7 +3,7 @@ import { MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
-import { type JsonObject, objectOf } from '../../jsonFields.ts';
+import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { endRun } from './endRun.ts';
 

@@ -1,39 +1,10 @@
-import { globSync, readFileSync } from 'node:fs';
-import { BoardColumnRole, inferColumnRole } from '@halvek/shared/domain/columnRole';
-import { PaneStatus } from '@halvek/shared/domain/pane';
+import { inferColumnRole } from '@halvek/shared/domain/columnRole';
 import { Squad } from '@halvek/shared/domain/squad';
 import { expect, test } from 'vitest';
-import { buildToolCatalog } from '../../mcp/catalog.ts';
-import { testState } from '../../state/testing.ts';
-import { buildBrief } from '../brief/brief.ts';
-import { SKILL_REVIEW_BRIEF } from '../brief/skillReview.ts';
-import { AGENTS } from '../catalogue/agents.ts';
-import { squadById } from '../catalogue/squads.ts';
-import { buildSystemPrompt, type PromptExtras } from './systemPrompt.ts';
+import { squadById } from '../../catalogue/squads.ts';
+import { buildSystemPrompt } from './systemPrompt.ts';
+import { everything } from './testExtras.ts';
 
-const everything: PromptExtras = {
-  figma: [
-    { serverName: 'figma', name: 'Shop', mode: 'token', fileUrls: ['https://f/1', 'https://f/2'], notes: 'Dark' },
-    { serverName: 'figma-2', name: 'App', mode: 'remote', fileUrls: [], notes: '' },
-  ],
-  supabase: [{ serverName: 'supabase', name: 'Data', readOnly: true, projectRef: null, notes: '' }],
-  vercel: [
-    {
-      serverName: 'vercel',
-      name: 'Web',
-      authMode: 'oauth',
-      authorized: false,
-      projectId: 'p1',
-      teamId: 't1',
-      notes: '',
-    },
-  ],
-  contextEngine: true,
-  decisionEngine: true,
-  mission: { modelPool: ['opus', 'sonnet'], agentModels: { pilot: 'opus' } },
-  defaultAdapter: 'codex',
-  backend: 'codex',
-};
 const saas = squadById('saas-10k')!;
 const full = buildSystemPrompt(saas, 'pt-BR', everything);
 const plain = buildSystemPrompt(null, 'en');
@@ -98,23 +69,6 @@ test('the app recognises the security columns by the titles that the prompt give
     'sec_wait',
     'sec_test',
   ]);
-});
-
-test('every tool, field and refusal that a text names exists', () => {
-  const ours = buildSystemPrompt(saas, 'pt-BR', { ...everything, figma: [] }); // Figma's tools are its own
-  const brief = buildBrief({ missionId: '', brief: '', maxUsd: 1, e2e: true, scheduled: true, resuming: true });
-  const texts = [ours, plain, brief, SKILL_REVIEW_BRIEF, ...AGENTS.map(({ systemPrompt }) => systemPrompt)].join('\n');
-  const named = (words: RegExp) => new Set(texts.match(words));
-
-  const tools = buildToolCatalog(testState().state).map(({ name }) => name);
-  const known = new Set<string>([...tools, ...BoardColumnRole.options, ...PaneStatus.options]);
-  expect([...named(/\b[a-z]+(?:_[a-z]+)+\b/g).difference(known)]).toEqual([]);
-
-  const code = globSync('src/main/{mcp,state/board}/**/*.ts', { exclude: ['**/*.test.ts'] })
-    .map((file) => readFileSync(file, 'utf8').replace(/description:\s*(['"`])(?:\\.|(?!\1).)*\1/gs, ''))
-    .join('\n');
-  const fields = named(/\b[a-z]+(?:[A-Z][a-z]*)+\b|\b[A-Z]+(?:_[A-Z]+)+\b/g);
-  expect([...fields.difference(new Set(code.match(/\w+/g)))]).toEqual(['slowMo']); // an option of Playwright
 });
 
 test('an unknown role of a squad is skipped', () => {

@@ -4,7 +4,7 @@
  */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
-import { agentById } from '../catalogue/agents.ts';
+import { agentById } from '../../catalogue/agents.ts';
 import type {
   FigmaPromptSource,
   PromptContext,

@@ -1,7 +1,16 @@
 /** The events of Claude Code and of the agent CLIs that speak like it. */
 import { UsageDeduper } from '../../panes/usageDeduper.ts';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../jsonFields.ts';
+import {
+  countOf,
+  isObject,
+  type JsonObject,
+  listOf,
+  numberOf,
+  objectOf,
+  shownOf,
+  textOf,
+} from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';

@@ -1,6 +1,15 @@
 /** The events of `codex exec --json`. */
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../jsonFields.ts';
+import {
+  countOf,
+  isObject,
+  type JsonObject,
+  listOf,
+  numberOf,
+  objectOf,
+  shownOf,
+  textOf,
+} from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';

@@ -1,6 +1,15 @@
 /** The events of the Cursor CLI ("stream-json"). */
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../jsonFields.ts';
+import {
+  countOf,
+  isObject,
+  type JsonObject,
+  listOf,
+  numberOf,
+  objectOf,
+  shownOf,
+  textOf,
+} from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';

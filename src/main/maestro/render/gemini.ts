@@ -1,6 +1,6 @@
 /** The events of the Gemini CLI ("stream-json"). */
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from '../../jsonFields.ts';
+import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';

@@ -1,6 +1,6 @@
 /** The events of the Grok CLI ("streaming-json"). */
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, numberOf, objectOf, shownOf, textOf } from '../../jsonFields.ts';
+import { countOf, isObject, type JsonObject, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { accumulate, createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';

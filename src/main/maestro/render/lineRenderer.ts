@@ -1,7 +1,7 @@
 /** Renders a CLI's output, one JSON event on each line, for the maestro's pane, the costs and the mission's chat. */
 import { lineSplitter } from '@halvek/shared/lines';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { isObject, type JsonObject } from '../../jsonFields.ts';
+import { isObject, type JsonObject } from '../../common/jsonFields.ts';
 import { NOTICE, renderNotice } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
 

@@ -1,6 +1,6 @@
 /** Lines of our own in a CLI's output: notices for the pane, and usage that the CLI doesn't print. */
 import type { MaestroUsage } from '../contract.ts';
-import { type JsonObject, textOf } from '../../jsonFields.ts';
+import { type JsonObject, textOf } from '../../common/jsonFields.ts';
 import { NEWLINE, paint } from './palette.ts';
 
 export const NOTICE = 'evu.notice';

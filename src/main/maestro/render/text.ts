@@ -1,6 +1,6 @@
 /** Shortens and wraps what a maestro's pane shows. */
 import { cutText } from '@halvek/shared/values';
-import { isObject, listOf, objectOf, textOf } from '../../jsonFields.ts';
+import { isObject, listOf, objectOf, textOf } from '../../common/jsonFields.ts';
 import { NEWLINE, paint } from './palette.ts';
 
 const WIDTH = 100;

@@ -1,6 +1,6 @@
 /** What the renderers of the CLIs that run one process for each turn share. */
 import type { RenderedOutput } from '../contract.ts';
-import { type JsonObject, shownOf } from '../../jsonFields.ts';
+import { type JsonObject, shownOf } from '../../common/jsonFields.ts';
 import { showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { proseText } from './text.ts';

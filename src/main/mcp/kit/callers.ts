@@ -3,7 +3,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import type { Workspace } from '@halvek/shared/domain/workspace';
-import { WorktreeService } from '../../maestro/worktrees.ts';
+import { WorktreeService } from '../../project/worktrees.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ToolCallContext } from '../tool.ts';
 import { ToolRefusal } from './refusal.ts';

@@ -1,11 +1,12 @@
 import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { DecisionSite } from '../../decisions/contract.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ToolCallContext } from '../tool.ts';
 import { callerGuards } from './callers.ts';
 import { cardGuards } from './cards.ts';
 import { memoryGates } from './memoryGate.ts';
 import { contextGuards } from './projectContext.ts';
-import type { DecisionSite, ToolServices } from './services.ts';
+import type { ToolServices } from './services.ts';
 
 /** What the tools share, made once for all of them. A guard returns what the tool needs, or ends the call. */
 export type ToolKit = ReturnType<typeof createToolKit>;

@@ -1,14 +1,8 @@
+import type { AdmissionFrame, DecisionSite, PaneDecisions } from '../../decisions/contract.ts';
+import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
 import type { AppState } from '../../state/index.ts';
 import { ToolRefusal } from './refusal.ts';
-import type {
-  AdmissionFrame,
-  AdmissionRequest,
-  AdmissionVerdict,
-  DecisionSite,
-  MemoryGovernor,
-  PaneDecisions,
-  ToolServices,
-} from './services.ts';
+import type { MemoryGovernor, ToolServices } from './services.ts';
 
 type MemorySnapshot = Awaited<ReturnType<MemoryGovernor['snapshot']>>;
 

@@ -1,4 +1,4 @@
-import { DomainError } from '../../domainError.ts';
+import { DomainError } from '../../common/domainError.ts';
 import { BoardError, SkillReviewError } from '../../state/core/errors.ts';
 import { fail, type ToolDefinition } from '../tool.ts';
 

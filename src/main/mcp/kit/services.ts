@@ -2,7 +2,6 @@
  * What the tools ask of other services. Each may be absent: its tools then say so, or do without. A function is asked at
  * each use, as the service behind it may come later.
  */
-import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
 import type {
   Briefing,
   BriefingRequest,
@@ -20,13 +19,12 @@ import type { ContextFileNotes, ContextQuery, ContextSearchResult } from '@halve
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { ContextDigest } from '@halvek/shared/domain/contextEngine/status';
 import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
-import type { Mission } from '@halvek/shared/domain/mission';
-import type { Agent, Squad } from '@halvek/shared/domain/squad';
+import type { PaneDecisions, DecisionLog, ReportJudge } from '../../decisions/contract.ts';
+import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
 import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
-import type { ReportJudge } from '../tools/report.ts';
 
 export interface ToolServices {
   /** The one of the start: whether its tools exist does not change while the app runs. */
@@ -145,95 +143,6 @@ export interface MemoryGovernor {
     panes: readonly { paneId: string; rssBytes: number }[];
   }>;
 }
-export interface AdmissionRequest {
-  adapter: AdapterId;
-  model: string | null;
-  paneKind: 'agent' | 'shell' | 'browser';
-}
-export interface AdmissionVerdict {
-  admit: boolean;
-  estimateBytes: number;
-  headroomBytes: number;
-  reserveBytes: number;
-  pressure: 'ok' | 'tight' | 'critical';
-  code?: 'INSUFFICIENT_MEMORY';
-  reason: string;
-  suggestion: string;
-  basis: 'measured' | 'prior' | 'default';
-  decidedBy: 'policy' | 'ovix';
-}
-
-/** Chooses agent and model of a new pane, and may hold it back. A refusal leaves the choice to the fixed rules. */
-export interface PaneDecisions {
-  enabled(): boolean;
-  routeAgent(
-    request: RoutingFrame & { pinnedAdapter: AdapterId | null; crossProvider: boolean; suppressModelDecision: boolean },
-  ): Promise<AgentRouting>;
-  routeModel(
-    request: RoutingFrame & { adapter: AdapterId; crossProvider: boolean; agent: Agent | null },
-  ): Promise<ModelRouting>;
-  admitPane(request: AdmissionFrame & { policy: AdmissionVerdict }): Promise<{ verdict: AdmissionVerdict }>;
-}
-export interface RoutingFrame {
-  mission: Mission | null;
-  squad: Squad | null;
-  catalogAgents: readonly Agent[];
-  effort: Effort | null;
-  card: { id: string; title: string; description: string } | null;
-  constraints: { usableAdapters: AdapterId[]; defaultAdapter: AdapterId | null };
-}
-export interface AdmissionFrame extends RoutingFrame {
-  adapter: AdapterId;
-  paneKind: 'agent' | 'shell';
-  agent: Agent | null;
-  openPanes: number | null;
-  openPaneBytes: number | null;
-}
-interface Routing {
-  refusal: string | null;
-  candidatesOffered: string[];
-  confidence: number | null;
-  guard: number | null;
-  latencyMs: number | null;
-}
-export interface ModelRouting extends Routing {
-  model: string | null;
-  /** Where the pane moves to, when it may. */
-  adapter?: AdapterId;
-}
-export interface AgentRouting extends Routing {
-  agentId: string | null;
-  /** The model that the same question has answered. */
-  model: (ModelRouting & { frameAdapter: AdapterId; crossProvider: boolean }) | null;
-}
-
-/** Where a decision was taken. */
-export interface DecisionSite {
-  workspaceId: string | null;
-  missionId: string | null;
-  squadId: string | null;
-  adapter: AdapterId;
-  agentId: string | null;
-  taskType: null;
-  cardId: string | null;
-  paneId: string | null;
-}
-/** Keeps what was decided. It never fails. */
-export interface DecisionLog {
-  recordModelRouting(site: DecisionSite, result: ModelRouting): void;
-  recordAgentRouting(site: DecisionSite, result: AgentRouting): void;
-  recordPaneAdmission(site: DecisionSite, result: { verdict: AdmissionVerdict }): void;
-  recordEnforcement(
-    site: DecisionSite,
-    override: {
-      decision: 'which_agent' | 'which_model';
-      enforcement: 'agent_dropped' | 'model_reallocated';
-      chosen: string;
-      replacedWith: string | null;
-    },
-  ): void;
-}
-
 export interface AgentEvolution {
   /** What the pane's agent has learned, to go before its first prompt. */
   overlayForPane(paneId: string): MaybePromise<{ text: string; commit(): unknown } | null>;

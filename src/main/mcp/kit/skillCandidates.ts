@@ -1,4 +1,4 @@
-import { CATALOG } from '../../maestro/catalogue/catalogue.ts';
+import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ToolServices } from './services.ts';
 

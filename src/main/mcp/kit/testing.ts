@@ -1,6 +1,7 @@
 /** A family of tools over a state for tests. */
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { testState } from '../../state/testing.ts';
+import { attachSupervision } from '../../supervision/supervision.ts';
 import type { ToolCallContext, ToolDefinition } from '../tool.ts';
 import { createToolKit, type ToolKit } from './index.ts';
 import { answeringRefusals } from './refusal.ts';
@@ -16,6 +17,7 @@ export const testTools = (
   options?: Parameters<typeof testState>[1],
 ) => {
   const harness = testState(fields, options);
+  attachSupervision(harness.state, () => []);
   const tools = new Map(
     family(createToolKit(harness.state, services)).map((tool) => [tool.name, answeringRefusals(tool)]),
   );

@@ -1,6 +1,6 @@
 /** The mission's branch: made, looked at, and merged. */
 import { z } from 'zod';
-import { WorktreeService } from '../../maestro/worktrees.ts';
+import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 

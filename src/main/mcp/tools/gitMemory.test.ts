@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { testRepository } from '../../maestro/testRepository.ts';
+import { testRepository } from '../../project/testRepository.ts';
 import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
 import { gitTools } from './git.ts';
 import { projectMemoryTools, sharedMemoryTools } from './memory.ts';

@@ -4,7 +4,7 @@ import { isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { backendAdapter } from '@halvek/shared/domain/maestroBackend';
 import { modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
 import { z } from 'zod';
-import { CATALOG } from '../../maestro/catalogue/catalogue.ts';
+import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { usableAdapters } from '../kit/panes.ts';
 import { defineTool } from '../tool.ts';

@@ -7,7 +7,7 @@ import {
 } from '@halvek/shared/domain/image';
 import { ImageError } from '../../cli/images/imageError.ts';
 import type { GenerateImageResult, ImageRequest } from '../../cli/images/service.ts';
-import { neutralize } from '../../untrustedText.ts';
+import { neutralize } from '../../common/untrustedText.ts';
 import { isBotCaller, MEDIA_MCP_SERVER } from '../access.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';

@@ -2,8 +2,8 @@
 import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
 import { MemoryScope } from '@halvek/shared/domain/memory';
 import { z } from 'zod';
-import { MEMORY_SECTIONS } from '../../maestro/projectMemory/format.ts';
-import type { ProjectMemoryService } from '../../maestro/projectMemory/service.ts';
+import { MEMORY_SECTIONS } from '../../project/memory/format.ts';
+import type { ProjectMemoryService } from '../../project/memory/service.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';

@@ -8,12 +8,12 @@ import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { findModelOption } from '@halvek/shared/domain/modelCatalog';
 import { type Agent, resolveAgentModel, resolveModelPool } from '@halvek/shared/domain/squad';
-import { agentById } from '../../maestro/catalogue/agents.ts';
-import { CATALOG } from '../../maestro/catalogue/catalogue.ts';
+import { agentById } from '../../catalogue/agents.ts';
+import { CATALOG } from '../../catalogue/catalogue.ts';
+import type { AgentRouting, ModelRouting, PaneDecisions, RoutingFrame } from '../../decisions/contract.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { usableAdapters } from '../kit/panes.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
-import type { AgentRouting, ModelRouting, PaneDecisions, RoutingFrame } from '../kit/services.ts';
 import type { ToolCallContext } from '../tool.ts';
 
 export interface PaneWish {

@@ -1,40 +1,11 @@
 /** How an executor is heard: its reports wait for the maestro. */
-import type { AdapterId } from '@halvek/shared/domain/adapter';
-import type { Mission } from '@halvek/shared/domain/mission';
-import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
-import { CATALOG } from '../../maestro/catalogue/catalogue.ts';
-import type { ReportStatus, SuggestedNextAction } from '../../state/inbox/index.ts';
+import { CATALOG } from '../../catalogue/catalogue.ts';
+import type { JudgedReport } from '../../decisions/contract.ts';
+import type { SuggestedNextAction } from '../../state/inbox/index.ts';
 import type { ToolKit } from '../kit/index.ts';
-import type { DecisionSite } from '../kit/services.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
-
-/** Gives the maestro a second opinion on a report. */
-export interface ReportJudge {
-  /** null: no opinion. What it decides it keeps in the log of decisions, under the site. */
-  suggestNextAction(report: JudgedReport, site: DecisionSite): Promise<SuggestedNextAction | null>;
-}
-
-export interface JudgedReport {
-  mission: Mission | null;
-  squad: Squad | null;
-  catalogAgents: readonly Agent[];
-  adapter: AdapterId;
-  /** What the reporting pane runs. */
-  current: { model: string | null; agentId: string | null };
-  evaluation: {
-    status: ReportStatus;
-    summary: string;
-    needsDecision: string | null;
-    /** How often the card has come back from its review. */
-    qaRoundTrips: number;
-    /** Which report on the card this is, from 1. */
-    attempts: number;
-  };
-  task: { title: string; description: string; cardId: string | null; taskType: null; acceptance: string[] };
-  constraints: { usableAdapters: AdapterId[]; defaultAdapter: null };
-}
 
 const Report = z.object({
   status: z.enum(['progress', 'done', 'blocked', 'failed']),

@@ -75,7 +75,7 @@ export const userTools = ({ state, services }: ToolKit) => [
       }
       const asked = choices.length > 0 ? `${question} Opções: ${choices.join(', ')}.` : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
-      state.watchdog.askUser(missionId, question);
+      state.watchdog?.askUser(missionId, question);
       state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
       if (closeMission) state.missions.markMissionCloseAsked(missionId);
       state.announceVoice(missionId, `Preciso de uma decisão sua: ${asked}`, 'warn');

@@ -1,6 +1,6 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { paneRecord } from '../../../../test/paneRecord.ts';
+import { paneRecord } from '../../../../test/support/paneRecord.ts';
 import { MockPaneService } from './mock.ts';
 
 beforeEach(() => void vi.useFakeTimers());

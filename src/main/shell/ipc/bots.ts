@@ -1,32 +1,18 @@
 /** Answers for bots, taught skills and web accounts. No request carries a password: people type it into the site itself. */
-import { readFile } from 'node:fs/promises';
-import path from 'node:path';
-import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
+import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../../runtime/window.ts';
 import type { IpcContext } from './registry.ts';
-import {
-  refusing,
-  type BotImageScope,
-  type BotServicePort,
-  type TeachServicePort,
-  type WebSessionServicePort,
-} from './services.ts';
+import { refusing, type BotServicePort, type TeachServicePort, type WebSessionServicePort } from './services.ts';
 
-type Names = Extract<ChannelName, `bots:${string}` | `web:${string}`>;
+type Names = Exclude<ChannelsOf<'bots' | 'web'>, `bots:image${string}`>;
 
-export const botHandlers = ({ state, getWindow, options }: IpcContext) => {
+export const botHandlers = ({ options }: IpcContext) => {
   const bots = options.bots ?? refusing<BotServicePort>('bots/unavailable', 'Bots are not available in this build.');
   const web =
     options.webSessions ??
     refusing<WebSessionServicePort>('web/unavailable', 'Web accounts are not available in this build.');
   const noTeaching = refusing<TeachServicePort>('bots/unavailable', 'Teaching is not available in this build.');
   const teach = () => options.teach?.() ?? noTeaching;
-  const images = () => options.images?.() ?? null;
-
-  const botImageScope = (conversationId: string): BotImageScope | null => {
-    const conversation = state.get().botConversations.find(({ id }) => id === conversationId);
-    return conversation ? { kind: 'bot', botId: conversation.botId, conversationId } : null;
-  };
 
   return {
     'bots:list': () => bots.listBots(),
@@ -40,17 +26,6 @@ export const botHandlers = ({ state, getWindow, options }: IpcContext) => {
     'bots:conversationDelete': ({ conversationId }) => bots.deleteConversation(conversationId),
     'bots:conversationClear': ({ conversationId }) => bots.clearConversation(conversationId),
     'bots:messages': (input) => bots.listMessages(input),
-    'bots:imageRead': ({ conversationId, imageId }) => {
-      const scope = botImageScope(conversationId);
-      return (scope && images()?.readDataUrl(scope, imageId)) ?? null;
-    },
-    'bots:imageSave': async ({ conversationId, imageId }) => {
-      const scope = botImageScope(conversationId);
-      const file = scope && (await images()?.pathOf(scope, imageId));
-      const window = getWindow();
-      if (!file || !window) return { saved: false };
-      return { saved: await window.saveFile(path.basename(file), await readFile(file)) };
-    },
     'bots:attachmentUpload': (input) => bots.uploadAttachment(input),
     'bots:attachmentDiscard': (input) => bots.discardAttachment(input),
     'bots:send': (input) => bots.send(input),

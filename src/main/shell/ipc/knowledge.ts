@@ -1,17 +1,14 @@
-/** Answers for what the app knows: project memory, context engine, agent evolution, decisions; and for the phone link. */
+/** Answers for what the app knows: context engine, agent evolution, decisions; and for the phone link. */
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
 import { BUSY_MISSION } from '@halvek/shared/domain/mission';
-import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Window } from '../../../runtime/window.ts';
-import { DomainError } from '../../domainError.ts';
+import { DomainError } from '../../common/domainError.ts';
 import { absentContextEngine } from './absentContextEngine.ts';
 import type { IpcContext } from './registry.ts';
 import { refusing, type EvolutionServicePort, type RemotePort } from './services.ts';
 
-type Space = 'projectMemory' | 'contextEngine' | 'evolution' | 'decisionTrace' | 'remote';
+type Space = 'contextEngine' | 'evolution' | 'decisionTrace' | 'remote';
 type Names = Extract<ChannelName, `${Space}:${string}`>;
-
-const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
 
 export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => {
   const absentEngine = absentContextEngine(() => state.getSettings().contextEngine.enabled);
@@ -24,12 +21,6 @@ export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => 
   const resolveWorkspaceId = (explicit?: string) => explicit ?? state.get().activeWorkspaceId;
 
   return {
-    'projectMemory:read': ({ workspaceId }) => state.memory.projectMemory(workspaceId)?.readTree() ?? emptyTree,
-    'projectMemory:history': ({ workspaceId, limit }) =>
-      state.memory.projectMemoryHistory(workspaceId)?.history(limit) ?? [],
-    'projectMemory:readAt': ({ workspaceId, hash }) =>
-      state.memory.projectMemoryHistory(workspaceId)?.readAt(hash) ?? emptyTree,
-
     'contextEngine:status': () => engine().status(),
     'contextEngine:stats': ({ workspaceId, missionId }) =>
       engine().store.stats({ workspaceId: resolveWorkspaceId(workspaceId), missionId }),

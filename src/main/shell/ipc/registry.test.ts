@@ -4,7 +4,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../../runtime/window.ts';
 import { aWorkspace, testState } from '../../state/testing.ts';
 import { PaneError } from '../../state/core/errors.ts';
-import { answerWith, registerIpc } from './registry.ts';
+import { stateHandlers } from '../../state/handlers.ts';
+import { absentHandlers, answerWith, type IpcContext } from './registry.ts';
 
 const window = { closed: false } as Window;
 const log = vi.spyOn(console, 'error');
@@ -12,6 +13,12 @@ beforeEach(() => void log.mockReset().mockImplementation(() => {}));
 
 const answer = (handlers: object, channel: string, input?: unknown) =>
   answerWith(handlers as Handlers<any, Window>)(window, channel, input);
+
+const registerIpc = (state: IpcContext['state'], getWindow: IpcContext['getWindow'], options = {}) =>
+  answerWith({ ...absentHandlers({ state, getWindow, options }), ...stateHandlers(state, getWindow) } as Handlers<
+    any,
+    Window
+  >);
 
 test('a wrong request never reaches its handler', async () => {
   const handler = vi.fn<() => void>();
@@ -59,8 +66,6 @@ test('services that are absent are answered for', async () => {
   expect(await request('remote:pairing:start')).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
   expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });
   expect(await request('halvek:realtimeStop')).toEqual({ ok: true, data: { ok: true } });
-  expect(await request('update:getStatus')).toMatchObject({ data: { state: 'unknown', currentVersion: '0.0.0' } });
-  expect(await request('update:install')).toEqual({ ok: true, data: { accepted: false } });
   expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
   expect(await request('skill:installUpload')).toMatchObject({ data: { canceled: true } });
   expect(await request('decisionTrace:list', {})).toEqual({ ok: true, data: [] });

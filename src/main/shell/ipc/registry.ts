@@ -2,15 +2,15 @@
 import { CHANNELS, type ChannelName, type Handlers } from '@halvek/shared/ipc/channels/index';
 import type { IpcReply } from '@halvek/shared/ipc/reply';
 import type { Window } from '../../../runtime/window.ts';
-import { DomainError } from '../../domainError.ts';
+import { DomainError } from '../../common/domainError.ts';
 import type { AppState } from '../../state/index.ts';
-import { appHandlers } from './app.ts';
 import { botHandlers } from './bots.ts';
+import { connectionHandlers } from './connections.ts';
+import { extensionHandlers } from './extensions.ts';
 import { knowledgeHandlers } from './knowledge.ts';
-import { missionHandlers } from './missions.ts';
 import type { RegisterIpcOptions } from './services.ts';
 
-/** What all handlers are given. */
+/** What the handlers of absent capabilities are given. */
 export interface IpcContext {
   state: AppState;
   /** null while there is no window: dialogs then answer as if cancelled. */
@@ -20,19 +20,13 @@ export interface IpcContext {
 
 export type AnswerRequest = (sender: Window, channel: string, input: unknown) => Promise<IpcReply>;
 
-export const registerIpc = (
-  state: AppState,
-  getWindow: IpcContext['getWindow'],
-  options: RegisterIpcOptions = {},
-): AnswerRequest => {
-  const context: IpcContext = { state, getWindow, options };
-  return answerWith({
-    ...appHandlers(context),
-    ...missionHandlers(context),
-    ...knowledgeHandlers(context),
-    ...botHandlers(context),
-  });
-};
+/** For the capabilities that the app does not have yet. */
+export const absentHandlers = (context: IpcContext) => ({
+  ...botHandlers(context),
+  ...connectionHandlers(context),
+  ...extensionHandlers(context),
+  ...knowledgeHandlers(context),
+});
 
 const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });
 

@@ -2,12 +2,11 @@
  * What the handlers ask of services that may be absent. Their inputs and results are those of the contract, so that a
  * handler is one line.
  */
-import type { DependencyInstallProgress } from '@halvek/shared/domain/dependencies';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { ChannelName, Input, Result } from '@halvek/shared/ipc/channels/index';
 import type { DecisionTraceEntry } from '@halvek/shared/ipc/decisionTrace';
 import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
-import { DomainError } from '../../domainError.ts';
+import { DomainError } from '../../common/domainError.ts';
 
 type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
 /** The one field that a reply wraps a service's result in. */
@@ -105,18 +104,6 @@ export interface WebSessionServicePort {
   revokeGrant(botId: string, accountId: string): Field<'web:grantRevoke', 'revoked'>;
 }
 
-/** Where a picture lies: derived from the stored conversation, never taken from the page. */
-export interface BotImageScope {
-  kind: 'bot';
-  botId: string;
-  conversationId: string;
-}
-
-export interface ImageServicePort {
-  readDataUrl(scope: BotImageScope, imageId: string): Answer<'bots:imageRead'>;
-  pathOf(scope: BotImageScope, imageId: string): string | null | Promise<string | null>;
-}
-
 export interface RemotePort {
   status(): Answer<'remote:status'>;
   startPairing(): Answer<'remote:pairing:start'>;
@@ -124,34 +111,6 @@ export interface RemotePort {
   listDevices(): Answer<'remote:devices:list'>;
   revokeDevice(mobileDeviceId: string): void | Promise<void>;
   setAllowPaneControl(allow: boolean): void | Promise<void>;
-}
-
-export interface UsageServicePort {
-  getSnapshot(): Result<'app:subscriptionUsage'>;
-  refresh(): Promise<Result<'app:subscriptionUsageRefresh'>>;
-}
-
-export interface UpdateCheckPort {
-  getStatus(): Answer<'update:getStatus'>;
-  check(): Answer<'update:check'>;
-}
-
-export interface AppUpdaterPort {
-  download(): unknown;
-  install(): Answer<'update:install'>;
-}
-
-export interface DependencyInstallerPort {
-  detect(keys: ServiceKeys): Answer<'setup:detectDependencies'>;
-  installMany(
-    ids: Input<'setup:installDependencies'>['ids'],
-    onProgress: (progress: DependencyInstallProgress) => void,
-  ): Field<'setup:installDependencies', 'results'>;
-}
-
-export interface ServiceKeys {
-  openaiApiKey: string;
-  geminiApiKey: string;
 }
 
 export interface VoicePort {
@@ -278,19 +237,10 @@ export interface RegisterIpcOptions {
   pluginViews?: PluginViewsPort;
   bots?: BotServicePort;
   webSessions?: WebSessionServicePort;
-  usageService?: UsageServicePort;
-  updates?: UpdateCheckPort;
-  appUpdater?: AppUpdaterPort;
   evolution?: EvolutionServicePort;
-  evuUsageSummary?: () => Promise<Result<'app:evuUsageSummary'>>;
   integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
 
-  detectClis?: (keys: ServiceKeys) => Promise<Result<'app:detectClis'>>;
-  detectClaudeBilling?: () => Promise<Result<'app:claudeBilling'>>;
-  dependencies?: DependencyInstallerPort;
   connections?: ConnectionsPort;
-  /** Of the product's pages for people. */
-  website?: string | null;
   voice?: VoicePort;
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;
@@ -299,7 +249,6 @@ export interface RegisterIpcOptions {
   plugins?: PluginStorePort;
   pluginIntegrations?: () => PluginIntegrationsPort | null;
   teach?: () => TeachServicePort | null;
-  images?: () => ImageServicePort | null;
   contextEngine?: () => ContextEngineReader | null;
   /** Joined with the outcomes of the cards, and free of secrets. */
   decisionTrace?: (query: {
@@ -307,8 +256,6 @@ export interface RegisterIpcOptions {
     missionId?: string | undefined;
     limit: number;
   }) => MaybePromise<DecisionTraceEntry[]>;
-  /** Turns crash reports on or off to match. */
-  applyTelemetryConsent?: (consent: Input<'settings:set'>['telemetryConsent'] & string) => unknown;
 }
 
 /** Stands for a service that is absent: each of its operations refuses with this error. */

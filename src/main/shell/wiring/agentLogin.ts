@@ -1,8 +1,8 @@
 import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import type { EvuGatewayCredentials } from '../../cli/evuGateway.ts';
 import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
-import type { EvuGatewayCredentials } from '../../panes/terminal.ts';
 import type { Identity } from '../identity.ts';
 
 interface AgentLoginOptions {

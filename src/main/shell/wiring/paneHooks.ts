@@ -3,9 +3,9 @@ import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import { gatewayUrl } from '../../cli/endpoints.ts';
-import { fetchEvuModelWindows, fetchEvuUsageSummary } from '../../cli/evuGateway.ts';
-import { figmaPaneEnv, materializePaneMcp, paneMcpServers } from '../../cli/paneMcp.ts';
-import type { EvuAgentHarness, EvuGatewayCredentials, PaneMcpConfig } from '../../panes/terminal.ts';
+import type { EvuAgentHarness } from '../../cli/evuAgent.ts';
+import { fetchEvuModelWindows, fetchEvuUsageSummary, type EvuGatewayCredentials } from '../../cli/evuGateway.ts';
+import { figmaPaneEnv, materializePaneMcp, paneMcpServers, type PaneMcpConfig } from '../../cli/paneMcp.ts';
 import type { AppState } from '../../state/index.ts';
 
 export interface PaneHookServices {

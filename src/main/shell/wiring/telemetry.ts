@@ -1,16 +1,17 @@
+import type { Handlers } from '@halvek/shared/ipc/channels/index';
 import { z } from 'zod';
 import type { AppState } from '../../state/index.ts';
 import type { Identity } from '../identity.ts';
 import type { AnswerRequest } from '../ipc/registry.ts';
-import { resolveSentryDsn } from '../telemetry/dsn.ts';
-import { TelemetryGate } from '../telemetry/gate.ts';
+import { resolveSentryDsn } from '../../telemetry/dsn.ts';
+import { TelemetryGate } from '../../telemetry/gate.ts';
 
-/** Starts with what the person has chosen earlier. */
-export const startTelemetry = (
+/** Starts with what the person has chosen earlier, and follows each change of the settings. */
+export const wireTelemetry = (
   state: AppState,
   { version, packaged }: Pick<Identity, 'version' | 'packaged'>,
   env: NodeJS.ProcessEnv,
-): TelemetryGate => {
+) => {
   const gate = new TelemetryGate({
     dsn: resolveSentryDsn(env.EVU_SENTRY_DSN, env.EVU_SENTRY_DSN_DEFAULT).dsn,
     release: `halvek-evu@${version}`,
@@ -23,7 +24,14 @@ export const startTelemetry = (
     env,
   });
   void gate.apply(state.getSettings().telemetryConsent);
-  return gate;
+  const handlers: Handlers<'settings:set'> = {
+    'settings:set': (patch) => {
+      const settings = state.settings.updateSettings(patch);
+      void gate.apply(settings.telemetryConsent);
+      return settings;
+    },
+  };
+  return { gate, handlers };
 };
 
 const PageReport = z.object({ name: z.string(), message: z.string(), stack: z.string().nullable() });

@@ -102,7 +102,7 @@ export const boardGates = (ctx: StateContext): BoardGates => {
     const { missionId, assigneePaneId: holder } = card;
     const stuck = new Set(
       gatePanes(missionId, gate)
-        .filter((pane) => state.qaRecovery.isQuarantined(pane))
+        .filter((pane) => state.qaRecovery?.isQuarantined(pane))
         .map(({ id }) => id),
     );
     const pool = boardGateLoad(missionId, gate).filter(({ paneId }) => !stuck.has(paneId));

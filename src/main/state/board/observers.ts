@@ -1,7 +1,7 @@
 import type { BoardCard } from '@halvek/shared/domain/board';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
+import type { ContextHooks } from '../contextFeed/ports.ts';
 import type { StateContext } from '../core/context.ts';
-import type { ContextHooks } from '../core/ports.ts';
 import type { PluginCardRef, PluginColumnRef, PluginEvent, PluginMissionRef } from '../pluginHost/events.ts';
 
 type CardChange = Parameters<ContextHooks['onCardChanged']>[0]['change'];

@@ -93,7 +93,7 @@ export const boardQuestions = (ctx: StateContext): Questions => {
       card.activity.push({ at: now(), actor: 'evu', message });
       state.board.pushBoard([cardId]);
       observers.tellPlugins(card, (view) => ({ type: 'board.card_question_answered', ...view, question }));
-      state.watchdog.touch(card.missionId, 'user');
+      state.watchdog?.touch(card.missionId, 'user');
       return card;
     },
 
@@ -107,7 +107,7 @@ export const boardQuestions = (ctx: StateContext): Questions => {
         card.missionId,
         `The client SKIPPED a question on card "${card.title}" (cardId ${cardId}, questionId ${questionId}): "${question.text}". Decide without it or ask differently with board_card_ask.`,
       );
-      state.watchdog.touch(card.missionId, 'user');
+      state.watchdog?.touch(card.missionId, 'user');
       return card;
     },
 

@@ -1,7 +1,7 @@
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { describe, expect, test, vi } from 'vitest';
-import type { ContextEnginePort } from '../core/ports.ts';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
+import type { ContextEnginePort } from './ports.ts';
 
 type Recycle = ContextEnginePort['recycle'];
 

@@ -2,7 +2,7 @@ import path from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { BoardCard } from '@halvek/shared/domain/board';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
-import { WorktreeService } from '../../maestro/worktrees.ts';
+import { WorktreeService } from '../../project/worktrees.ts';
 import { requireMission } from '../board/checks.ts';
 import type { StateContext } from '../core/context.ts';
 

@@ -1,22 +1,20 @@
-import type {
-  BridgePort,
-  BrowserPanesPort,
-  CliDetector,
-  ContextEnginePort,
-  ContextHooks,
-  EvidencePort,
-  EvolutionEnginePort,
-  EvolutionServicePort,
-  HalvekPort,
-  IntegrationMcpPort,
-  MaestroPanesPort,
-  MaestroSay,
-  MemoryGovernorPort,
-  PluginReconciler,
-  RunningServicesPort,
-  SkillFolders,
-  UsageReader,
-} from './ports.ts';
+import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
+import type { EvidencePort, EvolutionEnginePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
+import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay } from '../maestro/ports.ts';
+import type { MissionWatchdogPort, QaRecoveryPort, MissionUsageSamplerPort } from '../maestro/supervision.ts';
+import type { CliDetector } from '../models/clis.ts';
+import type { MemoryGovernorPort } from '../panes/memory.ts';
+import type { PluginReconciler } from '../pluginHost/runtime.ts';
+import type { BrowserPanesPort } from '../workspaces/annotations.ts';
+import type { RunningServicesPort } from '../workspaces/appUrl.ts';
+import type { SkillFolders } from '../workspaces/skillCopy.ts';
+
+/** The assistant's agent. */
+export interface HalvekPort {
+  onPaneClosed(paneId: string): void;
+  onWorkspaceClosed(workspaceId: string): void;
+  shutdown(): Promise<void>;
+}
 
 /**
  * The services that the start attaches to the state after creating it. While one is null, the state does without it;
@@ -34,7 +32,9 @@ export class Engines {
   bridge: BridgePort | null = null;
   maestroPanes: MaestroPanesPort | null = null;
   integrationMcp: IntegrationMcpPort | null = null;
-  usageServiceReader: UsageReader | null = null;
+  watchdog: MissionWatchdogPort | null = null;
+  qaRecovery: QaRecoveryPort | null = null;
+  missionUsageSampler: MissionUsageSamplerPort | null = null;
   cliDetector: CliDetector | null = null;
   maestroSay: MaestroSay | null = null;
   /** The language of the computer, such as "pt-PT". */
@@ -64,9 +64,6 @@ export class Engines {
   }
   attachCliDetector(detect: CliDetector): void {
     this.cliDetector = detect;
-  }
-  attachUsageService(reader: UsageReader): void {
-    this.usageServiceReader = reader;
   }
   attachMaestroSay(sink: MaestroSay): void {
     this.maestroSay = sink;

@@ -1,4 +1,4 @@
-import { DomainError } from '../../domainError.ts';
+import { DomainError } from '../../common/domainError.ts';
 
 export class SquadError extends DomainError {}
 export class MaestroError extends SquadError {}

@@ -14,7 +14,7 @@ test('a quit saves first what is waiting, ends everything in order, and saves al
     steps.push(name);
     throw new Error(name);
   };
-  state.watchdog = { ...({} as typeof state.watchdog), stop: step('watchdog') };
+  state.watchdog = { stop: step('watchdog') } as unknown as typeof state.watchdog;
   state.missions.clearAllTimers = step('timers');
   state.maestros.stopAllMaestros = step('maestros');
   state.attachHalvekRealtime({ shutdown: step('voice') });

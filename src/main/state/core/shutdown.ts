@@ -17,7 +17,7 @@ const attempt = async (name: string, step: () => unknown) => {
 export const shutdown = async ({ state, store, repo, panes }: StateContext, saves: SaveQueue): Promise<void> => {
   saves.flush();
   for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) {
-    await attempt('clocks', () => clock.stop());
+    await attempt('clocks', () => clock?.stop());
   }
   await attempt('mission timers', () => state.missions.clearAllTimers());
   await attempt('maestros', () => state.maestros.stopAllMaestros(MAESTRO_SHUTDOWN_WAIT_MS));

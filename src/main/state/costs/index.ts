@@ -26,7 +26,7 @@ export const createCosts = (ctx: StateContext): Costs => {
     const mission = state.missions.findMission(pane.missionId);
     if (!mission) return;
     Object.assign(mission, missionTotals(mission, store.snapshot.panes));
-    state.missionUsageSampler.sampleMission(mission);
+    state.missionUsageSampler?.sampleMission(mission);
     if (!isOverBudget(mission)) return store.push('mission:update', mission);
     state.missions
       .abortMission(mission.id, BUDGET_ABORT_SUMMARY, true)

@@ -4,12 +4,12 @@ import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Agent } from '@halvek/shared/domain/squad';
-import { agentById } from '../../maestro/catalogue/agents.ts';
-import { CATALOG } from '../../maestro/catalogue/catalogue.ts';
-import type { ProjectMemoryService } from '../../maestro/projectMemory/service.ts';
+import { agentById } from '../../catalogue/agents.ts';
+import { CATALOG } from '../../catalogue/catalogue.ts';
+import type { ProjectMemoryService } from '../../project/memory/service.ts';
 import type { StateContext } from '../core/context.ts';
-import type { EvidencePort, EvolutionEnginePort, EvolutionServicePort } from '../core/ports.ts';
 import type { EvolutionChange } from './changes.ts';
+import type { EvidencePort, EvolutionEnginePort, EvolutionServicePort } from './ports.ts';
 import type { BenchmarkTask } from './taskOf.ts';
 
 /** What all three are given. */

@@ -86,7 +86,7 @@ export const createInbox = ({ state, now }: StateContext): Inbox => {
         read: false,
         ...(suggestedNextAction && { suggestedNextAction }),
       };
-      state.watchdog.touch(missionId, 'report');
+      state.watchdog?.touch(missionId, 'report');
       state.evoHook((evidence) => evidence.onReport({ paneId, cardId, status }));
       inboxes.set(missionId, [...entriesOf(missionId, false), entry].slice(-MAX_INBOX_PER_MISSION));
       noteOnCard(entry);
@@ -118,7 +118,7 @@ export const createInbox = ({ state, now }: StateContext): Inbox => {
 
     noteMissionActivity({ missionId, paneId }) {
       const active = missionId ?? (paneId ? state.panes.findPane(paneId)?.missionId : null);
-      if (active) state.watchdog.touch(active, 'mcp');
+      if (active) state.watchdog?.touch(active, 'mcp');
     },
   };
 };

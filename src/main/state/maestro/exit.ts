@@ -53,7 +53,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
 
     maestroGaveUp(mission: Mission, code: number) {
       failMission(mission, `Maestro exited without finishing the mission (exit code ${code}).`, now());
-      state.watchdog.forget(mission.id);
+      state.watchdog?.forget(mission.id);
       state.notify(`O maestro encerrou sem finalizar a missão (código ${code}).`, 'error', { missionId: mission.id });
       state.announceVoice(
         mission.id,

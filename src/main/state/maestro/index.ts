@@ -1,7 +1,7 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
-import type { BridgePort, MaestroPanesPort } from '../core/ports.ts';
+import type { BridgePort, MaestroPanesPort } from './ports.ts';
 import { createMaestroRuns } from './run.ts';
 import { createMaestroChoice, type MaestroChoice } from './select.ts';
 

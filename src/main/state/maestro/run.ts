@@ -18,9 +18,9 @@ import type {
   MaestroTurnState,
 } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
-import type { IntegrationMcp } from '../core/ports.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
+import type { IntegrationMcp } from './ports.ts';
 
 /** A start that can't succeed, with the sentence that becomes the mission's summary. */
 class NotStarted extends Error {}
@@ -262,7 +262,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       state.bridge = bridge;
       if (systemLocale) state.systemLocale = systemLocale;
       void state.models.refreshClis().catch(() => {});
-      for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) clock.start();
+      for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) clock?.start();
       panes?.attachMaestroSender((missionId, text) => {
         state.missions.revokeCloseConfirmation(missionId, { keepAsk: true });
         return state.missions.deliverToMaestro(missionId, text);

@@ -1,38 +1,28 @@
-import { MissionUsageSampler, MissionWatchdog, QaRecovery } from '../../maestro/supervision/index.ts';
-import type { StateContext } from '../core/context.ts';
-import type { MissionUsageSamplerPort, MissionWatchdogPort, QaRecoveryPort } from '../core/ports.ts';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
 
-/** What watches over running missions, from the start of the orchestration to the shutdown. */
-export interface Supervision {
-  watchdog: MissionWatchdogPort;
-  qaRecovery: QaRecoveryPort;
-  missionUsageSampler: MissionUsageSamplerPort;
+/** Looks at the missions from time to time, between its start and its stop. */
+export interface Clock {
+  start(): void;
+  stop(): void;
 }
 
-export const createSupervision = ({ state, now }: StateContext): Supervision => {
-  const shared = {
-    snapshot: () => state.get(),
-    announce: state.announceVoice.bind(state),
-    notify: state.notify.bind(state),
-    now,
-  };
-  return {
-    watchdog: new MissionWatchdog({
-      ...shared,
-      pendingPrompt: (paneId) => state.panes.pendingPrompt(paneId),
-      openQuestions: (missionId) => state.board.boardOpenQuestions(missionId),
-    }),
-    qaRecovery: new QaRecovery({
-      ...shared,
-      gatePanes: (missionId, gate) => state.board.gatePanes(missionId, gate),
-      gateLoad: (missionId, gate) => state.board.boardGateLoad(missionId, gate),
-      reassign: (...change) => state.board.boardCardRecover(...change),
-      inboxPush: (report) => state.inbox.inboxPush(report),
-    }),
-    missionUsageSampler: new MissionUsageSampler({
-      ...shared,
-      readSubscriptionUsage: async () => state.usageServiceReader?.() ?? [],
-      onSample: (missionId, usage) => state.applyMissionUsageSample(missionId, usage),
-    }),
-  };
-};
+/** Notices a mission that has stopped moving. */
+export interface MissionWatchdogPort extends Clock {
+  touch(missionId: string, source?: 'mcp' | 'user' | 'report'): void;
+  askUser(missionId: string, question: string): void;
+  forget(missionId: string): void;
+  /** The maestro's question that the user has not answered yet. */
+  pendingDecision(missionId: string): unknown;
+}
+
+/** Finds cards at a gate whose reviewer is gone or stuck, and gives them to another. */
+export interface QaRecoveryPort extends Clock {
+  tick(): unknown;
+  isQuarantined(pane: Pane): boolean;
+}
+
+/** Reads what a mission uses of the subscriptions' windows; not more often than it wants to. */
+export interface MissionUsageSamplerPort extends Clock {
+  sampleMission(mission: Mission): unknown;
+}

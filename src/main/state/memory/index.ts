@@ -1,6 +1,6 @@
 import type { MemoryScope } from '@halvek/shared/domain/memory';
-import { ProjectMemoryHistoryService } from '../../maestro/projectMemory/history.ts';
-import { ProjectMemoryService } from '../../maestro/projectMemory/service.ts';
+import { ProjectMemoryHistoryService } from '../../project/memory/history.ts';
+import { ProjectMemoryService } from '../../project/memory/service.ts';
 import type { StateContext } from '../core/context.ts';
 
 /** The notes that agents keep under a key, and the memory of a project. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { ContextHooks } from '../core/ports.ts';
+import type { ContextHooks } from '../contextFeed/ports.ts';
 import { aMission, aWorkspace, testState } from '../testing.ts';
 
 test('a key has one entry, whoever wrote it, and the context engine learns in which workspace', () => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { MissionCreateInput } from '@halvek/shared/ipc/records';
 import { afterEach, expect, test, vi } from 'vitest';
-import { SQUADS } from '../../maestro/catalogue/squads.ts';
+import { SQUADS } from '../../catalogue/squads.ts';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace } from '../testing.ts';
 import { planFor } from './scripted.ts';

@@ -43,7 +43,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
     if (delivered) {
-      state.watchdog.touch(missionId, 'user');
+      state.watchdog?.touch(missionId, 'user');
       state.maestroPanes?.setStatus(missionId, 'thinking');
     }
     return delivered;
@@ -134,7 +134,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
       const { panes, boardColumns, boardCards } = store.snapshot;
       return {
         awaitingUser:
-          state.watchdog.pendingDecision(missionId) !== null ||
+          Boolean(state.watchdog?.pendingDecision(missionId)) ||
           (state.missions.findMission(missionId)?.closeAskedAt ?? null) !== null,
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,

@@ -1,8 +1,8 @@
 /** A mission without any agent CLI: a fixed plan, played by the clock. */
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Squad } from '@halvek/shared/domain/squad';
-import { agentById } from '../../maestro/catalogue/agents.ts';
-import { squadById } from '../../maestro/catalogue/squads.ts';
+import { agentById } from '../../catalogue/agents.ts';
+import { squadById } from '../../catalogue/squads.ts';
 import type { AppState } from '../index.ts';
 
 const FIRST_STEP_MS = 900;

@@ -1,7 +1,12 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { StateContext } from '../core/context.ts';
-import type { EvuProbe } from '../core/ports.ts';
 import type { CliCache } from './index.ts';
+
+/** Looks which agent CLIs this machine has. The keys of the settings make some of them ready. */
+export type CliDetector = (keys: { openaiApiKey: string; geminiApiKey: string }) => Promise<CliInfo[]>;
+
+/** The same for our own agent CLI. */
+export type EvuProbe = () => Promise<Omit<CliInfo, 'adapter'>>;
 
 /** Detection starts a program for each CLI. */
 export const CLIS_FRESH_MS = 30_000;

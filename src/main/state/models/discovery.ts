@@ -1,9 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { setDiscoveredModels } from '@halvek/shared/domain/modelCatalog';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { StateContext } from '../core/context.ts';
-import type { ModelDiscoverer } from '../core/ports.ts';
 import type { Discovery } from './index.ts';
+
+/** Asks the ready CLIs which models the user's accounts have. */
+export type ModelDiscoverer = (clis: readonly CliInfo[]) => Promise<AppSnapshot['discoveredModels']>;
 
 /** Detection runs every half minute, and a discovery starts up to three programs. */
 export const DISCOVERY_INTERVAL_MS = 600_000;

@@ -2,9 +2,8 @@ import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { PublishedWindows } from '@halvek/shared/domain/modelCatalog';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { StateContext } from '../core/context.ts';
-import type { EvuProbe, ModelDiscoverer } from '../core/ports.ts';
-import { createCliCache } from './clis.ts';
-import { createDiscovery } from './discovery.ts';
+import { createCliCache, type EvuProbe } from './clis.ts';
+import { createDiscovery, type ModelDiscoverer } from './discovery.ts';
 
 /** The agent programs of this machine and the models that they offer. */
 export interface Models extends CliCache, Discovery {}

@@ -1,9 +1,9 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { isModelOption, setDiscoveredModels } from '@halvek/shared/domain/modelCatalog';
 import { afterEach, expect, test, vi } from 'vitest';
-import type { CliDetector, ModelDiscoverer } from '../core/ports.ts';
 import { aCli, testState } from '../testing.ts';
-import { DISCOVERY_INTERVAL_MS } from './discovery.ts';
+import type { CliDetector } from './clis.ts';
+import { DISCOVERY_INTERVAL_MS, type ModelDiscoverer } from './discovery.ts';
 
 afterEach(() => setDiscoveredModels({}));
 

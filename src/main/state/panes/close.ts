@@ -53,7 +53,7 @@ export const paneClosing = (
       state.ctxHook(() => state.contextEngine?.forgetPane(paneId));
       state.evoHook((evidence) => evidence.onPaneClosed(pane));
       removePane(pane);
-      state.qaRecovery.tick();
+      state.qaRecovery?.tick();
       return true;
     },
 

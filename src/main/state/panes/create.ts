@@ -5,8 +5,8 @@ import { EVU_PANE_MODEL, findModelOption } from '@halvek/shared/domain/modelCata
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import { resolveAgentEffort } from '@halvek/shared/domain/squad';
 import { WEB_ERROR_CODES } from '@halvek/shared/domain/web/guards';
-import { DomainError } from '../../domainError.ts';
-import { agentById } from '../../maestro/catalogue/agents.ts';
+import { DomainError } from '../../common/domainError.ts';
+import { agentById } from '../../catalogue/agents.ts';
 import type { StateContext } from '../core/context.ts';
 import { PaneError } from '../core/errors.ts';
 import type { PaneRequest, Panes } from './index.ts';

@@ -1,4 +1,14 @@
 import type { Effort } from '@halvek/shared/domain/adapter';
+import type { Pane } from '@halvek/shared/domain/pane';
+
+export interface MemoryGovernorPort {
+  /** Whether there is memory for one more pane. */
+  admit(request: { adapter: Pane['adapter']; model: string; paneKind: 'agent' | 'shell' }): Promise<{
+    admit: boolean;
+    reason: string;
+    suggestion: string;
+  }>;
+}
 
 /** What is known of running panes and never saved; all by pane id. */
 export class PaneMemory {

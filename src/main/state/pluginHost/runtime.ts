@@ -1,5 +1,10 @@
 import type { StateContext } from '../core/context.ts';
 
+/** Brings a plug-in's programs or views in line with its record. */
+export interface PluginReconciler {
+  reconcilePlugin(pluginId: string): unknown;
+}
+
 export interface PluginRuntime {
   /** Starts or ends the plug-in's programs and views as its record now asks. Never fails. */
   reconcilePluginRuntime(pluginId: string): Promise<void>;

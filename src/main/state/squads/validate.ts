@@ -1,6 +1,6 @@
 import { isModelOption } from '@halvek/shared/domain/modelCatalog';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
-import { agentById } from '../../maestro/catalogue/agents.ts';
+import { agentById } from '../../catalogue/agents.ts';
 import { SquadError } from '../core/errors.ts';
 
 /** The first thing that is wrong with a squad, in words for the user. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { ContextEnginePort, ContextHooks } from '../core/ports.ts';
+import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
 import { aMission, aTask, testState } from '../testing.ts';
 
 test('a second plan replaces the first, also in the window', () => {

@@ -1,8 +1,18 @@
-import type { BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { BrowserAnnotation, BrowserAnnotateState } from '@halvek/shared/domain/browserAnnotation';
 import { cutText } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { MaestroError, PaneError } from '../core/errors.ts';
 import type { Workspaces } from './index.ts';
+
+/** Browser panes and the comments that a person pins to their pages. */
+export interface BrowserPanesPort {
+  annotateState(paneId: string): BrowserAnnotateState;
+  navigate(paneId: string, url: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
+  clearAnnotations(paneId: string, options?: { keepFiles?: boolean; ids?: string[] }): BrowserAnnotateState;
+  annotations(paneId: string): BrowserAnnotation[];
+  writeAnnotationsJson(paneId: string, pins: BrowserAnnotation[]): Promise<string | null>;
+  formatAnnotationsMessage(pins: BrowserAnnotation[], options: { note?: string; jsonPath?: string | null }): string;
+}
 
 const MAX_NAME_LENGTH = 48;
 

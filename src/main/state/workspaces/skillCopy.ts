@@ -1,8 +1,13 @@
 import { cp } from 'node:fs/promises';
 import path from 'node:path';
-import { folderWithin } from '../../folderWithin.ts';
+import { folderWithin } from '../../common/folderWithin.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Workspaces } from './index.ts';
+
+export interface SkillFolders {
+  /** Fails for an id that leads out of the store. */
+  pathOf(skillId: string): string;
+}
 
 /** Agents read skills from their own folder: the store lies outside of what they may open. */
 export const createSkillCopier =

@@ -4,8 +4,8 @@ import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { MissionStatus } from '@halvek/shared/domain/mission';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { BrowserPanesPort } from '../core/ports.ts';
 import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
+import type { BrowserPanesPort } from './annotations.ts';
 import { normalizeAppUrl } from './appUrl.ts';
 import { inspectWorkspace } from './inspect.ts';
 

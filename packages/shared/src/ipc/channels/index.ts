@@ -72,6 +72,9 @@ export type Result<C extends ChannelName> = z.input<Channels[C]['output']>;
 /** What the UI gets. */
 export type Data<C extends ChannelName> = z.output<Channels[C]['output']>;
 
+/** The channels of these namespaces. */
+export type ChannelsOf<Space extends string> = Extract<ChannelName, `${Space}:${string}`>;
+
 /** One handler a channel, `Handlers<keyof typeof boardChannels>` for those of one file. `Sender` is the asking window. */
 export type Handlers<N extends ChannelName = ChannelName, Sender = unknown> = {
   [C in N]: (input: Input<C>, sender: Sender) => Result<C> | Promise<Result<C>>;

@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto';
+import type { Attachment } from '@halvek/shared/domain/attachment';
+import { BUSY_MISSION, type Mission, type MissionStatus } from '@halvek/shared/domain/mission';
+import type { Task } from '@halvek/shared/domain/task';
+import type { PushChannel, Pushes, UserNotice } from '@halvek/shared/ipc/pushes';
+import { SaasBridgeError } from '../common/saasBridgeError.ts';
+import type { AppState } from '../state/index.ts';
+import { missionLine, taskLine } from './chatTexts.ts';
+
+/** One line of a mission's conversation, as the phone and the web show it. */
+export interface MissionChatMessage {
+  id: string;
+  missionId: string;
+  at: number;
+  role: 'user' | 'maestro' | 'system';
+  kind: 'message' | 'brief' | 'plan' | 'task' | 'status' | 'summary' | 'notify';
+  text: string;
+  level?: 'info' | 'warn' | 'error';
+  /** Programs read the status here, never in the text. */
+  meta?: { taskId?: string; status?: string; cardId?: string; paneId?: string };
+  attachments?: { id: string; name: string; mime: string; size: number }[];
+}
+
+/** Entries that are kept of each mission. */
+export const RING_MAX = 500;
+/** The tasks of one plan are announced one by one, in one go. */
+export const PLAN_BATCH_MS = 20;
+
+export interface ChatOptions {
+  /** Gets each new entry at once. */
+  onMessage?: (message: MissionChatMessage) => void;
+  now?: () => number;
+  newId?: () => string;
+}
+
+/** Tells each mission as a conversation, from what the app announces and what the maestro says. Kept in memory only. */
+export class MissionChatService {
+  readonly #state: AppState;
+  readonly #options: ChatOptions;
+  readonly #rings = new Map<string, MissionChatMessage[]>();
+  readonly #knownTasks = new Set<string>();
+  /** Titles of new tasks by their ids, until they are told as one plan. */
+  readonly #plans = new Map<string, Map<string, string>>();
+  readonly #statuses = new Map<string, MissionStatus>();
+
+  constructor(state: AppState, options: ChatOptions = {}) {
+    this.#state = state;
+    this.#options = options;
+  }
+
+  handleBroadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
+    if (channel === 'task:update') this.#onTaskUpdate(payload as Task);
+    else if (channel === 'mission:update') this.#onMissionUpdate(payload as Mission);
+    else if (channel === 'user:notify') this.#onNotify(payload as UserNotice);
+  }
+
+  /** The newest entries after `since`, the oldest first. */
+  list(missionId: string, since: number, limit: number): MissionChatMessage[] {
+    const brief = briefMessage(this.#requireMission(missionId));
+    return [...brief, ...(this.#rings.get(missionId) ?? [])]
+      .filter(({ at }) => at > since)
+      .sort((a, b) => a.at - b.at)
+      .slice(-limit);
+  }
+
+  /** Hands the user's words to the maestro. What it did not take leaves no trace in the conversation. */
+  async sendUserMessage(
+    missionId: string,
+    text: string,
+    attachments: readonly Attachment[] = [],
+  ): Promise<MissionChatMessage> {
+    const { missions } = this.#state;
+    const mission = this.#requireMission(missionId);
+    if (!missions.missionReopenable(missionId)) this.#requireMaestro(mission);
+    else if (missions.reopenBlockedByBudget(missionId)) {
+      throw new SaasBridgeError(409, 'BUDGET_EXCEEDED', missions.budgetBlockedMessage());
+    }
+
+    const prompt = text.trim() || attachments.length === 0 ? text : '(No message text — see the attached files below.)';
+    const { accepted } = await missions.sendUserMessage(missionId, prompt, attachments);
+    if (!accepted) throw unavailable('The maestro did not accept the message right now — retry shortly.');
+    return this.#append(missionId, {
+      role: 'user',
+      kind: 'message',
+      text,
+      ...(attachments.length > 0 && { attachments: listed(missionId, attachments) }),
+    });
+  }
+
+  /** null for what is no part of the conversation, such as the user's own words repeated. */
+  appendMaestroSay(missionId: string, said: string): MissionChatMessage | null {
+    const text = said.trim();
+    const lastOfUser = this.#rings.get(missionId)?.findLast(({ role }) => role === 'user');
+    if (!text || !this.#state.missions.findMission(missionId) || text === lastOfUser?.text.trim()) return null;
+    return this.#append(missionId, { role: 'maestro', kind: 'message', text });
+  }
+
+  #onTaskUpdate(task: Task): void {
+    const { id: taskId, missionId, title, status } = task;
+    if (!taskId || !missionId) return;
+    if (this.#knownTasks.has(taskId)) {
+      const text = taskLine(task, this.#state.uiLocale());
+      this.#append(missionId, { role: 'system', kind: 'task', text, meta: { taskId, status } });
+      return;
+    }
+    this.#knownTasks.add(taskId);
+    const plan = this.#plans.get(missionId);
+    if (plan) {
+      plan.set(taskId, title);
+      return;
+    }
+    this.#plans.set(missionId, new Map([[taskId, title]]));
+    setTimeout(() => this.#tellPlan(missionId), PLAN_BATCH_MS).unref();
+  }
+
+  #tellPlan(missionId: string): void {
+    const titles = [...(this.#plans.get(missionId)?.values() ?? [])];
+    this.#plans.delete(missionId);
+    const text = titles.map((title, at) => `${at + 1}. ${title}`).join('\n');
+    this.#append(missionId, { role: 'maestro', kind: 'plan', text });
+  }
+
+  #onMissionUpdate(mission: Mission): void {
+    const { id, status } = mission;
+    if (!id || status === (this.#statuses.get(id) ?? 'draft')) return;
+    this.#statuses.set(id, status);
+    const text = missionLine(mission, this.#state.uiLocale());
+    if (status === 'done') this.#append(id, { role: 'maestro', kind: 'summary', text });
+    else this.#append(id, { role: 'system', kind: 'status', text, meta: { status } });
+  }
+
+  #onNotify({ message, level, missionId, cardId, paneId }: UserNotice): void {
+    if (!message || !missionId) return;
+    this.#append(missionId, {
+      role: 'maestro',
+      kind: 'notify',
+      text: message,
+      level: level === 'warn' || level === 'error' ? level : 'info',
+      meta: { ...(cardId && { cardId }), ...(paneId && { paneId }) },
+    });
+  }
+
+  #append(missionId: string, entry: Omit<MissionChatMessage, 'id' | 'missionId' | 'at'>): MissionChatMessage {
+    const { now = Date.now, newId = randomUUID, onMessage } = this.#options;
+    const message = { id: newId(), missionId, at: now(), ...entry };
+    const ring = this.#rings.get(missionId) ?? [];
+    this.#rings.set(missionId, ring);
+    ring.push(message);
+    if (ring.length > RING_MAX) ring.shift();
+    onMessage?.(message);
+    return message;
+  }
+
+  #requireMaestro({ id, status }: Readonly<Mission>): void {
+    if (!BUSY_MISSION.includes(status)) {
+      throw unavailable(`Mission "${id}" is ${status} — the maestro is not accepting messages right now.`);
+    }
+    const isMaestro = this.#state
+      .get()
+      .panes.some(({ missionId, engine, closedAt }) => missionId === id && engine === 'maestro' && closedAt === null);
+    if (!isMaestro) throw unavailable(`Mission "${id}" has no live maestro pane to receive the message.`);
+  }
+
+  #requireMission(missionId: string): Readonly<Mission> {
+    const mission = this.#state.missions.findMission(missionId);
+    if (mission) return mission;
+    throw new SaasBridgeError(404, 'NOT_FOUND', `Mission "${missionId}" does not exist.`);
+  }
+}
+
+const unavailable = (message: string) => new SaasBridgeError(409, 'MAESTRO_UNAVAILABLE', message);
+
+/** A file that was never uploaded has no id of its own. */
+const listed = (missionId: string, files: readonly Attachment[]) =>
+  files.map(({ id, name, mime, size }, at) => ({ id: id ?? `${missionId}:attachment:${at}`, name, mime, size }));
+
+/** Made anew each time, so that it is there after a restart, too. */
+const briefMessage = ({ id, brief, startedAt, attachments }: Readonly<Mission>): MissionChatMessage[] =>
+  brief
+    ? [
+        {
+          id: `brief:${id}`,
+          missionId: id,
+          at: startedAt,
+          role: 'user',
+          kind: 'brief',
+          text: brief,
+          ...(attachments.length > 0 && { attachments: listed(id, attachments) }),
+        },
+      ]
+    : [];

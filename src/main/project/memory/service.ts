@@ -1,0 +1,135 @@
+/** What agents have learned about a project, in a file of the project. */
+import { readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
+import { folderWithin, isWithin } from '../../common/folderWithin.ts';
+import { inTurn } from '../../common/inTurn.ts';
+import {
+  factKey,
+  MEMORY_PATH,
+  parseSections,
+  renderSections,
+  sectionOf,
+  summarizeSections,
+  toItems,
+  toTree,
+  type Sections,
+} from './format.ts';
+
+export const MAX_RECENT_SECTION_CHARS = 20_000;
+/** Agents write some kilobytes. A cloned project may hold anything. */
+const MAX_FILE_BYTES = 10 * 1024 * 1024;
+
+type Listener = (tree: ProjectMemoryTree) => void;
+type Entry = { section: string; content: string };
+
+export class ProjectMemoryService {
+  readonly #workspace: string;
+  readonly #file: string;
+  readonly #listeners = new Set<Listener>();
+
+  constructor(workspace: string) {
+    this.#workspace = workspace;
+    this.#file = join(workspace, MEMORY_PATH);
+  }
+
+  async read(): Promise<string> {
+    return this.#load().catch(() => '');
+  }
+
+  async readTree(): Promise<ProjectMemoryTree> {
+    return toTree(await this.read());
+  }
+
+  async summary(maxCharsPerSection = 500): Promise<string> {
+    return summarizeSections(parseSections(await this.read()), maxCharsPerSection);
+  }
+
+  /** Told of each change that this service makes. Gives back how to stop. */
+  onChange(listener: Listener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Adds recent learnings, or puts them in place of the others. The oldest make way when there are too many. */
+  async note({ section, content, replace = false }: Entry & { replace?: boolean }) {
+    return this.#change((sections) => {
+      const target = sectionOf(sections, section);
+      const lines = [...(replace ? [] : target.recent), ...toItems(content)];
+      let length = lines.join('\n').length;
+      const truncated = length > MAX_RECENT_SECTION_CHARS;
+      let dropped = 0;
+      while (length > MAX_RECENT_SECTION_CHARS && dropped < lines.length - 1) length -= lines[dropped++]!.length + 1;
+      target.recent = lines.slice(dropped);
+      return { ok: true, truncated } as const;
+    });
+  }
+
+  /** Keeps facts until somebody forgets them. Recent lines that say the same move. */
+  async archive({ section, content }: Entry) {
+    return this.#change((sections) => {
+      const target = sectionOf(sections, section);
+      const archived = new Set(target.archived.map(factKey));
+      for (const item of toItems(content)) {
+        const key = factKey(item);
+        target.recent = target.recent.filter((line) => factKey(line) !== key);
+        if (!archived.has(key)) target.archived.push(item);
+        archived.add(key);
+      }
+      return { ok: true } as const;
+    });
+  }
+
+  async forget({ section, content }: Entry) {
+    return this.#change((sections) => {
+      const target = sections.get(section);
+      const keys = new Set(toItems(content).map(factKey));
+      const kept = target?.archived.filter((line) => !keys.has(factKey(line))) ?? [];
+      const removed = (target?.archived.length ?? 0) - kept.length;
+      if (target) target.archived = kept;
+      return { ok: true, removed } as const;
+    });
+  }
+
+  async #load(): Promise<string> {
+    try {
+      const info = await stat(this.#file);
+      if (!info.isFile() || !(await isWithin(this.#workspace, this.#file))) {
+        throw new Error(`${this.#file} is not a file of the project. Remove it, then try again.`);
+      }
+      if (info.size > MAX_FILE_BYTES) {
+        throw new Error(`${this.#file} is too large for a project's memory. Shorten or remove it, then try again.`);
+      }
+      return await readFile(this.#file, 'utf8');
+    } catch (error) {
+      // Any other failure must not look like an empty memory: the next write would replace the file.
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+      throw error;
+    }
+  }
+
+  #change<Result extends { ok: true; removed?: number }>(change: (sections: Sections) => Result): Promise<Result> {
+    return inTurn(this.#file, async () => {
+      const sections = parseSections(await this.#load());
+      const result = change(sections);
+      if (result.removed !== 0) await this.#write(renderSections(sections, new Date()));
+      return result;
+    });
+  }
+
+  async #write(text: string): Promise<void> {
+    const temporary = join(await folderWithin(this.#workspace, '.evu', 'memory'), 'PROJECT.md.tmp');
+    await rm(temporary, { force: true });
+    await writeFile(temporary, text, { flag: 'wx' }); // never through a link that lies there
+    await rename(temporary, this.#file);
+
+    const tree = toTree(text);
+    for (const listener of this.#listeners) {
+      try {
+        listener(tree);
+      } catch (error) {
+        console.error('[projectMemory] a listener failed:', error);
+      }
+    }
+  }
+}

@@ -1,0 +1,212 @@
+/** Missions work on branches of their own, each checked out in a folder beside the project. */
+import { existsSync } from 'node:fs';
+import { basename, dirname, join, normalize, resolve } from 'node:path';
+import { inTurn } from '../common/inTurn.ts';
+import { git, gitStatus } from './git.ts';
+
+export type Worktree = { branch: string; path: string; head: string };
+export type MergeResult = { ok: boolean; message: string; into: string };
+
+/** What git keeps in its folder while an operation waits for the user. */
+const OPERATIONS = {
+  'rebase-merge': 'a rebase',
+  'rebase-apply': 'a rebase',
+  MERGE_HEAD: 'a merge',
+  CHERRY_PICK_HEAD: 'a cherry-pick',
+  REVERT_HEAD: 'a revert',
+  BISECT_LOG: 'a bisect',
+};
+
+/** Lives for one call; the repository is its only state. */
+export class WorktreeService {
+  readonly #root: string;
+
+  constructor(workspace: string) {
+    this.#root = workspace;
+  }
+
+  async isRepo(): Promise<boolean> {
+    return this.#git('rev-parse', '--is-inside-work-tree').then(
+      (answer) => answer.trim() === 'true',
+      () => false,
+    );
+  }
+
+  /** Where the branch's worktree belongs. */
+  pathFor(branch: string): string {
+    return join(dirname(this.#root), this.#worktreesName, branch.replace(/[^A-Za-z0-9._-]/g, '-'));
+  }
+
+  /** Where the branch is checked out, be it elsewhere; otherwise where its worktree belongs. */
+  async folderOf(branch: string): Promise<string> {
+    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? this.pathFor(branch);
+  }
+
+  async create(branch: string, from = 'HEAD'): Promise<Worktree> {
+    assertSafeGitRef(branch, 'branch');
+    assertSafeGitRef(from, 'from');
+    return inTurn(this.#root, async () => {
+      const path = this.pathFor(branch);
+      const known = (await this.list()).find((worktree) => worktree.branch === branch);
+      if (known && existsSync(known.path)) return known;
+      if (known) {
+        // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
+        // there at the moment.
+        const isOurs = known.path.endsWith(join(this.#worktreesName, basename(path)));
+        if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
+        await this.#git('worktree', 'add', '--force', path, branch);
+      } else if (await this.#hasBranch(branch)) {
+        await this.#git('worktree', 'add', path, branch);
+      } else {
+        await this.#git('worktree', 'add', '-b', branch, path, from);
+      }
+      return { branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() };
+    });
+  }
+
+  /** The folders that have a branch checked out, the workspace among them. */
+  async list(): Promise<Worktree[]> {
+    const output = await this.#git('worktree', 'list', '--porcelain').catch(() => '');
+    return output.split(/\n\n(?=worktree )/).flatMap((record) => {
+      const [, path, head, branch] = /^worktree (.+?)\nHEAD (\w+)\nbranch refs\/heads\/([^\n]+)/s.exec(record) ?? [];
+      return path ? [{ branch: branch!, path: normalize(path), head: head! }] : []; // there may be line feeds in it
+    });
+  }
+
+  /** The branch that the user has checked out; "HEAD" when there is only a commit. */
+  async defaultBranch(): Promise<string> {
+    return (await this.#currentBranch().catch(() => 'main')) || 'HEAD';
+  }
+
+  async diff(ref: string): Promise<string> {
+    try {
+      assertSafeGitRef(ref, 'ref');
+      return await this.#git('diff', '--stat', ref, '--');
+    } catch (error) {
+      return `failed to generate diff: ${(error as Error).message}`;
+    }
+  }
+
+  /** The state of a folder, as JSON for a model. */
+  async status(cwd = '.'): Promise<string> {
+    return JSON.stringify(await gitStatus(resolve(this.#root, cwd)), null, 2);
+  }
+
+  /** Merges a branch into another one, by default into that of the workspace. */
+  async merge(from: string, into?: string): Promise<MergeResult> {
+    return inTurn(this.#root, async () => {
+      const target = into ?? (await this.defaultBranch());
+      const result = (ok: boolean, message: string) => ({ ok, message, into: target });
+      if (into === undefined && target === 'HEAD') {
+        return result(
+          false,
+          'The repository has a single commit checked out, no branch, so the merge would be lost. ' +
+            'Name the branch to merge into with "into".',
+        );
+      }
+      try {
+        assertSafeGitRef(from, 'from');
+        assertSafeGitRef(target, 'into');
+      } catch (error) {
+        return result(false, (error as Error).message);
+      }
+
+      const changes = await this.#userChanges(this.#root);
+      if (changes > 0) {
+        return result(
+          false,
+          `The working tree has ${changes} file(s) with uncommitted changes. I will not merge over the user's work: ` +
+            'tell them via user_notify to commit or stash, then try again.',
+        );
+      }
+      const obstacle = (await this.#userObstacle()) ?? (await this.#leftOut(from, target));
+      if (obstacle) return result(false, obstacle);
+
+      const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
+      try {
+        await this.#git('checkout', target, '--');
+        if (!(await this.#currentBranch())) {
+          throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
+        }
+        try {
+          // The user's settings for the branch could stop it short of the commit.
+          await this.#git('merge', '--no-ff', '--commit', '--no-edit', from);
+        } catch (error) {
+          await this.#git('merge', '--abort').catch(() => {}); // there may be none
+          throw error;
+        }
+        return result(true, `${from} → ${target}`);
+      } catch (error) {
+        await this.#git('checkout', before, '--').catch(() => {});
+        return result(false, (error as Error).message);
+      }
+    });
+  }
+
+  get #worktreesName(): string {
+    return `${basename(this.#root)}-worktrees`;
+  }
+
+  #git(...args: string[]): Promise<string> {
+    return git(this.#root, ...args);
+  }
+
+  /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
+  async #currentBranch(): Promise<string> {
+    return (await this.#git('branch', '--show-current')).trim();
+  }
+
+  async #hasBranch(branch: string): Promise<boolean> {
+    return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${branch}`).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
+  async #userObstacle(): Promise<string | null> {
+    const gitFolder = resolve(this.#root, (await this.#git('rev-parse', '--git-dir')).trim());
+    const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
+    if (operation) {
+      return `The user is in the middle of ${operation}: tell them via user_notify to finish it, then try again.`;
+    }
+    if (!(await this.#git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
+    return (
+      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
+      'tell them via user_notify to make a branch for them, then try again.'
+    );
+  }
+
+  /** Work in the branch's folder that its merge would not bring. An executor may have switched to another branch there. */
+  async #leftOut(branch: string, target: string): Promise<string | null> {
+    const folder = await this.folderOf(branch);
+    if (!existsSync(join(folder, '.git'))) return null;
+    const unfinished = await this.#userChanges(folder);
+    if (unfinished > 0) {
+      return (
+        `${folder} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
+        'Have the executor commit its work there (everything except .evu/), then try again.'
+      );
+    }
+    if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', branch, target, '--'))) return null;
+    return (
+      `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
+      'Have the executor bring them to that branch, then try again.'
+    );
+  }
+
+  /** How many changed files are not our own. The worktrees lie in the repository when the project is a subfolder. */
+  async #userChanges(folder: string): Promise<number> {
+    const worktrees = this.#worktreesName.replace(/[\\*?[\]]/g, '\\$&');
+    const ours = ['.evu', worktrees].map((name) => `:(top,exclude,glob)**/${name}/**`);
+    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ...ours);
+    return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
+  }
+}
+
+const assertSafeGitRef = (value: string, label: string): void => {
+  if (!value.startsWith('-')) return;
+  throw new Error(
+    `${label} "${value}" starts with "-": refusing to pass it to git, where it would be parsed as an option instead of a ref`,
+  );
+};

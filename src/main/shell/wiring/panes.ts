@@ -1,0 +1,55 @@
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { browserHandlers } from '../../browser/handlers.ts';
+import { BrowserPaneService } from '../../browser/service.ts';
+import { HalvekPaneService, MaestroPaneService } from '../../panes/echo.ts';
+import { MockPaneService } from '../../panes/mock/mock.ts';
+import { PaneRouter } from '../../panes/router.ts';
+import { PtyPaneService } from '../../panes/terminal.ts';
+import type { AppState } from '../../state/index.ts';
+import type { Listen } from '../broadcast.ts';
+import type { MainWindow } from '../mainWindow.ts';
+import { OutputBrake } from '../outputBrake.ts';
+import { WindowPushes } from '../windowPushes.ts';
+import type { createPaneHooks } from './paneHooks.ts';
+
+interface PanesOptions {
+  /** Made right after the panes, and before any of them is opened. */
+  state: () => AppState;
+  hooks: ReturnType<typeof createPaneHooks>;
+  folder: string;
+  mainWindow: MainWindow;
+  broadcast: Broadcast;
+  listen: Listen;
+}
+
+/** Every kind of pane behind one router, and the way of all pushes to the window, which brakes their output. */
+export const wirePanes = ({ state, hooks, folder, mainWindow, broadcast, listen }: PanesOptions) => {
+  const sink = (event: PaneEvent) => state().panes.onPaneEvent(event);
+  const terminal = new PtyPaneService(sink, {
+    onSession: (paneId, sessionId) => state().restart.stampPaneSession(paneId, sessionId),
+    mcpConfig: hooks.paneMcpConfig,
+    extraEnv: hooks.paneExtraEnv,
+    evuHarness: hooks.evuHarness,
+    evuCredentials: hooks.evuCredentials,
+  });
+  const maestro = new MaestroPaneService(sink);
+  const halvek = new HalvekPaneService(sink);
+  const browser = new BrowserPaneService(sink, () => mainWindow.last, {
+    annotationsDir: `${folder}/browser-annotations`,
+    onAnnotateState: (page) => broadcast('browser:annotate:state', page),
+  });
+  mainWindow.on('loaded', () => void browser.restorePages());
+
+  const brake = new OutputBrake(terminal);
+  const pushes = new WindowPushes((channel, payload) => {
+    const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
+    const window = mainWindow.get();
+    if (window) window.push(channel, payload, taken);
+    else taken?.();
+  });
+  listen('window', (channel, payload) => pushes.push(channel, payload));
+
+  const router = new PaneRouter({ terminal, mock: new MockPaneService(sink), maestro, browser, halvek });
+  return { router, maestro, halvek, browser, pushes, handlers: browserHandlers(browser) };
+};

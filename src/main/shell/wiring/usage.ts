@@ -1,0 +1,35 @@
+import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { onResume } from '../../../runtime/onResume.ts';
+import { usageHandlers } from '../../cli/usage/handlers.ts';
+import { SubscriptionUsageService } from '../../cli/usage/service.ts';
+import type { MainWindow } from '../mainWindow.ts';
+
+/** Readings that are older are read again when the person comes back to the window. */
+const STALE_MS = 60_000;
+
+interface UsageOptions {
+  broadcast: Broadcast;
+  mainWindow: MainWindow;
+  evuSummary: () => Promise<EvuUsageSummary | null>;
+}
+
+/** What the person has used of their subscriptions. */
+export const wireUsage = ({ broadcast, mainWindow, evuSummary }: UsageOptions) => {
+  const service = new SubscriptionUsageService({
+    onChanged: (usage) => broadcast('subscriptionUsage:changed', usage),
+  });
+  service.start();
+  const refreshIfStale = () => service.refreshIfStale(STALE_MS);
+  mainWindow.on('focus', refreshIfStale);
+  const stopHearing = onResume(() => void service.refreshAuto());
+  return {
+    readings: () => service.getSnapshot(),
+    handlers: usageHandlers(service, evuSummary),
+    stop: () => {
+      mainWindow.off('focus', refreshIfStale);
+      stopHearing();
+      service.stop();
+    },
+  };
+};

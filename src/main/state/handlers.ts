@@ -1,0 +1,96 @@
+/** Answers for what the state itself holds: workspaces, panes, missions, the board, settings. */
+import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
+import type { Handlers, Result } from '@halvek/shared/ipc/channels/index';
+import { chooseFolder } from '../../runtime/dialogs.ts';
+import type { Window } from '../../runtime/window.ts';
+import type { AppState } from './index.ts';
+import { openCliLogin } from './panes/cliLogin.ts';
+
+const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
+
+/** While there is no window, dialogs answer as if cancelled. */
+export const stateHandlers = (state: AppState, getWindow: () => Window | null) => {
+  const { workspaces, panes, board, attachments, missions, squads, skillReview } = state;
+  return {
+    'app:snapshot': () => state.get() as Result<'app:snapshot'>,
+    'app:catalog': () => squads.catalog(),
+    'app:cliLogin': (input) => openCliLogin(panes, input),
+    'settings:get': () => state.getSettings(),
+    'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
+
+    'workspace:open': ({ path }) => workspaces.openWorkspace(path),
+    'workspace:pick': async () => (getWindow() && (await chooseFolder('Escolher pasta do workspace'))) ?? null,
+    'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),
+    'workspace:activate': ({ workspaceId }) => workspaces.activateWorkspace(workspaceId),
+    'workspace:close': ({ workspaceId }) => workspaces.closeWorkspace(workspaceId),
+    'workspace:skillReviewOffered': ({ workspaceId }) => workspaces.stampSkillReviewOffered(workspaceId),
+    'workspace:setFigmaSources': ({ workspaceId, sources }) =>
+      workspaces.setWorkspaceFigmaSources(workspaceId, sources),
+    'workspace:setAppUrl': ({ workspaceId, appUrl }) => workspaces.setWorkspaceAppUrl(workspaceId, appUrl),
+    'supabase:connect': ({ workspaceId, connection }) => workspaces.connectSupabase(workspaceId, connection),
+    'supabase:disconnect': ({ workspaceId, connectionId }) => workspaces.disconnectSupabase(workspaceId, connectionId),
+    'vercel:connect': ({ workspaceId, connection }) => workspaces.connectVercel(workspaceId, connection),
+    'vercel:disconnect': ({ workspaceId, connectionId }) => workspaces.disconnectVercel(workspaceId, connectionId),
+
+    'pane:create': (input) => {
+      panes.assertPaneModel(input);
+      return panes.createPane(input);
+    },
+    'pane:close': async ({ paneId }) => ({ closed: await panes.closePane(paneId) }),
+    'pane:send': async ({ paneId, prompt, attachments: files }) => ({
+      accepted: await state.missions.sendUserPaneMessage(paneId, prompt, files),
+    }),
+    'pane:sendSecret': async ({ paneId, secret }) => ({ accepted: await panes.sendSecretToPane(paneId, secret) }),
+    'pane:write': ({ paneId, data }) => {
+      panes.writeToPane(paneId, data);
+      return { ok: true };
+    },
+    'pane:interrupt': async ({ paneId }) => ({ ok: await panes.interruptPane(paneId) }),
+    'pane:setEffort': ({ paneId, effort }) => panes.setPaneEffort(paneId, effort),
+    'pane:scrollback': ({ paneId }) => panes.scrollbackWithEnd(paneId),
+    'pane:resize': ({ paneId, cols, rows }) => {
+      panes.resizePane(paneId, cols, rows);
+      return { ok: true };
+    },
+
+    'browser:annotate:send': ({ paneId, note, target }) =>
+      workspaces.sendBrowserAnnotations(paneId, { ...(note !== undefined && { note }), target }),
+    'browser:openApp': ({ workspaceId, missionId }) => workspaces.openWorkspaceApp(workspaceId, missionId ?? null),
+
+    'attachment:pick': async ({ missionId }) => ({ files: await attachments.pickFiles(getWindow(), missionId) }),
+    'attachment:saveData': ({ missionId, name, data }) => attachments.saveData(missionId, name, data),
+
+    'board:attachment:read': ({ cardId, attachmentId }) => board.boardAttachmentRead(cardId, attachmentId),
+    'board:card:answer': ({ cardId, questionId, text, attachmentIds }) =>
+      board.boardCardAnswer(cardId, questionId, { text, attachmentIds }),
+    'board:card:skipQuestion': ({ cardId, questionId }) => board.boardCardSkipQuestion(cardId, questionId),
+    'board:card:attachFile': ({ cardId, sourcePath, title }) =>
+      board.boardCardAttach(cardId, sourcePath, title, 'user'),
+
+    'mission:create': (input) => missions.createMission(input),
+    'mission:start': ({ missionId }) => missions.startMission(missionId),
+    'mission:pause': ({ missionId }) => missions.pauseMission(missionId),
+    'mission:resume': ({ missionId }) => missions.resumeMission(missionId),
+    'mission:abort': ({ missionId }) => missions.abortMission(missionId),
+    'mission:archive': ({ missionId }) => missions.archiveMission(missionId),
+    'mission:delete': async ({ missionId }) => {
+      const result = await missions.deleteMission(missionId);
+      await state.attachments.removeMissionDir(missionId);
+      return result;
+    },
+    'mission:skillReview': ({ workspaceId }) => skillReview.startSkillReviewMission(workspaceId),
+    'mission:close': ({ missionId }) => missions.closeMissionByUser(missionId),
+    'mission:sendMessage': ({ missionId, text }) => missions.sendUserMessage(missionId, text),
+    'mission:setBudget': ({ missionId, maxUsd }) => missions.setMissionBudgetAndResume(missionId, maxUsd),
+
+    'squad:create': (input) => squads.createSquad(input),
+    'squad:update': (squad) => squads.updateSquad(squad),
+    'squad:delete': ({ squadId }) => ({ removed: squads.deleteSquad(squadId) }),
+
+    'projectMemory:read': ({ workspaceId }) => state.memory.projectMemory(workspaceId)?.readTree() ?? emptyTree,
+    'projectMemory:history': ({ workspaceId, limit }) =>
+      state.memory.projectMemoryHistory(workspaceId)?.history(limit) ?? [],
+    'projectMemory:readAt': ({ workspaceId, hash }) =>
+      state.memory.projectMemoryHistory(workspaceId)?.readAt(hash) ?? emptyTree,
+  } satisfies Partial<Handlers>;
+};

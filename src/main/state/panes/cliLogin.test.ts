@@ -1,0 +1,46 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { aPane } from '../testing.ts';
+import { openCliLogin } from './cliLogin.ts';
+
+const login = async (adapter: 'claude' | 'codex') => {
+  const ready = Promise.withResolvers<void>();
+  const written: [string, number][] = [];
+  let printed = 0;
+  const panes = {
+    createPane: async () => aPane({ id: 'shell', cwd: '/shop' }),
+    whenPaneReady: () => ready.promise,
+    writeToPane: (_paneId: string, data: string) => void written.push([data, Date.now()]),
+    scrollbackWithEnd: () => ({ data: '', end: printed }),
+  };
+  expect(await openCliLogin(panes, { adapter, workspaceId: 'w' })).toEqual({ paneId: 'shell' });
+  expect(written).toEqual([]); // the answer does not wait for the shell
+  ready.resolve();
+  return { written, print: () => printed++ };
+};
+
+test('the command is typed once the shell is ready', async () => {
+  const { written } = await login('codex');
+  await expect.poll(() => written.map(([data]) => data)).toEqual(['codex login\r']);
+});
+
+test('Claude Code is told to sign in once it has drawn its screen, with a key press of its own', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'evu-login-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  vi.stubEnv('HOME', home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  writeFileSync(join(home, '.claude.json'), '{}');
+
+  const { written, print } = await login('claude');
+  const { projects } = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8')) as { projects: object };
+  expect(projects).toEqual({ '/shop': { hasTrustDialogAccepted: true } }); // the question would swallow what is typed
+  const drawing = setInterval(print, 100);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  clearInterval(drawing);
+  const drawn = Date.now();
+  await expect.poll(() => written).toHaveLength(3);
+  expect(written.map(([data]) => data)).toEqual(['claude\r', '/login', '\r']);
+  expect(written[1]![1] - drawn).toBeGreaterThan(1200);
+});

@@ -1,0 +1,55 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Input } from '@halvek/shared/ipc/channels/index';
+import { preTrustFolder } from '../../panes/launch.ts';
+import type { AppState } from '../index.ts';
+
+/** What a person would type to sign in. The program then asks them in its own terminal. */
+export const CLI_LOGIN_COMMAND: Record<Input<'app:cliLogin'>['adapter'], string> = {
+  claude: 'claude',
+  codex: 'codex login',
+  gemini: 'gemini',
+  grok: 'grok login',
+  cursor: 'cursor-agent login',
+};
+
+type PaneIo = Pick<AppState['panes'], 'createPane' | 'whenPaneReady' | 'writeToPane' | 'scrollbackWithEnd'>;
+
+/** Opens a shell pane and answers its id at once; the command is typed when the shell is ready. */
+export const openCliLogin = async (
+  panes: PaneIo,
+  { adapter, workspaceId }: Input<'app:cliLogin'>,
+): Promise<{ paneId: string }> => {
+  const { id: paneId, cwd } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real' });
+  // Else Claude Code begins with a question about the folder, and takes "/login" for the answer.
+  if (adapter === 'claude') await preTrustFolder(cwd).catch(() => {});
+  typeLogin(panes, paneId, adapter).catch(() => {}); // the pane was closed meanwhile
+  return { paneId };
+};
+
+const typeLogin = async (panes: PaneIo, paneId: string, adapter: Input<'app:cliLogin'>['adapter']) => {
+  await panes.whenPaneReady(paneId);
+  panes.writeToPane(paneId, `${CLI_LOGIN_COMMAND[adapter]}\r`);
+  if (adapter !== 'claude') return;
+  await awaitPaneQuiet(panes, paneId, 1500, 25_000);
+  panes.writeToPane(paneId, '/login');
+  await wait(300); // typed together with the text, the key would only end a line of it
+  panes.writeToPane(paneId, '\r');
+};
+
+/** Until the pane has printed nothing for `quietMs`; after `capMs` in any case. */
+export const awaitPaneQuiet = async (
+  panes: Pick<PaneIo, 'scrollbackWithEnd'>,
+  paneId: string,
+  quietMs: number,
+  capMs: number,
+): Promise<void> => {
+  const start = Date.now();
+  let printed = panes.scrollbackWithEnd(paneId).end;
+  let quietSince = start;
+  while (Date.now() - quietSince < quietMs && Date.now() - start < capMs) {
+    await wait(150);
+    const now = panes.scrollbackWithEnd(paneId).end;
+    if (now !== printed) quietSince = Date.now();
+    printed = now;
+  }
+};

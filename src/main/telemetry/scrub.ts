@@ -1,0 +1,40 @@
+import { REDACTED, redactOvixState, type SecretShape } from '../ovix/redact.ts';
+
+type Fields = Record<string, unknown>;
+
+const SHAPES: readonly SecretShape[] = [
+  [/(?<!\w)fig(?:d|o|u|oh|or|uh|ur)_[\w-]{8,}/gi, REDACTED], // Figma
+  [
+    /(?<!\w)(api[-_]?key|(?:access|refresh|auth)[-_]?token|secret|password|passwd|pwd|bearer|authorization|agent[-_]?key)(\s*[=:]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&"']+)/gi,
+    `$1$2${REDACTED}`,
+  ],
+];
+
+const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
+const without = (record: unknown, ...names: string[]) =>
+  isRecord(record) ? Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) : record;
+
+const withoutVariables = (thrown: unknown) => {
+  if (!isRecord(thrown) || !Array.isArray(thrown.values)) return thrown;
+  const values = (thrown.values as unknown[]).map((value) => {
+    const stack = isRecord(value) ? value.stacktrace : undefined;
+    if (!isRecord(stack) || !Array.isArray(stack.frames)) return value;
+    return {
+      ...(value as Fields),
+      stacktrace: { ...stack, frames: stack.frames.map((frame) => without(frame, 'vars')) },
+    };
+  });
+  return { ...thrown, values };
+};
+
+/** What may leave this machine of an event: not the person, not what they typed, and no secret. */
+export const scrubSentryEvent = (event: object, secrets: readonly string[]): Fields => {
+  const open = without(event, 'user', 'server_name') as Fields;
+  if (open.request) open.request = without(open.request, 'cookies', 'headers', 'data', 'env');
+  if (Array.isArray(open.breadcrumbs)) {
+    open.breadcrumbs = open.breadcrumbs.filter((crumb) => !isRecord(crumb) || crumb.category !== 'console');
+  }
+  if (open.exception) open.exception = withoutVariables(open.exception);
+  if (open.threads) open.threads = withoutVariables(open.threads);
+  return redactOvixState(open, { secrets, shapes: SHAPES, maxStringLength: 20_000 }) as Fields;
+};

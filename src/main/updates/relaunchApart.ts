@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { commandExists } from '../cli/program.ts';
+
+/** What a program needs to find the person's desktop. */
+const RELAUNCH_ENV = [
+  'DISPLAY',
+  'WAYLAND_DISPLAY',
+  'XAUTHORITY',
+  'XDG_RUNTIME_DIR',
+  'XDG_SESSION_TYPE',
+  'XDG_CURRENT_DESKTOP',
+  'DBUS_SESSION_BUS_ADDRESS',
+  'LANG',
+  'LANGUAGE',
+  'HOME',
+];
+
+/** Waits until the old process has ended, and then becomes the new one. */
+const SCRIPT = 'while kill -0 "$1" 2>/dev/null; do sleep 0.2; done; shift; exec "$@"';
+
+export interface Relaunch {
+  pid: number;
+  execPath: string;
+  args: readonly string[];
+  env: NodeJS.ProcessEnv;
+}
+
+export const detachedRelaunchArgv = ({ pid, execPath, args, env }: Relaunch): string[] => [
+  'systemd-run',
+  '--user',
+  '--collect',
+  '--quiet',
+  ...RELAUNCH_ENV.filter((name) => env[name]).map((name) => `--setenv=${name}=${env[name]}`),
+  '--',
+  '/bin/sh',
+  '-c',
+  SCRIPT,
+  'evu-relaunch',
+  String(pid),
+  execPath,
+  ...args,
+];
+
+/**
+ * Has the person's service manager start the new version: as a child of the old one it could end with it. False when
+ * that is not possible.
+ */
+export const relaunchOutsideProcessTree = async (relaunch: Relaunch): Promise<boolean> => {
+  if (!(await commandExists('systemd-run'))) return false;
+  const [bin, ...args] = detachedRelaunchArgv(relaunch);
+  const child = spawn(bin!, args, { detached: true, stdio: 'ignore' });
+  child.unref();
+  return once(child, 'spawn').then(
+    () => true,
+    () => false,
+  );
+};

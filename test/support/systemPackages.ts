@@ -1,0 +1,36 @@
+/**
+ * The Debian packages that tests need and the app does not. Run as a program, it installs the missing ones. A test says
+ * what it needs with `test.skipIf(lacks('realKeys'))`.
+ */
+import { spawnSync } from 'node:child_process';
+import { aptInstall } from '../../scripts/apt.ts';
+
+const NEEDS = {
+  realKeys: { why: 'a display of their own, with real keys and mouse', packages: ['xvfb', 'openbox', 'xdotool'] },
+} satisfies Record<string, { why: string; packages: string[] }>;
+
+const missing = (packages: string[]): string[] => {
+  const { stdout } = spawnSync('dpkg-query', ['-W', '-f', '${db:Status-Status} ${Package}\n', ...packages], {
+    encoding: 'utf8',
+  });
+  const lines = new Set(stdout?.split('\n'));
+  return packages.filter((name) => !lines.has(`installed ${name}`));
+};
+
+/** Says why when it is true. In CI no test is skipped: it throws. */
+export const lacks = (need: keyof typeof NEEDS): boolean => {
+  const absent = missing(NEEDS[need].packages);
+  if (absent.length === 0) return false;
+  const sentence = `Tests that need ${NEEDS[need].why} cannot run without these packages: ${absent.join(' ')}`;
+  if (process.env.CI) throw new Error(sentence);
+  console.warn(sentence);
+  return true;
+};
+
+if (import.meta.main) {
+  const open = Object.values(NEEDS)
+    .map(({ why, packages }) => ({ why, packages: missing(packages) }))
+    .filter(({ packages }) => packages.length > 0);
+  for (const { why, packages } of open) console.log(`Installing ${packages.join(' ')}: tests need ${why}.`);
+  if (open.length > 0) aptInstall(open.flatMap(({ packages }) => packages));
+}
