@@ -130,7 +130,7 @@ test('an error reaches the service, which tells where it happened but not on who
   const [thrown] = event.exception.values;
   expect(thrown).toMatchObject({ type: 'TypeError', value: 'cannot read [path]' });
   expect(thrown.stacktrace.frames.map((frame: { filename: string }) => frame.filename)).toContain(
-    'app:///src/main/shell/telemetry/telemetry.test.ts',
+    'app:///src/main/telemetry/telemetry.test.ts',
   );
   expect(ofPage!.lines[2].exception.values[0].stacktrace.frames).toEqual([
     { function: '?', filename: '[path]', lineno: 1, colno: 2, in_app: false },
