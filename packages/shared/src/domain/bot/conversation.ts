@@ -80,3 +80,19 @@ export const BotMessage = z.object({
   createdAt: epochMs(),
 });
 export type BotMessage = z.infer<typeof BotMessage>;
+
+/** The person's own thread with a bot: its newest, leaving out those of schedules. */
+export const mainConversation = <Header extends Pick<BotConversation, 'id' | 'botId' | 'updatedAt'>>(
+  conversations: readonly Header[],
+  botId: string,
+  excluded: ReadonlySet<string>,
+): Header | undefined =>
+  conversations
+    .filter((conversation) => conversation.botId === botId && !excluded.has(conversation.id))
+    .reduce<Header | undefined>(
+      (newest, next) => (newest && newest.updatedAt >= next.updatedAt ? newest : next),
+      undefined,
+    );
+
+export const scheduleConversationIds = (schedules: readonly { conversationId: string | null }[]): Set<string> =>
+  new Set(schedules.flatMap(({ conversationId }) => conversationId ?? []));

@@ -111,3 +111,18 @@ export const BotDelegation = z.object({
   ttlMs: z.int().positive(), // the longest silence of the callee, not the longest work
 });
 export type BotDelegation = z.infer<typeof BotDelegation>;
+
+const REFUSED_AT_CREATION = new Set([
+  'bots/cycle',
+  'bots/depth-limit',
+  'bots/fanout-limit',
+  'bots/run-limit',
+  'bots/budget-exhausted',
+  'bots/edge-denied',
+  'bots/not-delegable',
+  'bots/delegation-not-allowed',
+]);
+
+/** The hop never started: it takes no number, and counts against no limit. */
+export const isRefusedAtCreation = ({ error }: Pick<BotDelegation, 'error'>): boolean =>
+  error !== null && REFUSED_AT_CREATION.has(error.code);
