@@ -99,7 +99,7 @@ export class MissionChatService {
     const { id: taskId, missionId, title, status } = task;
     if (!taskId || !missionId) return;
     if (this.#knownTasks.has(taskId)) {
-      const text = taskLine(task, this.#state.uiLocale());
+      const text = taskLine(task);
       this.#append(missionId, { role: 'system', kind: 'task', text, meta: { taskId, status } });
       return;
     }
@@ -124,7 +124,7 @@ export class MissionChatService {
     const { id, status } = mission;
     if (!id || status === (this.#statuses.get(id) ?? 'draft')) return;
     this.#statuses.set(id, status);
-    const text = missionLine(mission, this.#state.uiLocale());
+    const text = missionLine(mission);
     if (status === 'done') this.#append(id, { role: 'maestro', kind: 'summary', text });
     else this.#append(id, { role: 'system', kind: 'status', text, meta: { status } });
   }

@@ -1,39 +1,30 @@
 /** The lines by which the chat tells how a mission and its tasks stand. */
-import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
-import type { Task, TaskStatus } from '@halvek/shared/domain/task';
-import type { Locale } from '@halvek/shared/texts/locale';
+import type { Mission } from '@halvek/shared/domain/mission';
+import type { Task } from '@halvek/shared/domain/task';
+import { sentences } from '../common/sentences.ts';
 
-const MISSION_STATUS_PT: Record<MissionStatus, string> = {
-  draft: 'rascunho',
-  planning: 'planejando',
-  running: 'em execução',
-  paused: 'pausada',
-  merging: 'mesclando',
-  done: 'concluída',
-  aborted: 'abortada',
-  failed: 'com falha',
-};
+const say = sentences({
+  draft: { en: 'draft', pt: 'rascunho' },
+  planning: { en: 'planning', pt: 'planejando' },
+  pending: { en: 'pending', pt: 'pendente' },
+  running: { en: 'running', pt: 'em execução' },
+  paused: { en: 'paused', pt: 'pausada' },
+  blocked: { en: 'blocked', pt: 'bloqueada' },
+  merging: { en: 'merging', pt: 'mesclando' },
+  done: { en: 'done', pt: 'concluída' },
+  aborted: { en: 'aborted', pt: 'abortada' },
+  failed: { en: 'failed', pt: 'com falha' },
+  task: { en: 'Task "{{title}}" is {{status}}', pt: 'Tarefa "{{title}}" está {{status}}' },
+  finished: { en: 'Mission finished.', pt: 'Missão concluída.' },
+  ended: { en: 'Mission {{status}}: {{summary}}', pt: 'Missão {{status}}: {{summary}}' },
+  changed: { en: 'Mission is now {{status}}.', pt: 'A missão agora está {{status}}.' },
+});
 
-const TASK_STATUS_PT: Record<TaskStatus, string> = {
-  pending: 'pendente',
-  running: 'em execução',
-  blocked: 'bloqueada',
-  done: 'concluída',
-  failed: 'com falha',
-};
+export const taskLine = ({ title, status, result }: Task): string =>
+  say('task', { title, status: say(status) }) + (result ? ` — ${result}` : '');
 
-export const taskLine = ({ title, status, result }: Task, locale: Locale): string => {
-  const suffix = result ? ` — ${result}` : '';
-  return locale === 'pt-BR'
-    ? `Tarefa "${title}" está ${TASK_STATUS_PT[status]}${suffix}`
-    : `Task "${title}" is ${status}${suffix}`;
-};
-
-export const missionLine = ({ status, summary }: Mission, locale: Locale): string => {
-  const isPt = locale === 'pt-BR';
-  const word = isPt ? MISSION_STATUS_PT[status] : status;
-  if (status === 'done') return summary?.trim() ? summary : isPt ? 'Missão concluída.' : 'Mission finished.';
-  if (summary && (status === 'failed' || status === 'aborted'))
-    return `${isPt ? 'Missão' : 'Mission'} ${word}: ${summary}`;
-  return isPt ? `A missão agora está ${word}.` : `Mission is now ${word}.`;
+export const missionLine = ({ status, summary }: Mission): string => {
+  if (status === 'done') return summary?.trim() ? summary : say('finished');
+  if (summary && (status === 'failed' || status === 'aborted')) return say('ended', { status: say(status), summary });
+  return say('changed', { status: say(status) });
 };

@@ -3,6 +3,7 @@ import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { type Locale, resolveLocale } from '@halvek/shared/texts/locale';
+import { followLanguage } from '../common/sentences.ts';
 import type { PaneService } from '../panes/contract.ts';
 import { createAttachments, type Attachments } from './attachments/index.ts';
 import { createBoard, type Board } from './board/index.ts';
@@ -93,6 +94,7 @@ export class AppState extends Engines {
 
   constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now }: AppStateOptions) {
     super();
+    followLanguage(() => this.uiLocale());
     let isUnsaved = false;
     this.#saves = new SaveQueue({
       save: (dirty) => {

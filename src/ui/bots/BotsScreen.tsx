@@ -1,4 +1,4 @@
-import { useText } from '../texts.ts';
+import { useText } from './texts.ts';
 
 /** The bots and the talks with them. */
 export function BotsScreen() {

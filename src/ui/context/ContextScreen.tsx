@@ -1,4 +1,4 @@
-import { useText } from '../texts.ts';
+import { useText } from './texts.ts';
 
 /** What the context engine remembers and hands out. */
 export function ContextScreen() {

@@ -1,4 +1,4 @@
-import { useText } from '../texts.ts';
+import { useText } from './texts.ts';
 
 /** How agents get better, and what awaits approval. */
 export function EvolutionScreen() {

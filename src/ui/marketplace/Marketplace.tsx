@@ -1,4 +1,4 @@
-import { useText } from '../texts.ts';
+import { useText } from './texts.ts';
 
 /** Squads, skills and recipes to install. */
 export function Marketplace() {

@@ -1,4 +1,4 @@
-import { useText } from '../texts.ts';
+import { useText } from './texts.ts';
 
 /** The installed skills. */
 export function SkillsScreen() {

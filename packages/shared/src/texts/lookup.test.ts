@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest';
-import { BUNDLES, interpolate, leaf } from './bundles.ts';
+import { BUNDLES, leaf } from './bundles.ts';
+import { evolution } from './en/evolution.ts';
+import { en } from './en/index.ts';
+import { interpolate } from './interpolate.ts';
 import { resolveLocale } from './locale.ts';
-import { lookups, textOr } from './lookup.ts';
+import { createLookups, textOr } from './lookup.ts';
+import { evolution as evolutionPt } from './pt/evolution.ts';
+import { pt } from './pt/index.ts';
+
+const lookups = createLookups({ evolution }, { evolution: evolutionPt }, createLookups(en, pt));
 
 const leavesOf = (tree: object, path = ''): [key: string, text: string][] =>
   Object.entries(tree).flatMap(([name, node]) =>

@@ -1,13 +1,13 @@
 /**
- * `t('missions.status.done')`: the UI's texts by their keys. Keys and placeholders are checked by the compiler, also
+ * `t('missions.status.done')`: texts by their keys. Keys and placeholders are checked by the compiler, also
  * in keys built from a value: t(`missions.status.${status}`) needs a text for every status.
  *
  * Texts with a number come in forms: asked for as `browser.countLabel` with a `count`, they stand as
  * `countLabel_one` and `countLabel_other`.
  */
-import { BUNDLES, interpolate } from './bundles.ts';
-import type { en } from './en/index.ts';
+import { interpolate } from './interpolate.ts';
 import type { Locale } from './locale.ts';
+import type { Translation } from './translation.ts';
 
 type Leaves<T, P extends string = ''> = {
   [K in keyof T & string]: T[K] extends string
@@ -16,18 +16,26 @@ type Leaves<T, P extends string = ''> = {
       : [`${P}${K}`, T[K]]
     : Leaves<T[K], `${P}${K}.`>;
 }[keyof T & string];
-type Names<S> = S extends `${string}{{${infer N}}}${infer Rest}` ? N | Names<Rest> : never;
-type TextOf = { [Leaf in Leaves<typeof en> as Leaf[0]]: Leaf[1] };
+/** The placeholders of a text. */
+export type Names<S> = S extends `${string}{{${infer N}}}${infer Rest}` ? N | Names<Rest> : never;
+/** The English texts of a tree by their keys. */
+export type TextsOf<Tree> = ByKey<Extract<Leaves<Tree>, [string, string]>>;
+type ByKey<Pairs extends [string, string]> = { [Pair in Pairs as Pair[0]]: Pair[1] };
 
-export type TextKey = keyof TextOf;
-export type TextValues<K extends TextKey> = { [N in Names<TextOf[K]>]: string | number };
+type ValuesOf<Text> = { [N in Names<Text>]: string | number };
+export type Say<Texts> = <K extends keyof Texts>(
+  key: K,
+  ...values: {} extends ValuesOf<Texts[K]> ? [] : [ValuesOf<Texts[K]>]
+) => string;
 
-export interface Lookup {
-  <K extends TextKey>(key: K, ...values: {} extends TextValues<K> ? [] : [TextValues<K>]): string;
+export interface LookupOf<Texts> extends Say<Texts> {
   readonly locale: Locale;
+  /** For any key; nothing when it has no text. */
+  readonly find: (key: string, values?: Values) => string | undefined;
 }
+/** One function for each language, always the same one, so that it can stand among the dependencies of a hook. */
+export type Lookups<Texts> = Readonly<Record<Locale, LookupOf<Texts>>>;
 
-type Texts = ReadonlyMap<string, string>;
 type Values = Readonly<Record<string, string | number>>;
 
 /** One step for each text instead of a walk through the tree. */
@@ -35,27 +43,32 @@ const flatten = (tree: object, prefix = ''): [string, string][] =>
   Object.entries(tree).flatMap(([name, node]) =>
     typeof node === 'string' ? [[prefix + name, node]] : flatten(node, `${prefix}${name}.`),
   );
-const texts: Record<Locale, Texts> = {
-  en: new Map(flatten(BUNDLES.en)),
-  'pt-BR': new Map(flatten(BUNDLES['pt-BR'])),
+
+const lookupIn = <Texts>(locale: Locale, tree: object, base?: LookupOf<unknown>['find']): LookupOf<Texts> => {
+  let texts: ReadonlyMap<string, string> | undefined; // most people never ask for the other language
+  const find = (key: string, values: Values = {}) => {
+    texts ??= new Map(flatten(tree));
+    const count = 'count' in values ? Number(values.count) : undefined;
+    const one = count === 1 || (count === 0 && locale === 'pt-BR');
+    const text =
+      (count === 0 ? texts.get(`${key}_zero`) : undefined) ??
+      (count === undefined ? undefined : texts.get(`${key}_${one ? 'one' : 'other'}`)) ??
+      texts.get(key);
+    return text === undefined ? base?.(key, values) : interpolate(text, values);
+  };
+  return Object.assign((key: string, values?: Values) => find(key, values) ?? key, { locale, find }) as LookupOf<Texts>;
 };
 
-const find = (locale: Locale, key: string, values: Values = {}): string | undefined => {
-  const count = 'count' in values ? Number(values.count) : undefined;
-  const one = count === 1 || (count === 0 && locale === 'pt-BR');
-  const text =
-    (count === 0 ? texts[locale].get(`${key}_zero`) : undefined) ??
-    (count === undefined ? undefined : texts[locale].get(`${key}_${one ? 'one' : 'other'}`)) ??
-    texts[locale].get(key);
-  return text && interpolate(text, values);
-};
-
-const lookupIn = (locale: Locale): Lookup =>
-  Object.assign((key: string, values?: Values) => find(locale, key, values) ?? key, { locale }) as Lookup;
-
-/** One function for each language, always the same one, so that it can stand among the dependencies of a hook. */
-export const lookups: Readonly<Record<Locale, Lookup>> = { en: lookupIn('en'), 'pt-BR': lookupIn('pt-BR') };
+/** What the two trees lack is looked up in `base`. */
+export const createLookups = <Tree extends object, Base = unknown>(
+  en: Tree,
+  pt: NoInfer<Translation<Tree>>,
+  base?: Lookups<Base>,
+): Lookups<TextsOf<Tree> & Base> => ({
+  en: lookupIn('en', en, base?.en.find),
+  'pt-BR': lookupIn('pt-BR', pt, base?.['pt-BR'].find),
+});
 
 /** For keys that end with a name from outside, which may have no text: the fallback is shown then. */
-export const textOr = (t: Lookup, key: string, fallback: string, values?: Values): string =>
-  find(t.locale, key, values) ?? fallback;
+export const textOr = (t: Pick<LookupOf<unknown>, 'find'>, key: string, fallback: string, values?: Values): string =>
+  t.find(key, values) ?? fallback;

@@ -1,12 +1,11 @@
 import type { ProviderSubscriptionUsage, SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
-import { lookups } from '@halvek/shared/texts/lookup';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
 import { useNativeViewSuspension } from '../../store/nativeViews.ts';
-import { setLocale } from '../../texts.ts';
+import { lookups, setLocale } from '../../texts.ts';
 import { subscribeCliUsage, useCliUsage } from './cliUsage.ts';
 import { countdown, formatDuration, toDuration } from './durations.ts';
 import { describeExhaustionEta, pace } from './pace.ts';

@@ -1,16 +1,11 @@
 import { app } from './app.ts';
 import { attachments } from './attachments.ts';
 import { board } from './board.ts';
-import { bots } from './bots.ts';
 import { browser } from './browser.ts';
 import { common } from './common.ts';
-import { contextEngine } from './contextEngine.ts';
 import { depsSetup } from './depsSetup.ts';
-import { evolution } from './evolution.ts';
 import { grid } from './grid.ts';
-import { halvek } from './halvek.ts';
 import { home } from './home.ts';
-import { marketplace } from './marketplace.ts';
 import { memory } from './memory.ts';
 import { missions } from './missions.ts';
 import { modelSetup } from './modelSetup.ts';
@@ -21,7 +16,6 @@ import { plugins } from './plugins.ts';
 import { questions } from './questions.ts';
 import { settings } from './settings.ts';
 import { skillReview } from './skillReview.ts';
-import { skills } from './skills.ts';
 import { squads } from './squads.ts';
 import { subscriptions } from './subscriptions.ts';
 import { syncMobile } from './syncMobile.ts';
@@ -35,7 +29,7 @@ import { webSessions } from './webSessions.ts';
 import { workspace } from './workspace.ts';
 import { workspacebar } from './workspacebar.ts';
 
-/** The texts of the UI in English. The other languages have the same keys and placeholders. */
+/** The English texts of the first script; `bundles.ts` names those that screens bring. Portuguese has the same keys. */
 export const en = {
   app,
   titlebar,
@@ -53,13 +47,9 @@ export const en = {
   telemetrySetup,
   modelSetup,
   voice,
-  halvek,
-  marketplace,
   common,
   workspace,
-  skills,
   plugins,
-  bots,
   memory,
   subscriptions,
   usage,
@@ -67,10 +57,8 @@ export const en = {
   skillReview,
   board,
   questions,
-  contextEngine,
   update,
   browser,
   webSessions,
   newPaneMenu,
-  evolution,
 } as const;

@@ -3,16 +3,11 @@ import type { Translation } from '../translation.ts';
 import { app } from './app.ts';
 import { attachments } from './attachments.ts';
 import { board } from './board.ts';
-import { bots } from './bots.ts';
 import { browser } from './browser.ts';
 import { common } from './common.ts';
-import { contextEngine } from './contextEngine.ts';
 import { depsSetup } from './depsSetup.ts';
-import { evolution } from './evolution.ts';
 import { grid } from './grid.ts';
-import { halvek } from './halvek.ts';
 import { home } from './home.ts';
-import { marketplace } from './marketplace.ts';
 import { memory } from './memory.ts';
 import { missions } from './missions.ts';
 import { modelSetup } from './modelSetup.ts';
@@ -23,7 +18,6 @@ import { plugins } from './plugins.ts';
 import { questions } from './questions.ts';
 import { settings } from './settings.ts';
 import { skillReview } from './skillReview.ts';
-import { skills } from './skills.ts';
 import { squads } from './squads.ts';
 import { subscriptions } from './subscriptions.ts';
 import { syncMobile } from './syncMobile.ts';
@@ -55,13 +49,9 @@ export const pt: Translation<typeof en> = {
   telemetrySetup,
   modelSetup,
   voice,
-  halvek,
-  marketplace,
   common,
   workspace,
-  skills,
   plugins,
-  bots,
   memory,
   subscriptions,
   usage,
@@ -69,10 +59,8 @@ export const pt: Translation<typeof en> = {
   skillReview,
   board,
   questions,
-  contextEngine,
   update,
   browser,
   webSessions,
   newPaneMenu,
-  evolution,
 };
