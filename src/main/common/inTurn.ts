@@ -14,3 +14,6 @@ export const inTurn = async <T>(thing: string, work: () => Promise<T>): Promise<
     if (last.get(thing) === ended) last.delete(thing);
   }
 };
+
+/** Settles when all work that has been asked for has ended: the app waits for it before it quits. */
+export const turnsEnded = (): Promise<unknown> => Promise.all(last.values());

@@ -1,20 +1,51 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
+import { spawn } from 'node:child_process';
+import { forgetGroup, killTree, trackGroup } from '../cli/processGroup.ts';
 
-const runFile = promisify(execFile);
+export interface GitOptions {
+  /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
+  signal?: AbortSignal | undefined;
+}
 
-/** Runs git in a folder and gives its output. Fails with what git said. */
-export const git = async (folder: string, ...args: string[]): Promise<string> => {
-  try {
+/**
+ * Runs git in a folder and gives its output. Fails with what git said. Git has no terminal, so a question (a password, the
+ * passphrase of a key) fails at once instead of waiting where nobody looks.
+ */
+export const runGit = (folder: string, args: readonly string[], { signal }: GitOptions = {}): Promise<string> =>
+  new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
-    const { stdout } = await runFile('git', ['-C', folder, ...args], { maxBuffer: Infinity, windowsHide: true });
-    return stdout;
-  } catch (error) {
-    const { stdout = '', stderr = '', message } = error as { stdout?: string; stderr?: string; message: string };
-    // Conflicts are told on standard output.
-    throw new Error([stderr.trim(), stdout.trim()].filter(Boolean).join('\n') || message, { cause: error });
-  }
-};
+    const child = spawn('git', ['-C', folder, ...args], {
+      env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    });
+    child.on('error', reject);
+    const { pid } = child;
+    if (pid === undefined) return;
+    trackGroup(pid);
+
+    let [stdout, stderr] = ['', ''];
+    child.stdout.setEncoding('utf8').on('data', (text: string) => (stdout += text));
+    child.stderr.setEncoding('utf8').on('data', (text: string) => (stderr += text));
+    const end = () => {
+      killTree(pid);
+      // What has left the group may hold the pipes for ever.
+      child.stdout.destroy();
+      child.stderr.destroy();
+    };
+    signal?.addEventListener('abort', end);
+    child.on('close', (code, ending) => {
+      signal?.removeEventListener('abort', end);
+      if (signal?.aborted) return reject(signal.reason);
+      forgetGroup(pid);
+      if (code === 0) return resolve(stdout);
+      const said = [stderr.trim(), stdout.trim()].filter(Boolean).join('\n'); // conflicts are told on standard output
+      reject(new Error(said || `git ${args[0]} ended with ${code ?? ending}`));
+    });
+  });
+
+export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
 /** A changed path stands in each list that fits. Paths count from the root of the repository. */
 export type GitStatus = {

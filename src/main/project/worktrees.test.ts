@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { isRunning } from '../../../test/support/isRunning.ts';
 import { testRepository } from './testRepository.ts';
 import { WorktreeService } from './worktrees.ts';
 
@@ -169,13 +170,58 @@ test('merges of one project take turns', async () => {
   expect(git('ls-files').split('\n')).toEqual(expect.arrayContaining(['a.html', 'b.html', 'c.html']));
 });
 
-test('a project in a subfolder of its repository merges, though its worktrees lie there too', async () => {
-  const { root, commit, write } = testRepository();
+test('a project in a subfolder of its repository is worked on there, and its worktrees stay out of commits', async () => {
+  const { root, git, commit, write } = testRepository();
   commit('apps/we[b]/index.html', '1');
-  write('apps/we[b]/.evu/memory/PROJECT.md', 'ours');
   const worktrees = new WorktreeService(join(root, 'apps/we[b]'));
-  await worktrees.create('mission/a');
+  const { path, cwd } = await worktrees.create('mission/a');
+  expect([cwd, await worktrees.projectFolderOf('mission/a')]).toEqual([join(path, 'apps/we[b]'), cwd]);
+  expect(git('status', '--porcelain')).toBe('');
+  write('apps/we[b]/.evu/memory/PROJECT.md', 'ours');
   expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+});
+
+test('submodules come into a worktree, and follow a merge to a commit that was never pushed', async () => {
+  const { root, git, commit } = testRepository();
+  for (const name of ['lib', 'unused']) {
+    git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, name);
+  }
+  git('commit', '-qm', 'Add libraries');
+  git('submodule', 'deinit', '-q', 'unused');
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  expect(['lib', 'unused'].map((name) => existsSync(join(path, name, 'README.md')))).toEqual([true, false]);
+
+  git('-C', join(path, 'lib'), 'config', 'user.name', 'Dev');
+  git('-C', join(path, 'lib'), 'config', 'user.email', 'dev@example.com');
+  commit('new.txt', 'new', join(path, 'lib'));
+  git('-C', path, 'commit', '-qam', 'Move the library');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true, message: 'mission/a → main' });
+  expect(existsSync(join(root, 'lib/new.txt'))).toBe(true);
+  expect(git('status', '--porcelain')).toBe('');
+});
+
+const withHook = async (name: string, script: string) => {
+  const repository = testRepository();
+  repository.commit('a.html', 'a', (await new WorktreeService(repository.root).create('mission/a')).path);
+  writeFileSync(join(repository.root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return repository;
+};
+
+test('a failing checkout hook does not block a merge into the current branch', async () => {
+  const { root } = await withHook('post-checkout', 'exit 1');
+  expect(await new WorktreeService(root).merge('mission/a')).toMatchObject({ ok: true });
+});
+
+test.each(['pre-merge-commit', 'commit-msg'])('a merge that hangs in %s is cancelled and undone', async (hook) => {
+  const { parent, root, git } = await withHook(hook, 'echo $$ > ../next; mv ../next ../pid; exec sleep 600');
+  const call = new AbortController();
+  const merging = new WorktreeService(root, call.signal).merge('mission/a');
+  await expect.poll(() => existsSync(join(parent, 'pid'))).toBe(true);
+  call.abort();
+  expect(await merging).toMatchObject({ ok: false });
+  expect(git('status', '--porcelain')).toBe('');
+  await expect.poll(() => isRunning(Number(readFileSync(join(parent, 'pid'), 'utf8')))).toBe(false);
 });
 
 test('a folder without a repository', async () => {

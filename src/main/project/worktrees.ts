@@ -1,10 +1,16 @@
 /** Missions work on branches of their own, each checked out in a folder beside the project. */
 import { existsSync } from 'node:fs';
-import { basename, dirname, join, normalize, resolve } from 'node:path';
+import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { basename, dirname, join, normalize, posix, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
-import { git, gitStatus } from './git.ts';
+import { git, gitStatus, runGit } from './git.ts';
+import { alignSubmodules } from './submodules.ts';
 
 export type Worktree = { branch: string; path: string; head: string };
+export type NewWorktree = Worktree & {
+  cwd?: string; // where the project lies in it, when that is a subfolder of its repository
+  warning?: string;
+};
 export type MergeResult = { ok: boolean; message: string; into: string };
 
 /** What git keeps in its folder while an operation waits for the user. */
@@ -20,9 +26,12 @@ const OPERATIONS = {
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService {
   readonly #root: string;
+  readonly #signal: AbortSignal | undefined;
 
-  constructor(workspace: string) {
+  /** The signal ends a creation or a merge, whose hooks can take any time. */
+  constructor(workspace: string, signal?: AbortSignal) {
     this.#root = workspace;
+    this.#signal = signal;
   }
 
   async isRepo(): Promise<boolean> {
@@ -30,6 +39,11 @@ export class WorktreeService {
       (answer) => answer.trim() === 'true',
       () => false,
     );
+  }
+
+  /** False after `git init`: there is nothing yet that a branch could start from. */
+  async hasCommit(): Promise<boolean> {
+    return this.#succeeds('rev-parse', '--verify', '--quiet', 'HEAD');
   }
 
   /** Where the branch's worktree belongs. */
@@ -42,25 +56,41 @@ export class WorktreeService {
     return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? this.pathFor(branch);
   }
 
-  async create(branch: string, from = 'HEAD'): Promise<Worktree> {
+  /** The project's own folder on that branch: a subfolder of the worktree when it is one of the repository. */
+  async projectFolderOf(branch: string): Promise<string> {
+    const prefix = await this.#prefix().catch(() => ''); // no repository
+    return resolve(await this.folderOf(branch), prefix);
+  }
+
+  async create(branch: string, from = 'HEAD'): Promise<NewWorktree> {
     assertSafeGitRef(branch, 'branch');
     assertSafeGitRef(from, 'from');
     return inTurn(this.#root, async () => {
       const path = this.pathFor(branch);
       const known = (await this.list()).find((worktree) => worktree.branch === branch);
-      if (known && existsSync(known.path)) return known;
+      const prefix = await this.#prefix();
+      const withProject = async (worktree: Worktree) => {
+        if (!prefix) return worktree;
+        const cwd = resolve(worktree.path, prefix);
+        await mkdir(cwd, { recursive: true }); // nothing of it may be committed yet
+        return { ...worktree, cwd };
+      };
+      if (known && existsSync(known.path)) return withProject(known);
+      if (prefix) await this.#excludeWorktrees(prefix);
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
         const isOurs = known.path.endsWith(join(this.#worktreesName, basename(path)));
         if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
-        await this.#git('worktree', 'add', '--force', path, branch);
-      } else if (await this.#hasBranch(branch)) {
-        await this.#git('worktree', 'add', path, branch);
+        await this.#change('worktree', 'add', '--force', path, branch);
+      } else if (await this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`)) {
+        await this.#change('worktree', 'add', path, branch);
       } else {
-        await this.#git('worktree', 'add', '-b', branch, path, from);
+        await this.#change('worktree', 'add', '-b', branch, path, from);
       }
-      return { branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() };
+      const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
+      const warning = await this.#alignSubmodules(path, await this.#top(), true);
+      return warning ? { ...worktree, warning } : worktree;
     });
   }
 
@@ -123,28 +153,77 @@ export class WorktreeService {
       if (obstacle) return result(false, obstacle);
 
       const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
+      const switches = target !== before || !(await this.#currentBranch()); // a checkout runs hooks, which may fail
       try {
-        await this.#git('checkout', target, '--');
+        if (switches) await this.#change('checkout', target, '--');
         if (!(await this.#currentBranch())) {
           throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
         }
-        try {
-          // The user's settings for the branch could stop it short of the commit.
-          await this.#git('merge', '--no-ff', '--commit', '--no-edit', from);
-        } catch (error) {
-          await this.#git('merge', '--abort').catch(() => {}); // there may be none
-          throw error;
-        }
-        return result(true, `${from} → ${target}`);
+        await this.#mergeOrUndo(from);
       } catch (error) {
-        await this.#git('checkout', before, '--').catch(() => {});
+        if (switches) await this.#git('checkout', before, '--').catch(() => {});
         return result(false, (error as Error).message);
       }
+      const warning = await this.#alignSubmodules(await this.#top(), await this.folderOf(from), false);
+      return result(true, `${from} → ${target}${warning ? `. ${warning}` : ''}`);
     });
+  }
+
+  async #mergeOrUndo(from: string): Promise<void> {
+    this.#signal?.throwIfAborted();
+    try {
+      // The user's settings for the branch could stop it short of the commit.
+      await this.#change('merge', '--no-ff', '--commit', '--no-edit', from);
+    } catch (error) {
+      // Ended within its first hook, git has changed the files but not yet noted a merge that it could abort.
+      const undo = this.#signal?.aborted ? ['reset', '--merge'] : ['merge', '--abort'];
+      await this.#git(...undo).catch(() => {}); // there may be none
+      throw error;
+    }
+  }
+
+  /** The worktree or the merge stands all the same, so a failure is only told. */
+  async #alignSubmodules(top: string, source: string, fills: boolean): Promise<string | null> {
+    return alignSubmodules(top, { source, fills, signal: this.#signal }).then(
+      () => null,
+      (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,
+    );
+  }
+
+  /** Beside a subfolder, the worktrees lie in the repository, and the user's `git add -A` would take them in. */
+  async #excludeWorktrees(prefix: string): Promise<void> {
+    const folder = posix.join('/', prefix, '..', this.#worktreesName);
+    const line = `${folder.replace(/[\\*?[\]]/g, '\\$&')}/`;
+    const file = resolve(this.#root, (await this.#git('rev-parse', '--git-path', 'info/exclude')).trim());
+    const text = await readFile(file, 'utf8').catch(() => ''); // a repository need not have one
+    if (text.split(/\r?\n/).includes(line)) return;
+    await mkdir(dirname(file), { recursive: true });
+    await appendFile(file, `${!text || text.endsWith('\n') ? '' : '\n'}${line}\n`);
+  }
+
+  /** The project's path in its repository, as "packages/web/"; empty at the top. */
+  async #prefix(): Promise<string> {
+    return (await this.#git('rev-parse', '--show-prefix')).slice(0, -1);
+  }
+
+  async #top(): Promise<string> {
+    return (await this.#git('rev-parse', '--show-toplevel')).slice(0, -1);
   }
 
   get #worktreesName(): string {
     return `${basename(this.#root)}-worktrees`;
+  }
+
+  /** A step that may be cancelled. What reads or tidies up must run also after that. */
+  #change(...args: string[]): Promise<string> {
+    return runGit(this.#root, args, { signal: this.#signal });
+  }
+
+  #succeeds(...args: string[]): Promise<boolean> {
+    return this.#git(...args).then(
+      () => true,
+      () => false,
+    );
   }
 
   #git(...args: string[]): Promise<string> {
@@ -154,13 +233,6 @@ export class WorktreeService {
   /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
   async #currentBranch(): Promise<string> {
     return (await this.#git('branch', '--show-current')).trim();
-  }
-
-  async #hasBranch(branch: string): Promise<boolean> {
-    return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${branch}`).then(
-      () => true,
-      () => false,
-    );
   }
 
   /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
@@ -195,11 +267,10 @@ export class WorktreeService {
     );
   }
 
-  /** How many changed files are not our own. The worktrees lie in the repository when the project is a subfolder. */
+  /** How many changed files are not our own. */
   async #userChanges(folder: string): Promise<number> {
-    const worktrees = this.#worktreesName.replace(/[\\*?[\]]/g, '\\$&');
-    const ours = ['.evu', worktrees].map((name) => `:(top,exclude,glob)**/${name}/**`);
-    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ...ours);
+    const ours = ':(top,exclude,glob)**/.evu/**';
+    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ours);
     return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
   }
 }

@@ -2,6 +2,7 @@ import { openSecrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { EvuKeychain } from '../cli/evuKeychain.ts';
 import { sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
+import { turnsEnded } from '../common/inTurn.ts';
 import type { McpBridge } from '../mcp/bridge.ts';
 import { buildToolCatalog } from '../mcp/catalog.ts';
 import { imageTools } from '../mcp/tools/images.ts';
@@ -99,7 +100,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
       ],
     ),
   );
-  stops.tools = () => bridge.stop();
+  stops.tools = () => bridge.stop().then(turnsEnded); // a merge that is cancelled by this tidies up
 
   await ownPath; // from here on, programs of the user are started
   const clis = wireClis({ state, evuProbe: hooks.evuCliProbe, getWindow });

@@ -94,7 +94,7 @@ export const callerGuards = (state: AppState) => {
       const branch = missionOf(ctx)?.worktree;
       if (!branch) return undefined;
       const worktrees = new WorktreeService(workspacePath);
-      return (await worktrees.isRepo()) ? worktrees.folderOf(branch) : undefined;
+      return (await worktrees.isRepo()) ? worktrees.projectFolderOf(branch) : undefined;
     },
   };
 };

@@ -1,11 +1,20 @@
 /** The mission's branch: made, looked at, and merged. */
+import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
+import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
-  const worktrees = (ctx: ToolCallContext) => new WorktreeService(workspaceFor(ctx).path);
+  const worktrees = (ctx: ToolCallContext) => {
+    const { path } = workspaceFor(ctx);
+    if (existsSync(path)) return new WorktreeService(path, ctx.signal);
+    throw new ToolRefusal(
+      'NO_WORKSPACE',
+      `The project folder ${path} does not exist: it was moved, renamed or deleted. Tell the user via user_notify to put it back, or to open it at its new place.`,
+    );
+  };
 
   return [
     defineTool({
@@ -18,12 +27,14 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
       }),
       destructive: true,
       async handler({ branch, missionId: named }, ctx) {
-        const { path: workspacePath } = workspaceFor(ctx);
-        const service = new WorktreeService(workspacePath);
-        if (!(await service.isRepo())) {
+        const service = worktrees(ctx);
+        const lack = !(await service.isRepo())
+          ? 'is not a git repository'
+          : !(await service.hasCommit()) && 'is a git repository without a commit yet, so no branch can be made';
+        if (lack) {
           return fail(
             'NOT_A_REPO',
-            `${workspacePath} is not a git repository. Work DIRECTLY in the workspace (pass this cwd to the executors), skip isolation and merging, and tell the user via user_notify that without git there is no per-mission isolation.`,
+            `${workspaceFor(ctx).path} ${lack}. Work DIRECTLY in the workspace (pass this cwd to the executors), skip isolation and merging, and tell the user via user_notify that without git there is no per-mission isolation.`,
           );
         }
         try {

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
@@ -38,6 +40,13 @@ test('without git the maestro is told how to work', async () => {
   expect(await call('git_worktree_create', { branch: 'x' })).toMatchObject(refusal);
   expect(missions[0]!.worktree).toBeNull();
   expect(await call('git_status')).toMatchObject({ code: 'GIT_ERROR' });
+
+  execFileSync('git', ['init', '-q', parent]);
+  const unborn = { code: 'NOT_A_REPO', message: expect.stringMatching(/without a commit.*Work DIRECTLY/) };
+  expect(await call('git_worktree_create', { branch: 'x' })).toMatchObject(unborn);
+  rmSync(parent, { recursive: true });
+  const gone = { ok: false, message: expect.stringContaining(`${parent} does not exist`) };
+  expect(await call('git_worktree_create', { branch: 'x' })).toMatchObject(gone);
 });
 
 test('notes are found by a part of their text, or by the context engine', async () => {

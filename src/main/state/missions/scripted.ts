@@ -82,6 +82,7 @@ export const runScriptedMission = (
     const pane = await state.panes.createPane({
       workspaceId: mission.workspaceId,
       adapter: agentById(agentId)?.adapter ?? 'claude',
+      engine: 'mock',
       agentId,
       missionId: mission.id,
     });
