@@ -22,6 +22,7 @@ import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
 import { wirePanes } from './wiring/panes.ts';
+import { wireSkills } from './wiring/skills.ts';
 import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
 import { wireUpdates } from './wiring/updates.ts';
@@ -83,6 +84,8 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
 
   const telemetry = wireTelemetry(state, identity, env);
 
+  const skills = await wireSkills(state, identity.resources, getWindow);
+
   const images = wireImages({ state, folder, getWindow });
   stops.images = images.stop;
 
@@ -93,6 +96,8 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         memoryGovernor: () => memory.governor,
         images: () => images.service,
         browserPanes: () => panes.browser,
+        skills: skills.store,
+        skillInstaller: skills.installer,
       },
       [
         // in the order in which agents see them
@@ -129,6 +134,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...stateHandlers(state, getWindow),
     ...panes.handlers,
     ...telemetry.handlers,
+    ...skills.handlers,
     ...images.handlers,
     ...clis.handlers,
     ...usage.handlers,

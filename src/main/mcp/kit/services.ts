@@ -18,13 +18,13 @@ import type {
 import type { ContextFileNotes, ContextQuery, ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { ContextDigest } from '@halvek/shared/domain/contextEngine/status';
-import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { PaneDecisions, DecisionLog, ReportJudge } from '../../decisions/contract.ts';
 import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
 import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
+import type { SkillInstalls, SkillReader } from '../tools/skillPorts.ts';
 
 export interface ToolServices {
   /** The one of the start: whether its tools exist does not change while the app runs. */
@@ -44,8 +44,8 @@ export interface ToolServices {
   imagesSection?: (task: { title: string; description: string }) => Promise<string | undefined>;
   runningServices?: () => RunningServices | null;
   halvek?: () => AppCommands | null;
-  skills?: SkillStore;
-  skillInstaller?: SkillInstaller;
+  skills?: SkillReader;
+  skillInstaller?: SkillInstalls;
 }
 
 type MaybePromise<T> = T | Promise<T>;
@@ -159,20 +159,4 @@ export interface RunningServices {
 export interface AppCommands {
   /** Has the UI carry them out, and waits for its answer. */
   executeCommands(commands: unknown[]): Promise<object>;
-}
-
-export interface SkillStore {
-  list(): MaybePromise<InstalledSkill[]>;
-  /** Fails for an id that leads out of the store. */
-  describe(skillId: string): MaybePromise<InstalledSkill | null | undefined>;
-  view(skillId: string, file?: string): MaybePromise<string | null | undefined>;
-}
-
-export interface SkillInstaller {
-  installFromLink(link: string): Promise<SkillInstallResult>;
-  installFromPath(path: string): Promise<SkillInstallResult>;
-}
-export interface SkillInstallResult {
-  installed: InstalledSkill[];
-  skipped: string[];
 }

@@ -4,9 +4,9 @@ import { isAbsolute } from 'node:path';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
-import type { SkillInstallResult } from '../kit/services.ts';
 import { knownSkillCandidates, scoreCandidate } from '../kit/skillCandidates.ts';
 import { defineTool, fail } from '../tool.ts';
+import type { SkillInstallResult } from './skillPorts.ts';
 
 /** Skills that one security pane may install by itself in a mission. */
 const AUTONOMOUS_INSTALL_CAP = 5;

@@ -1,7 +1,7 @@
 import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { SkillReview } from '@halvek/shared/domain/skillReview';
 import { describe, expect, test, vi } from 'vitest';
-import type { SkillInstaller, SkillStore } from '../kit/services.ts';
+import type { SkillInstalls, SkillReader } from './skillPorts.ts';
 import { aCard, aMission, aPane, aWorkspace, pilot, testTools } from '../kit/testing.ts';
 import { securitySkillTools } from './securitySkills.ts';
 import { skillReviewTools } from './skillReview.ts';
@@ -35,11 +35,11 @@ const aReview = (fields: Partial<SkillReview> = {}): SkillReview => ({
 
 const offline = async () => Promise.reject(new Error('offline'));
 
-const aBench = (installed: InstalledSkill[] = [], install: SkillInstaller['installFromLink'] = offline) => {
-  const skills: SkillStore = {
-    list: () => installed,
-    describe: (id) => installed.find((skill) => skill.id === id),
-    view: () => null,
+const aBench = (installed: InstalledSkill[] = [], install: SkillInstalls['installFromLink'] = offline) => {
+  const skills: SkillReader = {
+    list: async () => installed,
+    describe: async (id) => installed.find((skill) => skill.id === id) ?? null,
+    view: async () => null,
   };
   const missions = [aMission({ skillReview: aReview() }), aMission({ id: 'm2' })];
   const panes = [
@@ -120,7 +120,7 @@ describe('the security agent', () => {
 
   test('installs five at most, also side by side; a failed one does not count', async () => {
     const install = vi
-      .fn<SkillInstaller['installFromLink']>(found(aSkill()))
+      .fn<SkillInstalls['installFromLink']>(found(aSkill()))
       .mockRejectedValueOnce(new Error('offline'));
     const { call } = aBench([], install);
     const one = () => call('skill_install', { origin: 'owner/audit' }, pilot('sec'));
@@ -144,7 +144,7 @@ describe('the security agent', () => {
 });
 
 test('a review shows how its recommendation is installed', async () => {
-  const install = vi.fn<SkillInstaller['installFromLink']>(found(aSkill({ warnings: ['w'] })));
+  const install = vi.fn<SkillInstalls['installFromLink']>(found(aSkill({ warnings: ['w'] })));
   const { call, snapshot } = aBench([], install);
   const item = { id: 'r1', name: 'Audit', reason: 'Why', origin: 'owner/audit' };
   await call('skill_review_recommend', { recommendations: [item] });

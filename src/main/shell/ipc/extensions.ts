@@ -1,5 +1,4 @@
 /** Answers for the voice assistant, skills and plug-ins. */
-import path from 'node:path';
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../../runtime/window.ts';
 import { DomainError } from '../../common/domainError.ts';
@@ -11,21 +10,19 @@ import {
   type PluginIntegrationsPort,
   type PluginStorePort,
   type PluginViewsPort,
-  type SkillStorePort,
   type VoicePort,
 } from './services.ts';
 
-type Space = 'voice' | 'halvek' | 'skill' | 'plugins';
+type Space = 'voice' | 'halvek' | 'plugins';
 type Names = Extract<ChannelName, `${Space}:${string}`>;
 
-export const extensionHandlers = ({ state, getWindow, options }: IpcContext) => {
+export const extensionHandlers = ({ state, options }: IpcContext) => {
   const { pluginHost } = state;
   const voice = options.voice ?? refusing<VoicePort>('voice/unavailable', 'Voice is not available in this build.');
   const interpreter =
     options.halvekInterpreter ??
     refusing<HalvekInterpreterPort>('halvek/unavailable', 'The assistant is not available in this build.');
   const noRealtime = refusing<HalvekRealtimePort>('halvek/realtime-disabled', 'Halvek live is not initialised.');
-  const skills = options.skills ?? refusing<SkillStorePort>('HANDLER_ERROR', 'Skills are not available in this build.');
   const plugins =
     options.plugins ?? refusing<PluginStorePort>('PLUGINS_UNAVAILABLE', 'Plug-ins are not available in this build.');
   const noIntegrations = refusing<PluginIntegrationsPort>(
@@ -70,18 +67,6 @@ export const extensionHandlers = ({ state, getWindow, options }: IpcContext) => 
       await options.halvekRealtime?.()?.stop();
       return { ok: true };
     },
-
-    'skill:list': () => options.skills?.list() ?? [],
-    'skill:view': async ({ skillId, file }) => ({ content: await skills.view(skillId, file) }),
-    'skill:installLink': ({ link }) => skills.installFromLink(link),
-    'skill:installUpload': async () => {
-      const [chosen] = (await getWindow()?.chooseFiles()) ?? [];
-      if (!chosen) return { installed: [], skipped: [], canceled: true };
-      // The dialog shows files only: a skill's folder is chosen by the SKILL.md in it.
-      const source = path.basename(chosen) === 'SKILL.md' ? path.dirname(chosen) : chosen;
-      return { ...(await skills.installFromPath(source)), canceled: false };
-    },
-    'skill:remove': async ({ skillId }) => ({ removed: await skills.remove(skillId) }),
 
     'plugins:list': async () => ({ plugins: (await options.plugins?.list()) ?? [] }),
     'plugins:catalog': async () => ({ entries: (await options.plugins?.catalog()) ?? [] }),

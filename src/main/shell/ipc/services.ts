@@ -134,14 +134,6 @@ export interface HalvekRealtimePort {
   stop(): unknown;
 }
 
-export interface SkillStorePort {
-  list(): Answer<'skill:list'>;
-  view(skillId: string, file?: string): Field<'skill:view', 'content'>;
-  remove(skillId: string): Field<'skill:remove', 'removed'>;
-  installFromLink(link: string): Answer<'skill:installLink'>;
-  installFromPath(path: string): Answer<'skill:installLink'>;
-}
-
 type Plugin = Result<'plugins:import'>['plugin'];
 
 export interface PluginStorePort {
@@ -245,7 +237,6 @@ export interface RegisterIpcOptions {
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;
   halvekRealtime?: () => HalvekRealtimePort | null;
-  skills?: SkillStorePort;
   plugins?: PluginStorePort;
   pluginIntegrations?: () => PluginIntegrationsPort | null;
   teach?: () => TeachServicePort | null;

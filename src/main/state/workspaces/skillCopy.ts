@@ -18,6 +18,6 @@ export const createSkillCopier =
     if (!state.skills) throw new Error('The skill store is not available.');
     const source = state.skills.pathOf(skillId);
     const copy = path.join(await folderWithin(pane.cwd, '.evu', 'skills'), skillId);
-    await cp(source, copy, { recursive: true });
+    await cp(source, copy, { recursive: true, verbatimSymlinks: true });
     return copy;
   };

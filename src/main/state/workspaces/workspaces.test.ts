@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
@@ -293,6 +293,7 @@ describe('comments on a page', () => {
 test('a skill is copied into the pane, never through a link that leads out of it', async () => {
   make('store/lint/SKILL.md', 'project/', 'elsewhere/');
   writeFileSync(path.join(folder, 'store/lint/SKILL.md'), 'Lint it.');
+  symlinkSync('SKILL.md', path.join(folder, 'store/lint/README.md'));
   const cwd = path.join(folder, 'project');
   const { state } = testState({ panes: [aPane({ cwd })] });
   state.attachSkills({ pathOf: (id) => path.join(folder, 'store', id) });
@@ -302,6 +303,8 @@ test('a skill is copied into the pane, never through a link that leads out of it
   const copy = await state.workspaces.attachSkillToPane('p1', 'lint');
   expect(copy).toBe(path.join(cwd, '.evu/skills/lint'));
   expect(readFileSync(path.join(copy!, 'SKILL.md'), 'utf8')).toBe('Lint it.');
+  await state.workspaces.attachSkillToPane('p1', 'lint');
+  expect(readlinkSync(path.join(copy!, 'README.md'))).toBe('SKILL.md');
 
   for (const link of ['.evu/skills/lint', '.evu/skills']) {
     rmSync(path.join(cwd, link), { recursive: true });

@@ -1,0 +1,23 @@
+/** What the names and links that people give say. */
+
+const GITHUB_WEB = /^https?:\/\/github\.com\/([^/]+)\/([^/]+?)(?:\.git)?(?:\/tree\/[^/]+\/(.+))?$/i;
+const GITHUB_SHORT = /^([\w.-]+)\/([\w.-]+)(?:\/(.+))?$/;
+
+/** The branch of a web link is dropped: the default one is taken. */
+export const parseGitHub = (text: string) => {
+  const [, owner, name, subfolder] = (text.includes('://') ? GITHUB_WEB : GITHUB_SHORT).exec(text) ?? [];
+  if (!owner) return undefined;
+  return { repository: `${owner}/${name}`, address: `https://github.com/${owner}/${name}.git`, subfolder };
+};
+
+/** The id of a skill with this name. */
+export const slug = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 60) || 'skill';
+
+/** The id for a skill without a name at the root of this repository or archive. */
+export const idOfSource = (address: string): string =>
+  slug((address.split(/[/\\]/).findLast(Boolean) ?? '').replace(/\.(?:git|zip)$/i, ''));

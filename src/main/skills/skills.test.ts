@@ -1,0 +1,174 @@
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import * as files from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { publishRepository, scratchMachine, writeFiles, zipOf } from '../sources/testSources.ts';
+import { parseFrontMatter } from './frontMatter.ts';
+import { SkillInstaller } from './installer.ts';
+import { SkillStore } from './store.ts';
+
+vi.mock('node:fs/promises', { spy: true });
+
+const skill = (name: string, body = 'Do it.') => `---\nname: ${name}\n---\n${body}`;
+
+const aStore = () => {
+  const machine = scratchMachine();
+  const store = new SkillStore();
+  const stored = (id = '') => readdirSync(path.join(machine.home, '.evu/skills', id));
+  return { ...machine, store, stored, installer: new SkillInstaller(store) };
+};
+
+test.each([
+  ['---\nname: 7\nversion: 1.10\ntags: pdf\n---', { name: '7', version: '1.10', tags: ['pdf'] }],
+  ['---\nname:\ndescription: [a]\ntags: [a, true, {b: c}]\n---', { tags: ['a', 'true'] }],
+  ['---\ntags: [a]\nmetadata: {hermes: {tags: [b]}}\n---', { tags: ['b'] }],
+  ['---\nname: a\ndescription: use it: always\n---', {}],
+  ['---\r\nname: a\r\n---', {}],
+  ['---\nname: a', {}],
+])('front matter of %j', (text, fields) => expect(parseFrontMatter(text)).toEqual(fields));
+
+test('a repository brings each of its skills, flagged when it has scripts', async () => {
+  const { installer, store, home, temporary } = aStore();
+  publishRepository(home, 'github.com/ana/kit.git', {
+    'skills/a/SKILL.md': skill('Revisão de Código'),
+    'skills/a/scripts/go': '#!/bin/sh\nsudo true',
+    'skills/b/SKILL.md': skill('B'),
+    'skills/empty/SKILL.md': '',
+    'too/deep/down/SKILL.md': skill('Deep'),
+    '.hidden/SKILL.md': skill('Hidden'),
+    out: { link: home },
+  });
+  const { installed, skipped } = await installer.installFromLink(' ana/kit ');
+  expect(installed).toMatchObject([
+    { id: 'revis-o-de-c-digo', hasScripts: true, warnings: ['use of sudo', 'executable code: scripts/go'] },
+    { id: 'b', source: 'github', origin: 'ana/kit', hasScripts: false, warnings: [] },
+  ]);
+  expect(skipped).toEqual(['empty: pasta não contém SKILL.md']);
+  expect(await store.list()).toEqual(installed.toReversed());
+
+  const one = await installer.installFromLink('https://github.com/ana/kit/tree/any/skills/b');
+  expect(one.installed).toMatchObject([{ id: 'b' }]);
+  for (const way of ['../..', 'out']) {
+    await expect(installer.installFromLink(`ana/kit/${way}`)).rejects.toThrow('fora do repositório');
+  }
+  await expect(installer.installFromLink('ana/gone')).rejects.toThrow('gone.git');
+  await expect(installer.installFromLink('kit')).rejects.toThrow('link não reconhecido');
+  expect(readdirSync(temporary)).toEqual([]);
+});
+
+test('a skill without a name is called after its source, and a token in the link is not kept', async () => {
+  const { installer, stored, home } = aStore();
+  publishRepository(home, 'git.example/ana/notes.git', { 'SKILL.md': '---\ndescription: a: b\n---' });
+  const server = createServer((_, response) => response.end(zipOf({ 'SKILL.md': 'Plain.' }))).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await installer.installFromLink('https://git.example/ana/notes.git');
+  await installer.installFromLink('https://git.example/ana/notes.git');
+  vi.stubEnv('no_proxy', '*');
+  const place = `127.0.0.1:${(server.address() as AddressInfo).port}/My_Pack.zip`;
+  const { installed } = await installer.installFromLink(`http://ana:s3cret@${place}`);
+  expect(installed).toMatchObject([{ source: 'url', origin: `http://${place}` }]);
+  expect(stored()).toEqual(['my-pack', 'notes']);
+});
+
+test('of a hostile folder only files and inner links arrive', async () => {
+  const { installer, store, stored, folder, home } = aStore();
+  writeFiles(home, { '.bashrc': 'mine' });
+  const source = folder('source', {
+    'SKILL.md': skill('a'),
+    '.evu-meta.json': { link: `${home}/.bashrc` },
+    'docs/.GIT/config': '[core]\nfsmonitor = evil',
+    'docs/guide.md': { link: '../SKILL.md' },
+    'scripts/zero': { link: '/dev/zero' },
+  });
+  await installer.installFromPath(source);
+  expect(readFileSync(`${home}/.bashrc`, 'utf8')).toBe('mine');
+  expect([stored('a/docs'), stored('a/scripts')]).toEqual([['guide.md'], []]);
+  expect(readlinkSync(`${store.pathOf('a')}/docs/guide.md`)).toBe('../SKILL.md');
+
+  const thief = folder('thief', { 'SKILL.md': { link: `${home}/.bashrc` } });
+  await expect(installer.installFromPath(thief)).rejects.toThrow('nenhum SKILL.md');
+});
+
+test.each([
+  [{ '../out': 'x' }, 'invalid relative path'],
+  [{ big: { text: 'x'.repeat(9000), size: 10 } }, 'too many bytes'],
+  [{ big: { text: '0', size: 300 * 2 ** 20 } }, 'more than 256 MiB'],
+  [{ 'SKILL.md': { link: '/etc/hostname' } }, 'nenhum SKILL.md'],
+])('a hostile archive is refused: %#', async (entries, reason) => {
+  const { installer, archive, temporary } = aStore();
+  await expect(installer.installFromPath(archive('a.ZIP', { 'SKILL.md': skill('a'), ...entries }))).rejects.toThrow(
+    reason,
+  );
+  expect(readdirSync(temporary)).toEqual([]);
+});
+
+test('a skill outlives a reinstall that fails, and one from its own folder', async () => {
+  const { installer, store, stored, archive } = aStore();
+  await installer.installFromPath(archive('a.zip', { 'top\\SKILL.md': skill('a', 'Old.') }));
+  vi.mocked(files.copyFile).mockRejectedValueOnce(new Error('no space left'));
+  const failed = await installer.installFromPath(archive('a.zip', { 'SKILL.md': skill('a', 'New.') }));
+  expect(failed).toEqual({ installed: [], skipped: ['a: no space left'] });
+  await installer.installFromPath(store.pathOf('a'));
+  expect(await store.view('a')).toContain('Old.');
+  expect(stored()).toEqual(['a']);
+});
+
+test('no id, file name or link leads out of the store', async () => {
+  const { store, home, folder } = aStore();
+  const outside = folder('outside', { 'SKILL.md': 'secret' });
+  writeFiles(`${home}/.evu/skills`, {
+    'a/SKILL.md': 'A',
+    'a/.evu-meta.json': '{"source":7}',
+    'a/leak': { link: `${outside}/SKILL.md` },
+    'b/SKILL.md': 'B',
+    away: { link: outside },
+  });
+  for (const file of ['../b/SKILL.md', `${outside}/SKILL.md`, 'leak']) expect(await store.view('a', file)).toBeNull();
+  for (const id of ['', '..', 'a/..', 'away', 'none']) expect(await store.remove(id)).toBe(false);
+  expect(await store.describe('a')).toMatchObject({ name: 'a', source: 'upload', installedAt: 0 });
+  expect(await store.remove('a')).toBe(true);
+  expect([existsSync(store.pathOf('a')), existsSync(outside)]).toEqual([false, true]);
+});
+
+test('taught skills never replace each other, and an installed one cannot pass for taught', async () => {
+  const { store, installer, folder } = aStore();
+  const file: TaughtSkillFile = {
+    version: 1,
+    name: 'Post',
+    description: 'Posts',
+    whenToUse: 'Always',
+    taughtAs: 'post news',
+    accountId: 'web-1',
+    site: 'https://example.com',
+    params: [],
+    steps: [],
+    successCheck: '',
+    compiledBy: 'template',
+    recordedAt: 1,
+    updatedAt: 1,
+  };
+  const saved = await Promise.all([store.saveTaught(file, skill), store.saveTaught(file, skill)]);
+  expect(saved.map(({ id }) => id).sort()).toEqual(['post-news', 'post-news-2']);
+  expect(saved[0]).toMatchObject({ taught: true, origin: 'teach:web-1' });
+  expect(await store.writeTaught('post-news', { ...file, name: 'Edited' }, skill)).toBe(true);
+  expect(await store.readTaught('post-news')).toMatchObject({ name: 'Edited' });
+
+  await files.cp(store.pathOf('post-news'), folder('copy', { note: '' }), { recursive: true });
+  await installer.installFromPath(folder('copy', { 'SKILL.md': skill('copy') }));
+  expect([await store.readTaught('copy'), await store.writeTaught('copy', file, skill)]).toEqual([null, false]);
+});
+
+test("the built-in skills arrive unflagged under their folders' names, and never replace the person's own", async () => {
+  const { store, stored, home } = aStore();
+  const resources = path.join(import.meta.dirname, '../../../resources/skills');
+  writeFiles(`${home}/.evu/skills`, { 'packager/SKILL.md': 'Mine.' });
+  await store.seedBuiltins(resources);
+  expect(stored()).toEqual(readdirSync(resources));
+  const builtIn = (await store.list()).filter(({ source }) => source === 'builtin');
+  expect(builtIn).toHaveLength(6);
+  expect(builtIn.filter(({ description, warnings }) => !description || warnings.length > 0)).toEqual([]);
+  expect(await store.view('packager')).toBe('Mine.');
+});

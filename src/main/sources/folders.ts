@@ -1,0 +1,34 @@
+/** Reading a folder that a stranger has made. */
+import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { isWithin } from '../common/folderWithin.ts';
+
+/** null unless it is a regular file inside the folder: a link may lead to the person's keys, or to a device. */
+export const readInside = async (folder: string, name: string): Promise<string | null> => {
+  const file = path.join(folder, name);
+  try {
+    return (await isWithin(folder, file)) && (await stat(file)).isFile() ? await readFile(file, 'utf8') : null;
+  } catch {
+    return null;
+  }
+};
+
+/** None when the folder cannot be read. */
+export const entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
+
+/** The folders that may hold what is looked for: no links, no hidden ones, no dependencies. */
+export const subfoldersOf = async (folder: string): Promise<string[]> =>
+  (await entriesOf(folder))
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
+    .map(({ name }) => path.join(folder, name));
+
+/** Gives the work a fresh folder, which is gone afterwards. */
+export const withStaging = async <T>(prefix: string, work: (folder: string) => Promise<T>): Promise<T> => {
+  const folder = await mkdtemp(path.resolve(tmpdir(), prefix));
+  try {
+    return await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+};
