@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import type { SQLInputValue } from 'node:sqlite';
+import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
+import { tokenisePaths } from '../search/tokens.ts';
+import { columnsOf, type Connection, LIST, listOf, storedList, where } from './connection.ts';
+import type { FactFilter, FactPatch, NewFact } from './contract.ts';
+
+const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJson source sourceRef paneId confidence
+  pinned validFrom invalidAt supersededBy createdAt updatedAt`);
+type Row = Omit<ContextFact, 'tags' | 'files' | 'pinned'> & { tagsJson: string; pinned: number };
+
+const matching = ({ workspaceId, missionId, kind, includeInvalid, paths }: FactFilter) =>
+  where({
+    // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
+    [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
+    '(+mission_id = ? OR +mission_id IS NULL)': missionId,
+    'kind = ?': kind,
+    'invalid_at IS NULL': !includeInvalid,
+    [`id IN (SELECT fact_id FROM ctx_fact_files WHERE path IN ${LIST})`]: listOf(paths),
+  });
+
+export const factStore = (file: Connection) => {
+  const filesOf = ({ id, workspaceId }: Pick<Row, 'id' | 'workspaceId'>) =>
+    file
+      .all<{ path: string; blobHash: string | null; stale: number | null }>(
+        `SELECT ref.path, ref.blob_hash AS blobHash, ref.blob_hash <> graph.blob_hash AS stale
+         FROM ctx_fact_files ref LEFT JOIN ctx_files graph ON graph.workspace_id = ? AND graph.path = ref.path
+         WHERE ref.fact_id = ? ORDER BY ref.path`,
+        workspaceId,
+        id,
+      )
+      .map((ref) => ({ ...ref, stale: ref.stale === 1 }));
+
+  const select = (rest: string, ...values: SQLInputValue[]): ContextFact[] =>
+    file.all<Row>(`SELECT ${COLUMNS} FROM ctx_facts ${rest}`, ...values).map(({ tagsJson, pinned, ...row }) => ({
+      ...row,
+      tags: storedList<string>(tagsJson),
+      pinned: pinned !== 0,
+      files: filesOf(row),
+    }));
+  const byId = (id: string) => select('WHERE id = ?', id)[0] ?? null;
+
+  const findFacts = (filter: FactFilter) =>
+    file.read([], () => {
+      const { sql, values } = matching(filter);
+      const order = `ORDER BY ${filter.pinnedFirst ? 'pinned DESC, ' : ''}updated_at DESC, id`;
+      return select(`${sql} ${order} LIMIT ? OFFSET ?`, ...values, filter.limit, filter.offset ?? 0);
+    });
+
+  return {
+    findFacts,
+
+    listFacts(filter: FactFilter) {
+      const { sql, values } = matching(filter);
+      const total = file.read(0, () => file.value(`SELECT count(*) FROM ctx_facts ${sql}`, ...values) ?? 0);
+      return { facts: findFacts(filter), total };
+    },
+
+    getFact: (id: string) => file.read(null, () => byId(id)),
+
+    /** The latest valid fact of a key. With `missionId`, only among those of just that mission, or of none. */
+    findActiveFact: (workspaceId: string, kind: ContextFactKind, subject: string, missionId?: string | null) =>
+      file.read(null, () => {
+        const [latest] = select(
+          `INDEXED BY idx_ctx_facts_key WHERE workspace_id = ? AND kind = ? AND subject = ? AND invalid_at IS NULL
+           AND (? OR mission_id IS ?) ORDER BY updated_at DESC, rowid DESC LIMIT 1`,
+          workspaceId,
+          kind,
+          subject,
+          Number(missionId === undefined),
+          missionId ?? null,
+        );
+        return latest ?? null;
+      }),
+
+    insertFact: ({ id = randomUUID(), files, ...fact }: NewFact): ContextFact =>
+      file.transaction(() => {
+        const at = file.now();
+        file.insert('ctx_facts', {
+          id,
+          workspace_id: fact.workspaceId,
+          mission_id: fact.missionId,
+          kind: fact.kind,
+          subject: fact.subject,
+          statement: fact.statement,
+          tags_json: JSON.stringify(fact.tags),
+          paths_text: tokenisePaths(files.map(({ path }) => path)),
+          source: fact.source,
+          source_ref: fact.sourceRef,
+          pane_id: fact.paneId,
+          confidence: fact.confidence,
+          pinned: Number(fact.pinned),
+          valid_from: fact.validFrom,
+          invalid_at: fact.invalidAt,
+          superseded_by: fact.supersededBy,
+          created_at: at,
+          updated_at: at,
+        });
+        for (const { path, blobHash } of files) {
+          file.insert('ctx_fact_files', { fact_id: id, path, blob_hash: blobHash }, ['fact_id', 'path']);
+        }
+        return byId(id)!;
+      }),
+
+    supersedeFact(oldId: string, newId: string, at: number): void {
+      file.run(
+        'UPDATE ctx_facts SET invalid_at = ?, updated_at = ?, superseded_by = ? WHERE id = ?',
+        at,
+        at,
+        newId,
+        oldId,
+      );
+    },
+
+    updateFact(id: string, patch: FactPatch): ContextFact | null {
+      const fact = byId(id);
+      if (!fact || Object.values(patch).every((value) => value === undefined)) return fact;
+      const { pinned = fact.pinned, confidence = fact.confidence, invalidAt = fact.invalidAt } = patch;
+      file.run(
+        'UPDATE ctx_facts SET pinned = ?, confidence = ?, invalid_at = ?, updated_at = ? WHERE id = ?',
+        Number(pinned),
+        confidence,
+        invalidAt,
+        file.now(),
+        id,
+      );
+      return byId(id);
+    },
+  };
+};

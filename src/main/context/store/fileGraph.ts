@@ -1,0 +1,123 @@
+import { setImmediate as yieldToLoop } from 'node:timers/promises';
+import { type Connection, LIST } from './connection.ts';
+import type { ContextGraphFile, ContextNeighbour, GraphEdge } from './contract.ts';
+
+/** A large project has 135,000 edges, which hold the event loop for 2.3 s in one transaction. */
+const ROWS_PER_TRANSACTION = 250;
+
+export const fileGraphStore = (file: Connection) => {
+  /** Writes the rows over those that are there, and only then deletes the others: nothing is missing in between. */
+  const replaceRows = async <Row>(
+    { table, key, workspaceId }: { table: string; key: (keyof Row & string)[]; workspaceId: string },
+    rows: readonly Row[],
+    write: (row: Row) => void,
+    signal?: AbortSignal,
+  ) => {
+    const step = async (change: () => void) => {
+      file.transaction(change);
+      await yieldToLoop();
+      signal?.throwIfAborted();
+    };
+    const keyOf = (row: Row) => key.map((field) => row[field]).join('\0');
+    const wanted = new Set<string>();
+    for (let first = 0; first < rows.length; first += ROWS_PER_TRANSACTION) {
+      await step(() => {
+        for (const row of rows.slice(first, first + ROWS_PER_TRANSACTION)) {
+          write(row);
+          wanted.add(keyOf(row));
+        }
+      });
+    }
+    const pageAfter = (rowid: number) =>
+      file.all<Row & { rowid: number }>(
+        `SELECT rowid, ${key.join(', ')} FROM ${table} WHERE rowid > ? AND +workspace_id = ? ORDER BY rowid LIMIT ?`,
+        rowid,
+        workspaceId,
+        ROWS_PER_TRANSACTION,
+      );
+    for (let page = pageAfter(0); page.length > 0; page = pageAfter(page.at(-1)!.rowid)) {
+      const gone = page.filter((row) => !wanted.has(keyOf(row)));
+      await step(() => gone.forEach(({ rowid }) => file.run(`DELETE FROM ${table} WHERE rowid = ?`, rowid)));
+    }
+  };
+
+  const setHead = (workspaceId: string, head: string | null) =>
+    file.run(
+      `INSERT INTO ctx_workspaces (id, path, last_seen_at, file_graph_head, file_graph_at) VALUES (?1, '', ?2, ?3, ?2)
+       ON CONFLICT DO UPDATE SET last_seen_at = ?2, file_graph_head = ?3, file_graph_at = ?2`,
+      workspaceId,
+      file.now(),
+      head,
+    );
+
+  return {
+    upsertWorkspace(id: string, path: string, at: number): void {
+      file.insert('ctx_workspaces', { id, path, last_seen_at: at }, ['id']);
+    },
+
+    /** The commit whose graph is stored whole. */
+    graphHead: (workspaceId: string) =>
+      file.read(null, () => file.value<string>('SELECT file_graph_head FROM ctx_workspaces WHERE id = ?', workspaceId)),
+
+    async replaceFileGraph(
+      workspaceId: string,
+      head: string | null,
+      files: readonly ContextGraphFile[],
+      edges: readonly GraphEdge[],
+      signal?: AbortSignal,
+    ): Promise<void> {
+      signal?.throwIfAborted();
+      setHead(workspaceId, null); // so that a build which is cut off is done again
+      const seenAt = file.now();
+      const writeFile = ({ path, size, language, blobHash }: ContextGraphFile) => {
+        const cells = { workspace_id: workspaceId, path, size, language, blob_hash: blobHash, seen_at: seenAt };
+        file.insert('ctx_files', cells, ['workspace_id', 'path']);
+      };
+      const writeEdge = ({ src, dst, kind, weight }: GraphEdge) =>
+        file.run(
+          `INSERT INTO ctx_file_graph (workspace_id, src, dst, kind, weight) VALUES (?, ?, ?, ?, ?)
+           ON CONFLICT DO UPDATE SET weight = excluded.weight WHERE weight <> excluded.weight`,
+          workspaceId,
+          src,
+          dst,
+          kind,
+          weight,
+        );
+      await replaceRows({ table: 'ctx_files', key: ['path'], workspaceId }, files, writeFile, signal);
+      await replaceRows(
+        { table: 'ctx_file_graph', key: ['src', 'dst', 'kind'], workspaceId },
+        edges,
+        writeEdge,
+        signal,
+      );
+      setHead(workspaceId, head);
+    },
+
+    neighbours: (workspaceId: string, paths: readonly string[], limit: number) =>
+      file.read([], () =>
+        file.all<ContextNeighbour>(
+          `WITH asked AS (SELECT value FROM json_each(?2))
+           SELECT path, kind, max(weight) AS weight FROM (
+             SELECT dst AS path, kind, weight FROM ctx_file_graph WHERE workspace_id = ?1 AND src IN asked
+             UNION ALL
+             SELECT src, kind, weight FROM ctx_file_graph INDEXED BY idx_ctx_file_graph_dst
+             WHERE workspace_id = ?1 AND dst IN asked
+           ) WHERE path NOT IN asked GROUP BY path, kind ORDER BY weight DESC, path, kind LIMIT ?3`,
+          workspaceId,
+          JSON.stringify(paths),
+          limit,
+        ),
+      ),
+
+    fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null> {
+      const rows = file.read([], () =>
+        file.all<{ path: string; hash: string | null }>(
+          `SELECT path, blob_hash AS hash FROM ctx_files WHERE workspace_id = ? AND path IN ${LIST}`,
+          workspaceId,
+          JSON.stringify(paths),
+        ),
+      );
+      return new Map(rows.map(({ path, hash }) => [path, hash]));
+    },
+  };
+};
