@@ -25,6 +25,8 @@ export interface AppOptions {
   args?: string[];
   /** Starts it by `npm start`, which first sees to what it needs. */
   byNpm?: boolean;
+  /** Starts it as another user, from a checkout that this user can read. */
+  as?: { id: number; checkout: string; node: string };
   size?: { width: number; height: number };
 }
 
@@ -87,9 +89,13 @@ export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
   rmSync(portFile(folder), { force: true }); // the last run's
-  const [command, ...start] = options.byNpm ? ['npm', 'start', '--'] : [process.execPath, 'src/main/shell/start.js'];
+  const [command, ...start] = options.byNpm
+    ? ['npm', 'start', '--']
+    : [options.as?.node ?? process.execPath, 'src/main/shell/start.js'];
   const program = spawn(command!, [...start, `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])], {
-    cwd: root,
+    cwd: options.as?.checkout ?? root,
+    uid: options.as?.id,
+    gid: options.as?.id,
     // Nothing of the test's own: a contributor's keys, agent CLIs, display and sound server stay out of reach.
     env: {
       TMPDIR: tmpdir(),
