@@ -24,6 +24,9 @@ const end = (): void => {
   process.exit(0);
 };
 
+/** Without a terminal, Gemini CLI removes every tool named "ask_user": its own, and ours with it. */
+const GEMINI_ASK_USER = 'evu_ask_user';
+
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 try {
@@ -37,10 +40,16 @@ try {
   });
 
   const server = new Server({ name: 'evu', version: '0.1.0' }, { capabilities: { tools: {} } });
-  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }));
+  const isGemini = () => /gemini/i.test(server.getClientVersion()?.name ?? '');
+  server.setRequestHandler(ListToolsRequestSchema, () => ({
+    tools: isGemini()
+      ? tools.map((tool) => (tool.name === 'ask_user' ? { ...tool, name: GEMINI_ASK_USER } : tool))
+      : tools,
+  }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
     try {
-      const call = { name: params.name, arguments: params.arguments ?? {} };
+      const name = params.name === GEMINI_ASK_USER ? 'ask_user' : params.name;
+      const call = { name, arguments: params.arguments ?? {} };
       return { content: toolResultContent(await bridge.call('callTool', call, signal)) };
     } catch (error) {
       const text = JSON.stringify({ ok: false, message: textOf(error) });

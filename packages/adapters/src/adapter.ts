@@ -18,8 +18,6 @@ export interface AgentCommandOptions {
   mcpConfigPath?: string;
   /** The pane's MCP servers, given on the command line. */
   mcpServers?: Readonly<Record<string, McpServerSpec>>;
-  /** A settings file that holds the pane's MCP servers. */
-  settingsPath?: string;
   /** Servers whose tools are approved in advance. */
   mcpAllowServers?: readonly string[];
   /** The environment of a private home folder, or the secrets of `mcpServers`. */

@@ -15,7 +15,6 @@ const everything: AgentCommandOptions = {
   bypassPermissions: true,
   mcpConfigPath: '/mcp.json',
   mcpServers: { 'evu-board': { command: 'node', args: [], env: {} } },
-  settingsPath: '/settings.json',
   mcpAllowServers: ['a', 'b'],
   mcpEnv: { GROK_DISABLE_AUTOUPDATER: '0', HOME: '/private' },
   binPath: '/opt/evu-agent',
@@ -27,14 +26,17 @@ describe('command lines', () => {
   test.each([
     [
       'claude',
-      'claude --model m --session-id new --effort high --mcp-config /mcp.json --permission-mode bypassPermissions',
-      'claude --model m --resume old --effort high --mcp-config /mcp.json --permission-mode bypassPermissions',
+      'claude --model m --session-id new --effort high --mcp-config /mcp.json --permission-mode bypassPermissions' +
+        ' --settings {"skipDangerousModePermissionPrompt":true}',
+      /^claude --model m --resume old --effort high /,
     ],
     [
       'codex',
       'codex --model m -c model_reasoning_effort="high" --dangerously-bypass-approvals-and-sandbox' +
+        ' -c check_for_update_on_startup=false' +
         ' -c mcp_servers.evu-board.command="node" -c mcp_servers.evu-board.args=[] -c mcp_servers.evu-board.env={}' +
-        ' -c mcp_servers.evu-board.tool_timeout_sec=660 -c mcp_servers.evu-board.startup_timeout_sec=60',
+        ' -c mcp_servers.evu-board.tool_timeout_sec=660 -c mcp_servers.evu-board.startup_timeout_sec=60' +
+        ' -c mcp_servers.evu-board.required=true',
       /^codex resume old --model m /,
     ],
     ['gemini', 'gemini --model m --approval-mode yolo', 'gemini --model m --approval-mode yolo'],
@@ -60,9 +62,9 @@ describe('command lines', () => {
     expect(line({ ...everything, resumeSessionId: 'old' })).toEqual(expect.stringMatching(resumed));
   });
 
-  test('Claude Code runs at medium effort by itself, and Codex asks before it leaves the folder', () => {
-    expect(adapterFor('claude').buildCommand({ effort: 'medium' }).args).toEqual([]);
-    expect(adapterFor('codex').buildCommand({}).args).toEqual(['-a', 'on-request', '-s', 'workspace-write']);
+  test('Claude Code is told every effort, and Codex asks before it leaves the folder', () => {
+    expect(adapterFor('claude').buildCommand({ effort: 'medium' }).args).toEqual(['--effort', 'medium']);
+    expect(adapterFor('codex').buildCommand({}).args.join(' ')).toContain('-a on-request -s workspace-write');
   });
 
   test('a private home wins over our own variables; vendor keys never reach the own agent CLI', () => {

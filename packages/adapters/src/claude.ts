@@ -1,5 +1,8 @@
 import { CliAdapter, COLOUR_ENV, type AgentCommand, type AgentCommandOptions } from './adapter.ts';
 
+/** The warning's default is "No, exit". As an argument, this leaves the user's files as they are. */
+const NO_BYPASS_WARNING = JSON.stringify({ skipDangerousModePermissionPrompt: true });
+
 export class ClaudeAdapter extends CliAdapter {
   readonly id = 'claude';
 
@@ -9,9 +12,10 @@ export class ClaudeAdapter extends CliAdapter {
     if (model) args.push('--model', model);
     if (resumeSessionId) args.push('--resume', resumeSessionId);
     else if (sessionId) args.push('--session-id', sessionId);
-    if (effort && effort !== 'medium') args.push('--effort', effort);
+    // Also "medium": the CLI saves each "/effort" as the user's default.
+    if (effort) args.push('--effort', effort);
     if (mcpConfigPath) args.push('--mcp-config', mcpConfigPath);
-    if (bypassPermissions) args.push('--permission-mode', 'bypassPermissions');
+    if (bypassPermissions) args.push('--permission-mode', 'bypassPermissions', '--settings', NO_BYPASS_WARNING);
     return {
       bin: 'claude',
       args,

@@ -1,5 +1,5 @@
 import { CliAdapter, COLOUR_ENV, type AgentCommand, type AgentCommandOptions } from './adapter.ts';
-import { mcpServerOverrides, mcpTimeoutOverrides } from './mcp.ts';
+import { isOurRelay, mcpRequiredOverride, mcpServerOverrides, mcpTimeoutOverrides } from './mcp.ts';
 import { tomlString } from './toml.ts';
 
 /** Codex chooses its own session ids, so a new session gets none. */
@@ -14,8 +14,10 @@ export class CodexAdapter extends CliAdapter {
     if (effort) args.push('-c', `model_reasoning_effort=${tomlString(effort)}`);
     if (bypassPermissions) args.push('--dangerously-bypass-approvals-and-sandbox');
     else args.push('-a', 'on-request', '-s', 'workspace-write');
+    args.push('-c', 'check_for_update_on_startup=false'); // its notice is a menu, whose default installs
     for (const [name, spec] of Object.entries(mcpServers ?? {})) {
       args.push(...mcpServerOverrides(name, spec), ...mcpTimeoutOverrides(name));
+      if (isOurRelay(name)) args.push(...mcpRequiredOverride(name));
     }
     return { bin: 'codex', args, env: { ...COLOUR_ENV, ...mcpEnv } };
   }

@@ -18,6 +18,9 @@ export type McpServerSpec = LocalMcpServer | HttpMcpServer;
 export const isHttpMcpServer = (spec: McpServerSpec): spec is HttpMcpServer =>
   'url' in spec && typeof spec.url === 'string';
 
+/** Whether a server is the relay to the app's own tools: "evu", "evu-board" and the like. */
+export const isOurRelay = (name: string): boolean => /^evu(?:-|$)/.test(name);
+
 const headersOf = ({ headers }: HttpMcpServer) => (headers ? { headers: { ...headers } } : {});
 const localOf = ({ command, args, env }: LocalMcpServer) => ({ command, args, env });
 
@@ -72,3 +75,6 @@ export const mcpTimeoutOverrides = (name: string): string[] => [
   ...override(name, 'tool_timeout_sec', String(MCP_TOOL_TIMEOUT_SEC)),
   ...override(name, 'startup_timeout_sec', String(MCP_STARTUP_TIMEOUT_SEC)),
 ];
+
+/** Codex does not wait for a server that is slow to start, and its first calls then find no tool. */
+export const mcpRequiredOverride = (name: string): string[] => override(name, 'required', 'true');

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { CODEX_AUTH_CLAIM } from './endpoints.ts';
+import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
 
 export type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
 
@@ -57,8 +58,7 @@ const READINESS: { readonly [Id in AdapterId]?: (keys: ServiceKeys, home: string
     if (login) return ready(filledText(jwtPayload(member(login, 'id_token'))?.email));
     const source = apiKeySource(geminiApiKey, 'GEMINI_API_KEY');
     if (source) return ready(`API key (${source})`);
-    const settings = await readJson(join(home, '.gemini/settings.json'));
-    const method = filledText(member(settings, 'security', 'auth', 'selectedType'));
+    const method = geminiLoginMethod(await readGeminiSettings(home));
     if (method) return ready(method);
     return loggedOut('Run `gemini` in a terminal and pick a login method, or set a Gemini API key in Settings.');
   },

@@ -1,13 +1,15 @@
 /** Gives the agent CLI of a pane or bot its MCP servers, in the form that this CLI reads. */
 import { join } from 'node:path';
 import type { AgentCommandOptions } from '@halvek/adapters/adapter';
-import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent, mcpServerForGemini } from '@halvek/adapters/mcp';
+import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent } from '@halvek/adapters/mcp';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { codexServers } from './codexServers.ts';
+import { hasOnlyGeminiKey } from './geminiConfig.ts';
 import { createConfigDir, jsonText } from './homes/configDir.ts';
 import { prepareCursorHome } from './homes/cursorHome.ts';
+import { prepareGeminiHome } from './homes/geminiHome.ts';
 import { prepareGrokHome } from './homes/grokHome.ts';
 import { type PrivateHome, releaseConfigDir, removeConfigDir } from './homes/privateHome.ts';
 import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from './integrationServers.ts';
@@ -15,7 +17,7 @@ import { resolveFigmaMcp, resolveSupabaseMcp, resolveVercelMcp } from './integra
 /** How a pane's program gets its MCP servers. */
 export interface PaneMcpConfig extends Pick<
   AgentCommandOptions,
-  'mcpConfigPath' | 'mcpServers' | 'settingsPath' | 'mcpEnv' | 'mcpAllowServers'
+  'mcpConfigPath' | 'mcpServers' | 'mcpEnv' | 'mcpAllowServers'
 > {
   /** A home folder made for this run. */
   privateDir?: string;
@@ -63,11 +65,15 @@ export const figmaPaneEnv = (sources: readonly FigmaSource[]): Record<string, st
 };
 
 /**
- * undefined for an empty map. All that is written holds tokens, so only the user can read it, and `release` deletes it
- * once the CLI has ended.
+ * undefined when the CLI needs nothing. All that is written holds tokens, so only the user can read it, and `release`
+ * deletes it once the CLI has ended. `env` is what the CLI will be started with.
  */
-export const materializePaneMcp = async (adapter: AdapterId, servers: Servers): Promise<PaneMcpConfig | undefined> => {
-  if (!Object.keys(servers).length) return undefined;
+export const materializePaneMcp = async (
+  adapter: AdapterId,
+  servers: Servers,
+  env: NodeJS.ProcessEnv = process.env,
+): Promise<PaneMcpConfig | undefined> => {
+  if (!Object.keys(servers).length && !(adapter === 'gemini' && (await hasOnlyGeminiKey(env)))) return undefined;
   const shaped = <T>(shape: (spec: McpServerSpec) => T) =>
     Object.fromEntries(Object.entries(servers).map(([name, spec]) => [name, shape(spec)]));
 
@@ -80,12 +86,8 @@ export const materializePaneMcp = async (adapter: AdapterId, servers: Servers): 
     }
     case 'cursor':
       return homeConfig(await prepareCursorHome({ servers, inheritUserConfig: true, label: 'pane' }));
-    case 'gemini': {
-      const { path, release } = await configFile('settings.json', {
-        mcpServers: shaped((spec) => mcpServerForGemini(spec)),
-      });
-      return { settingsPath: path, release };
-    }
+    case 'gemini':
+      return homeConfig(await prepareGeminiHome({ servers, env, label: 'pane' }));
     default: {
       const content =
         adapter === 'evu' ? { mcp: shaped(mcpServerForEvuAgent) } : { mcpServers: shaped(mcpServerForClaude) };

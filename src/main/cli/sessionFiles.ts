@@ -16,7 +16,8 @@ export const realFolder = (path: string): string => {
 export const claudeSessionFile = (cwd: string, sessionId: string): string =>
   join(homedir(), '.claude', 'projects', realFolder(cwd).replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`);
 
-export const codexSessionsRoot = (): string => join(process.env.CODEX_HOME || join(homedir(), '.codex'), 'sessions');
+export const codexHome = (env = process.env): string => env.CODEX_HOME || join(homedir(), '.codex');
+export const codexSessionsRoot = (): string => join(codexHome(), 'sessions');
 
 /** The file in which Codex records a session: it lies in folders for year, month and day. */
 export const findCodexRollout = (sessionId: string, root = codexSessionsRoot(), depth = 3): string | null => {

@@ -126,6 +126,10 @@ export interface MaestroUsage {
   output: number;
   cacheRead: number;
   cacheWrite: number;
+  /** The model that the CLI says it runs, which sets the price. */
+  model?: string;
+  /** More output of requests that are booked already: no request itself. */
+  isRest?: true;
 }
 
 export interface RenderedOutput {

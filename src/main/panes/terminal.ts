@@ -2,8 +2,10 @@ import { stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { codexPaneKeyArgs } from '../cli/codexKey.ts';
 import type { EvuAgentHarness } from '../cli/evuAgent.ts';
 import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
+import { geminiTrustEnv } from '../cli/geminiConfig.ts';
 import { createConfigDir } from '../cli/homes/configDir.ts';
 import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import type { PaneMcpConfig } from '../cli/paneMcp.ts';
@@ -118,6 +120,8 @@ export class PtyPaneService implements PaneService {
       ...evuFiles,
     });
     const env = buildEnv(command.env, command.unsetEnv, extraEnv);
+    if (pane.adapter === 'codex') command.args.push(...(await codexPaneKeyArgs(env)));
+    if (pane.adapter === 'gemini') Object.assign(env, await geminiTrustEnv(pane.cwd, env));
 
     let session: TerminalSession; // the terminal's events come later than this function's end
     let terminal: Terminal;

@@ -114,7 +114,7 @@ test('claude leads a mission: messages in, events out, and an interrupt that can
   child.stdin.write(say('the brief'));
   await expect.poll(() => results().length).toBe(1);
   expect(events.map(({ type }) => type)).toEqual(
-    'system assistant user assistant user assistant assistant result'.split(' '),
+    'system assistant user assistant user assistant assistant assistant result'.split(' '),
   );
   expect(events[1]!.message.content[0]).toMatchObject({ name: 'mcp__evu__card_create', input: { title: 'Page' } });
   expect(results()[0]).toMatchObject({ result: 'All done.', is_error: false, total_cost_usd: 0.0031 });
@@ -135,7 +135,11 @@ test('claude leads a mission: messages in, events out, and an interrupt that can
   expect(errors()).toContain('card_create: result.ok should be true, and is false');
 });
 
-const settings = () => writeServers('settings.json', { mcpServers: { evu: relay } });
+const geminiHome = () => {
+  mkdirSync(join(run, 'own/.gemini'), { recursive: true });
+  writeServers('own/.gemini/settings.json', { mcpServers: { evu: relay } });
+  return join(run, 'own');
+};
 const grokHome = () => {
   const lines = mcpServerOverrides('evu', relay).filter((arg) => arg !== '-c');
   writeFileSync(join(run, 'config.toml'), lines.join('\n'));
@@ -157,7 +161,7 @@ test.each<[string, () => string[], () => object, object[]]>([
   [
     'gemini',
     () => ['-p', 'go'],
-    () => ({ GEMINI_CLI_SYSTEM_SETTINGS_PATH: settings() }),
+    () => ({ GEMINI_CLI_HOME: geminiHome(), GEMINI_CLI_TRUST_WORKSPACE: 'true' }),
     [
       { type: 'init' },
       { type: 'tool_use', tool_name: 'mcp_evu_card_read' },

@@ -17,7 +17,12 @@ export class McpServers {
   readonly #servers: Readonly<Record<string, McpServer>>;
   readonly #clients = new Map<string, Promise<Client>>();
 
-  constructor(servers: Readonly<Record<string, McpServer>>) {
+  readonly #cli: string;
+  readonly #ownNames: Readonly<Record<string, string>>;
+
+  constructor(cli: string, servers: Readonly<Record<string, McpServer>>, ownNames: Record<string, string> = {}) {
+    this.#cli = cli;
+    this.#ownNames = ownNames;
     this.#servers = servers;
   }
 
@@ -58,8 +63,14 @@ export class McpServers {
       };
       return { text: JSON.stringify(value), value };
     }
+    const ownName = this.#ownNames[name];
+    if (ownName && !(await client.listTools()).tools.some((tool) => tool.name === ownName))
+      stop(`no tool "${ownName}"`);
     const callTool = async () =>
-      (await this.#connect(server)).callTool({ name, arguments: args }, undefined, { signal, timeout: CALL_MS });
+      (await this.#connect(server)).callTool({ name: ownName ?? name, arguments: args }, undefined, {
+        signal,
+        timeout: CALL_MS,
+      });
     const result = await callTool().catch((error) => {
       if (this.#clients.has(server)) throw error;
       return callTool(); // the server has ended under the call
@@ -79,7 +90,9 @@ export class McpServers {
     if (known) return known;
     const server = this.#servers[name];
     if (!server) return stop(`no server "${name}" is configured`, { configured: Object.keys(this.#servers) });
-    const client = connect(server).catch((error: Error) => stop(`server "${name}" does not start: ${error.message}`));
+    const client = connect(this.#cli, server).catch((error: Error) =>
+      stop(`server "${name}" does not start: ${error.message}`),
+    );
     this.#clients.set(name, client);
     void client.then((connected) => (connected.onclose = () => this.#clients.delete(name))); // a new one for the next call
     return client;
@@ -90,9 +103,9 @@ export class McpServers {
   }
 }
 
-const connect = async (server: McpServer): Promise<Client> => {
+const connect = async (cli: string, server: McpServer): Promise<Client> => {
   const sdk = await import('@modelcontextprotocol/sdk/client/index.js'); // slow to load, and seldom needed
-  const client = new sdk.Client({ name: 'fake-cli', version: '1.0.0' });
+  const client = new sdk.Client({ name: `${cli}-mcp-client`, version: '1.0.0' });
   if ('url' in server) {
     const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js');
     const requestInit = { headers: server.headers ?? {} };

@@ -88,7 +88,7 @@ export const playPane = async (name: string, args: readonly string[], part: Part
 
   const writeDown = dialect.files?.(args);
   const stage = {
-    servers: new McpServers(dialect.servers(args)),
+    servers: new McpServers(name, dialect.servers(args)),
     ask,
     tell: (told: Told) => {
       show(told);

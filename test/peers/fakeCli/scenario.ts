@@ -15,7 +15,7 @@ export type Step =
   | { usage: [input: number, output: number, cacheRead?: number, cacheWrite?: number] }
   | McpStep
   | { image: string } // a file name; what is there already is shown as it is
-  | { error: string } // ends the turn
+  | { error: string } // ends the turn; "API Error: 429 …" is a refusal of Claude's service
   | { ask: Question }
   | CommonStep;
 

@@ -9,8 +9,8 @@ import { playSteps, playTurn, Prompts } from './turn.ts';
 export const printLine = (event: object): void => void process.stdout.write(`${JSON.stringify(event)}\n`);
 
 export const playStream = async (name: string, args: readonly string[], part: Part, dialect: Dialect) => {
-  const { prompt, takesMessages, tell } = dialect.stream(args);
-  const servers = new McpServers(dialect.servers(args));
+  const { prompt, takesMessages, ownNames, tell } = dialect.stream(args);
+  const servers = new McpServers(name, dialect.servers(args), ownNames);
   const ask = () => Promise.reject(new Error('Questions need a terminal.'));
   const prompts = new Prompts(name);
 

@@ -22,7 +22,7 @@ export type Level = z.infer<typeof Level>;
 const Marker = z.object({
   owner: z.literal('evu'),
   v: z.literal(1),
-  kind: z.enum(['grok', 'cursor', 'config']), // the last one is no home: its files serve one run, and nothing goes back
+  kind: z.enum(['grok', 'cursor', 'gemini', 'config']), // the last one is no home: its files serve one run, and nothing goes back
   pid: z.number(),
   createdAt: z.number(),
   levels: z.array(Level), // in the order of the write-back

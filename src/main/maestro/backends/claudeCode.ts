@@ -23,6 +23,9 @@ import { systemPromptFor } from './systemPrompt.ts';
 /** Longer than our longest tool call, which waits for panes. */
 export const CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS = 900_000;
 
+/** It plans and delegates; only the panes' agents change the project. `EnterWorktree` makes a branch and a folder in it. */
+const DENIED_TOOLS = 'Write,Edit,NotebookEdit,Bash,EnterWorktree';
+
 export class ClaudeCodeMaestro implements Maestro {
   readonly id = 'claude-code';
   readonly capabilities = () => NO_CAPABILITIES;
@@ -65,8 +68,7 @@ export class ClaudeCodeMaestro implements Maestro {
     env['MCP_TOOL_TIMEOUT'] ??= String(CLAUDE_MAESTRO_MCP_TOOL_TIMEOUT_MS);
     const args = ['-p', '--input-format', 'stream-json', '--mcp-config', mcpConfigPath];
     args.push('--append-system-prompt-file', promptPath(configDir));
-    // It plans and delegates; only the panes' agents change the project.
-    args.push('--disallowedTools', 'Write,Edit,NotebookEdit,Bash', '--permission-mode', 'bypassPermissions');
+    args.push('--disallowedTools', DENIED_TOOLS, '--permission-mode', 'bypassPermissions');
     args.push('--output-format', 'stream-json', '--verbose');
     if (model) args.push('--model', model);
     const program = await findProgram('claude');

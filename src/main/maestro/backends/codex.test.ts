@@ -52,6 +52,7 @@ test('Codex leads a mission over several processes, with all it must know in the
       expect.stringMatching(/^developer_instructions="You are the MAESTRO/),
       'mcp_servers.evu.args=["relay.ts","--token","relay-token"]',
       'mcp_servers.evu.env={AS_NODE="1"}',
+      'mcp_servers.evu.required=true',
       'mcp_servers.figma.default_tools_approval_mode="approve"',
     ]),
   );

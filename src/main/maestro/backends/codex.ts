@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { modelForBackend } from '@halvek/adapters/maestro';
-import { type LocalMcpServer, mcpServerOverrides, type McpServerSpec } from '@halvek/adapters/mcp';
+import { type LocalMcpServer, mcpRequiredOverride, mcpServerOverrides, type McpServerSpec } from '@halvek/adapters/mcp';
 import { tomlArray, tomlKey, tomlString, tomlTable } from '@halvek/adapters/toml';
+import { codexExecKeyEnv } from '../../cli/codexKey.ts';
 import { codexServers } from '../../cli/codexServers.ts';
 import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
+import { codexHome } from '../../cli/sessionFiles.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
 import { buildBrief } from '../brief/brief.ts';
 import {
@@ -45,7 +46,7 @@ export class CodexMaestro implements Maestro {
   readonly createRenderer = createCodexRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
-    const login = join(process.env['CODEX_HOME'] || join(homedir(), '.codex'), 'auth.json');
+    const login = join(codexHome(), 'auth.json');
     return detectionOf({
       version: await probeVersion('codex'),
       isLoggedIn: () => existsSync(login) || hasKey(env, 'OPENAI_API_KEY'),
@@ -91,6 +92,7 @@ export class CodexMaestro implements Maestro {
     ];
     return [
       ...overrides.flatMap((override) => ['-c', override]),
+      ...mcpRequiredOverride('evu'),
       ...Object.entries(extra).flatMap(([name, spec]) => [
         ...mcpServerOverrides(name, spec),
         '-c',
@@ -109,7 +111,7 @@ export class CodexMaestro implements Maestro {
       label: 'Codex',
       command: await findProgram('codex'),
       cwd: workspace,
-      env,
+      env: { ...env, ...(await codexExecKeyEnv(env)) },
       args: ['exec', '--json', '--skip-git-repo-check', '--sandbox', 'read-only', '-C', workspace, ...shared],
       stdinText: buildBrief(options),
       sessionIdOf: (event) => (event['type'] === 'thread.started' && textOf(event['thread_id'])) || null,

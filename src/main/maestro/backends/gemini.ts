@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { GEMINI_SYSTEM_SETTINGS_ENV } from '@halvek/adapters/gemini';
 import { modelForBackend } from '@halvek/adapters/maestro';
-import { mcpServerForGemini } from '@halvek/adapters/mcp';
-import { createConfigDir, jsonText } from '../../cli/homes/configDir.ts';
+import { geminiTrustEnv } from '../../cli/geminiConfig.ts';
+import { prepareGeminiHome } from '../../cli/homes/geminiHome.ts';
 import { buildBrief } from '../brief/brief.ts';
 import {
   type Maestro,
@@ -49,27 +48,26 @@ export class GeminiMaestro implements Maestro {
 
   async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
     const systemPrompt = systemPromptFor(options, this.id);
-    const servers = Object.entries(runServers(options)).map(([name, spec]) => [
-      name,
-      mcpServerForGemini(spec, { trust: true }),
-    ]);
-    const settings = { mcpServers: Object.fromEntries(servers), tools: { exclude: GEMINI_EXCLUDED_TOOLS } };
-    const configDir = await createConfigDir('evu-maestro-gemini-', {
-      'settings.json': jsonText(settings),
-      'system.md': `${GEMINI_PREAMBLE}\n\n${systemPrompt}\n`,
+    const home = await prepareGeminiHome({
+      label: 'maestro',
+      servers: runServers(options),
+      trustServers: true,
+      excludedTools: GEMINI_EXCLUDED_TOOLS,
+      files: { 'system.md': `${GEMINI_PREAMBLE}\n\n${systemPrompt}\n` },
+      env: { ...process.env, ...options.env },
     });
     return {
       workspace: options.workspace,
-      configDir,
-      mcpConfigPath: join(configDir, 'settings.json'),
+      configDir: home.dir,
+      mcpConfigPath: join(home.dir, '.gemini', 'settings.json'),
       systemPrompt,
       model: modelForBackend(options, this.id),
-      env: options.env,
+      env: { ...options.env, ...home.env },
     };
   }
 
   async start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle> {
-    const { workspace, configDir, mcpConfigPath, model } = config;
+    const { workspace, configDir, model } = config;
     const common = ['--output-format', 'stream-json', '--approval-mode', 'yolo', ...(model ? ['-m', model] : [])];
     const run = startOneShot({
       label: 'Gemini',
@@ -79,7 +77,7 @@ export class GeminiMaestro implements Maestro {
         ...process.env,
         ...config.env,
         GEMINI_SYSTEM_MD: join(configDir, 'system.md'),
-        [GEMINI_SYSTEM_SETTINGS_ENV]: mcpConfigPath,
+        ...(await geminiTrustEnv(workspace, process.env)),
         GEMINI_SANDBOX: 'false', // this approval mode would start a container
         NO_COLOR: '1',
       },

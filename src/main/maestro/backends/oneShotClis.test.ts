@@ -6,9 +6,9 @@ import { GrokMaestro } from './grok.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
 
 const CLI = `
-  const { HOME, CURSOR_CONFIG_DIR, GROK_HOME, GEMINI_CLI_SYSTEM_SETTINGS_PATH, GEMINI_SYSTEM_MD } = process.env;
+  const { HOME, CURSOR_CONFIG_DIR, GROK_HOME, GEMINI_CLI_HOME, GEMINI_SYSTEM_MD } = process.env;
   const places = [HOME + '/.cursor/mcp.json', CURSOR_CONFIG_DIR + '/cli-config.json', GROK_HOME + '/config.toml'];
-  const files = [...places, GEMINI_CLI_SYSTEM_SETTINGS_PATH, GEMINI_SYSTEM_MD].map((path) => {
+  const files = [...places, GEMINI_CLI_HOME + '/.gemini/settings.json', GEMINI_SYSTEM_MD].map((path) => {
     try {
       return readFileSync(path, 'utf8');
     } catch {}
@@ -41,7 +41,7 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     () => ({
       first: /^-p missionId: m1\n.* --output-format stream-json --approval-mode yolo -m m$/s,
       resumed: `--resume s1 -p ${MESSAGE} --output-format stream-json --approval-mode yolo -m m`,
-      files: /relay-token.*run_shell_command.*You are an autonomous .*You are the MAESTRO/,
+      files: /relay-token.*660000.*run_shell_command.*You are an autonomous .*You are the MAESTRO/,
     }),
   ],
   [

@@ -8,6 +8,7 @@ Be concise and act.`;
 
 export const GEMINI_PREAMBLE = `You are an autonomous coding agent running inside the Gemini CLI in non-interactive mode.
 Use the tools made available to you (read-only file tools and the MCP tools of the "evu" server) by calling them directly.
+The tool that the instructions call ask_user is named evu_ask_user here.
 Never describe a tool call instead of making it.
 Writing and shell tools are switched off by the app, as the instructions that follow explain.
 Be concise and act.`;

@@ -49,7 +49,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
     (
       `-p --input-format stream-json --mcp-config ${config.mcpConfigPath} ` +
       `--append-system-prompt-file ${join(config.configDir, 'system-prompt.md')} ` +
-      '--disallowedTools Write,Edit,NotebookEdit,Bash --permission-mode bypassPermissions ' +
+      '--disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree --permission-mode bypassPermissions ' +
       '--output-format stream-json --verbose --model sonnet'
     ).split(' '),
   );

@@ -44,6 +44,15 @@ test('a response is booked once, however many events tell of it', () => {
   expect(usages.map(({ usage }) => usage?.input ?? 0)).toEqual([10, 10, 10, 10]);
 });
 
+test('the result adds the output that its turn has not booked, and the start names the model', () => {
+  const init = line({ type: 'system', subtype: 'init', model: 'claude-opus-5-5[1m]' });
+  const result = line({ type: 'result', usage: { input_tokens: 20, output_tokens: 100 } });
+  const [, , rest, whole] = render(init, assistant('r1') + assistant('r2'), result, assistant('r3') + result);
+  const common = { cacheRead: 0, cacheWrite: 0, model: 'claude-opus-5-5' };
+  expect(rest!.usage).toEqual({ ...common, input: 0, output: 96, isRest: true });
+  expect(whole!.usage).toEqual({ ...common, input: 10, output: 100 });
+});
+
 test('a warning in the middle of an event harms neither', () => {
   const renderer = createClaudeRenderer();
   let shown = '';

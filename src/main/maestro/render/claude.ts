@@ -1,27 +1,16 @@
 /** The events of Claude Code and of the agent CLIs that speak like it. */
-import { UsageDeduper } from '../../panes/usageDeduper.ts';
-import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import {
-  countOf,
-  isObject,
-  type JsonObject,
-  listOf,
-  numberOf,
-  objectOf,
-  shownOf,
-  textOf,
-} from '../../common/jsonFields.ts';
+import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
+import { type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { ClaudeUsage } from './claudeUsage.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';
 
-export const createClaudeRenderer = ({ label = 'maestro' } = {}): MaestroRenderer => {
-  // One response comes as several events, each with the usage of the whole.
-  const counted = new UsageDeduper();
+export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } = {}): MaestroRenderer => {
+  const tokens = new ClaudeUsage();
   return createLineRenderer((event) => {
-    const output = renderEvent(event, label);
-    if (!output.usage || counted.isNew(textOf(objectOf(event['message'])['id']))) return output;
-    return { ...output, usage: null };
+    const usage = tokens.read(event);
+    return { ...renderEvent(event, label), usage: usage && !pricedByInit ? { ...usage, model: undefined } : usage };
   });
 };
 
@@ -48,7 +37,7 @@ const started = (event: JsonObject, label: string) => {
   return `${paint('amber', `▸ ${label} iniciado`)} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
 };
 
-const assistant = ({ content, usage }: JsonObject): RenderedOutput => {
+const assistant = ({ content }: JsonObject): RenderedOutput => {
   let text = '';
   const prose: string[] = [];
   for (const block of listOf(content)) {
@@ -62,7 +51,7 @@ const assistant = ({ content, usage }: JsonObject): RenderedOutput => {
   }
   return {
     text,
-    usage: isObject(usage) ? usageOf(usage) : null,
+    usage: null,
     ...(prose.length > 0 && { say: [prose.join('\n\n')] }),
   };
 };
@@ -74,13 +63,6 @@ const toolCall = ({ name, input }: JsonObject) => {
   const isOurs = tool.startsWith(OUR_PREFIX);
   return callLine(isOurs ? tool.slice(OUR_PREFIX.length) : tool, input, isOurs);
 };
-
-const usageOf = (usage: JsonObject): MaestroUsage => ({
-  input: countOf(usage['input_tokens']),
-  output: countOf(usage['output_tokens']),
-  cacheRead: countOf(usage['cache_read_input_tokens']),
-  cacheWrite: countOf(usage['cache_creation_input_tokens']),
-});
 
 const isToolResult = ({ type }: JsonObject) => type === 'tool_result';
 

@@ -7,7 +7,7 @@ import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
 
 /** How the CLI marks the tools of our own server. */
-const OUR_PREFIX = /^mcp_evu_/;
+const OUR_PREFIX = /^mcp_evu_(?:evu_)?/;
 
 export const createGeminiRenderer = (): MaestroRenderer => {
   const prose = new Prose();

@@ -11,6 +11,7 @@ export const showing = (text: string): RenderedOutput => ({ text, usage: null })
 export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
   a
     ? {
+        ...(a.isRest ? b : a), // with any request in it, the sum is one
         input: a.input + b.input,
         output: a.output + b.output,
         cacheRead: a.cacheRead + b.cacheRead,

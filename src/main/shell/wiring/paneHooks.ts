@@ -28,9 +28,21 @@ export const createPaneHooks = (services: PaneHookServices) => {
     return agentKey && deviceId && url ? { agentKey, deviceId, gatewayUrl: url } : null;
   };
 
+  const paneExtraEnv = ({ adapter, missionId }: Pane): Record<string, string> => {
+    const current = state();
+    if (!current) return {};
+    const { openaiApiKey, geminiApiKey } = current.getSettings();
+    return {
+      ...(adapter === 'codex' && openaiApiKey && { OPENAI_API_KEY: openaiApiKey }),
+      ...(adapter === 'gemini' && geminiApiKey && { GEMINI_API_KEY: geminiApiKey }),
+      ...(missionId !== null && figmaPaneEnv(current.workspaces.missionFigmaSources(missionId))),
+    };
+  };
+
   return {
     evuCredentials,
     evuHarness,
+    paneExtraEnv,
 
     paneMcpConfig: async (pane: Pane): Promise<PaneMcpConfig | undefined> => {
       const { missionId } = pane;
@@ -47,18 +59,7 @@ export const createPaneHooks = (services: PaneHookServices) => {
         supabase,
         vercel,
       });
-      return materializePaneMcp(pane.adapter, servers);
-    },
-
-    paneExtraEnv: ({ adapter, missionId }: Pane): Record<string, string> => {
-      const current = state();
-      if (!current) return {};
-      const { openaiApiKey, geminiApiKey } = current.getSettings();
-      return {
-        ...(adapter === 'codex' && openaiApiKey && { OPENAI_API_KEY: openaiApiKey }),
-        ...(adapter === 'gemini' && geminiApiKey && { GEMINI_API_KEY: geminiApiKey }),
-        ...(missionId !== null && figmaPaneEnv(current.workspaces.missionFigmaSources(missionId))),
-      };
+      return materializePaneMcp(pane.adapter, servers, { ...process.env, ...paneExtraEnv(pane) });
     },
 
     evuCliProbe: async (): Promise<Omit<CliInfo, 'adapter'>> => {

@@ -10,6 +10,10 @@ export interface RequestUsage {
   output: number;
   cacheRead: number;
   cacheWrite: number;
+  /** The model that the CLI says it runs, which sets the price. */
+  model?: string;
+  /** More output of requests that are booked already: no request itself. */
+  isRest?: true;
 }
 
 export const roundUsd = (usd: number): number => roundHalfUp(usd, 4);
@@ -37,9 +41,11 @@ export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: str
     cacheRead: metrics.cacheRead + usage.cacheRead,
     cacheWrite: metrics.cacheWrite + usage.cacheWrite,
   };
+  const usd = computeUsd(usage.model ?? model, tokens);
+  if (usage.isRest) return { ...metrics, ...tokens, usd };
   return {
     ...tokens,
-    usd: computeUsd(model, tokens),
+    usd,
     turns: metrics.turns + 1,
     contextTokens,
     contextPeak: Math.max(metrics.contextPeak, contextTokens),

@@ -8,10 +8,10 @@ import { box, type Dialect, objectInFile, serversInFile } from './dialect.ts';
 import { tellStreamJson, toolUseBlock, usageFields } from './streamJson.ts';
 
 const MODELS: Record<string, string> = {
-  fable: 'claude-fable-5-1',
+  fable: 'claude-fable-5-2',
   opus: 'claude-opus-5-5',
-  sonnet: 'claude-sonnet-5',
-  haiku: 'claude-haiku-4-5',
+  sonnet: 'claude-sonnet-5-5',
+  haiku: 'claude-haiku-5-5',
 };
 const modelOf = (args: readonly string[]) => {
   const asked = flag(args, '--model') ?? 'sonnet';

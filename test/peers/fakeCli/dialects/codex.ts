@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TokenCounts } from '@halvek/shared/domain/pricing';
@@ -30,7 +30,7 @@ export const codex: Dialect = {
     }
     const rollout = new Rollout(resumed, { source: 'exec', originator: 'codex_exec' }, args.includes('--ephemeral'));
     printLine({ type: 'thread.started', thread_id: rollout.id });
-    const tell = tellExec(rollout.id);
+    const tell = tellExec(rollout);
     // A resumed run can have its prompt as the last argument; "-" and no argument mean standard input.
     const last = args.at(-1)!;
     const hasPrompt = resumed && last !== '-' && !['-c', '-m'].includes(args.at(-2)!);
@@ -56,15 +56,13 @@ const itemOf = ({ id, server, tool, input }: ToolCall) =>
     ? { id, type: 'mcp_tool_call', server, tool, arguments: input }
     : { id, type: 'command_execution', command: [tool, ...Object.values(input)].join(' ') };
 
-const tellExec = (thread: string): Tell => {
-  let turn = NO_TOKENS;
+const tellExec = (rollout: Rollout): Tell => {
   let items = 0;
   const complete = (item: object) => printLine({ type: 'item.completed', item: { id: `item_${++items}`, ...item } });
 
   return (told) => {
     switch (told.type) {
       case 'turn':
-        turn = NO_TOKENS;
         return printLine({ type: 'turn.started' });
       case 'say':
         return complete({ type: 'agent_message', text: told.text });
@@ -78,17 +76,14 @@ const tellExec = (thread: string): Tell => {
           : { exit_code: told.ok ? 0 : 1, aggregated_output: told.text };
         return complete({ ...itemOf(told.call), ...outcome, status: told.ok ? 'completed' : 'failed' });
       }
-      case 'usage':
-        turn = addTokens(turn, told.usage);
-        return;
       case 'image': {
-        const folder = join(home(), 'generated_images', thread);
+        const folder = join(home(), 'generated_images', rollout.id);
         mkdirSync(folder, { recursive: true });
         writeFileSync(join(folder, told.name), PNG);
         return;
       }
       case 'end':
-        if (told.how === 'done') return printLine({ type: 'turn.completed', usage: usageFields(turn) });
+        if (told.how === 'done') return printLine({ type: 'turn.completed', usage: usageFields(rollout.total) });
         printLine({ type: 'turn.failed', error: { message: told.how === 'failed' ? told.message : 'interrupted' } });
     }
   };
@@ -104,11 +99,22 @@ const findRollout = (id: string): string | undefined => {
   return path && join(sessions(), path);
 };
 
+const totalIn = (rollout: string): TokenCounts => {
+  const line = readFileSync(rollout, 'utf8')
+    .split('\n')
+    .findLast((text) => text.includes('total_token_usage'));
+  if (!line) return NO_TOKENS;
+  const total: ReturnType<typeof usageFields> = JSON.parse(line).payload.info.total_token_usage;
+  const { cached_input_tokens: cacheRead, cache_write_input_tokens: cacheWrite, output_tokens: outputTokens } = total;
+  return { inputTokens: total.input_tokens - cacheRead - cacheWrite, outputTokens, cacheRead, cacheWrite };
+};
+
 /** The file in which a session is recorded, in a folder of its day. */
 class Rollout {
   readonly id: string;
   readonly #path: string | undefined;
-  #total = NO_TOKENS;
+  /** Of the whole thread, also of its earlier runs. */
+  total = NO_TOKENS;
 
   constructor(resumed: string | undefined, origin: object, isEphemeral = false) {
     this.id = resumed ?? randomUUID();
@@ -116,7 +122,10 @@ class Rollout {
     const now = new Date().toISOString();
     const name = `rollout-${now.slice(0, 19).replaceAll(':', '-')}-${this.id}.jsonl`;
     this.#path = findRollout(this.id) ?? join(sessions(), now.slice(0, 10).replaceAll('-', '/'), name);
-    if (existsSync(this.#path)) return;
+    if (existsSync(this.#path)) {
+      this.total = totalIn(this.#path);
+      return;
+    }
     mkdirSync(dirname(this.#path), { recursive: true });
     this.#write('session_meta', { id: this.id, timestamp: now, cwd: process.cwd(), ...origin });
   }
@@ -148,8 +157,8 @@ class Rollout {
           output: told.text,
         });
       case 'usage': {
-        this.#total = addTokens(this.#total, told.usage);
-        const info = { total_token_usage: usageFields(this.#total), last_token_usage: usageFields(told.usage) };
+        this.total = addTokens(this.total, told.usage);
+        const info = { total_token_usage: usageFields(this.total), last_token_usage: usageFields(told.usage) };
         const primary = { used_percent: 12, window_minutes: 300, resets_at: 4_000_000_000 };
         return this.#write('event_msg', { type: 'token_count', info, rate_limits: { primary, plan_type: 'plus' } });
       }

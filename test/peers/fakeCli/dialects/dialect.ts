@@ -26,6 +26,8 @@ export interface Stream {
   prompt?: string;
   /** Prompts come as JSON lines, one turn each. */
   takesMessages?: boolean;
+  /** Tools that it would remove by their name, and the names under which it must be offered them. */
+  ownNames?: Record<string, string>;
   tell: Tell;
 }
 

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { flag } from '../scenario.ts';
 import { printLine } from '../stream.ts';
 import { box, type Dialect, serversInFile } from './dialect.ts';
@@ -7,16 +9,21 @@ import { addTokens, NO_TOKENS } from './streamJson.ts';
 export const gemini: Dialect = {
   composer: box('> Type your message or @path/to/file'),
   busy: 'Thinking (esc to cancel)',
-  servers: () => serversInFile(process.env.GEMINI_CLI_SYSTEM_SETTINGS_PATH),
+  servers: () => serversInFile(join(process.env.GEMINI_CLI_HOME || homedir(), '.gemini/settings.json')),
 
   stream(args) {
+    if (process.env.GEMINI_CLI_TRUST_WORKSPACE !== 'true') {
+      console.error('Gemini CLI is not running in a trusted directory.');
+      process.exit(55);
+    }
     const model = flag(args, '-m', '--model') ?? 'gemini-3.1-pro-preview';
     const sessionId = flag(args, '--resume') ?? randomUUID();
     printLine({ type: 'init', session_id: sessionId, model });
     let turn = NO_TOKENS;
     let calls = 0;
     return {
-      prompt: flag(args, '-p')!,
+      prompt: flag(args, '-p'),
+      ownNames: { ask_user: 'evu_ask_user' },
       tell(told) {
         switch (told.type) {
           case 'say':

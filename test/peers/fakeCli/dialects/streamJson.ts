@@ -28,6 +28,8 @@ export const toolUseBlock = ({ id, server, tool, input }: ToolCall) => ({
   input,
 });
 
+const NO_THOUGHT = { type: 'thinking', thinking: '' };
+
 interface Options {
   model: string;
   /** What a thousand tokens cost, where credits are counted in place of dollars. */
@@ -41,18 +43,19 @@ export const tellStreamJson = (args: readonly string[], { model, credits }: Opti
   const print = (event: object) => {
     if (!isOneObject) printLine({ ...event, session_id: sessionId });
   };
-  const printMessage = (content: object[], usage?: TokenCounts) =>
-    print({
-      type: 'assistant',
-      message: {
-        id: `msg_${randomUUID()}`,
-        role: 'assistant',
-        model,
-        content,
-        ...(usage && { usage: usageFields(usage) }),
-      },
-    });
-  print({ type: 'system', subtype: 'init', model, cwd: process.cwd(), tools: [], mcp_servers: [] });
+  const printMessage = (content: object[], usage?: TokenCounts, fields: object = {}) => {
+    const message = {
+      id: `msg_${randomUUID()}`,
+      role: 'assistant',
+      model,
+      ...(usage && { usage: usageFields(usage) }),
+    };
+    for (const block of content) print({ type: 'assistant', message: { ...message, content: [block], ...fields } });
+  };
+  const printInit = () =>
+    print({ type: 'system', subtype: 'init', model, cwd: process.cwd(), tools: [], mcp_servers: [] });
+  const isClaude = credits === undefined;
+  if (!isClaude) printInit();
 
   let total = NO_TOKENS; // the reported cost is that of the whole process
   let turn = NO_TOKENS;
@@ -65,6 +68,7 @@ export const tellStreamJson = (args: readonly string[], { model, credits }: Opti
         turn = NO_TOKENS;
         text = '';
         startedAt = Date.now();
+        if (isClaude) printInit();
         return;
       case 'think':
         return printMessage([{ type: 'thinking', thinking: told.text }]);
@@ -87,16 +91,25 @@ export const tellStreamJson = (args: readonly string[], { model, credits }: Opti
       case 'usage':
         turn = addTokens(turn, told.usage);
         total = addTokens(total, told.usage);
-        return printMessage([], told.usage);
+        if (!isClaude) return printMessage([NO_THOUGHT], told.usage);
+        // Each block repeats the counts from the start of the response.
+        return printMessage([NO_THOUGHT, NO_THOUGHT], {
+          ...told.usage,
+          outputTokens: Math.min(1, told.usage.outputTokens),
+        });
       case 'end': {
         const usd = computeUsd(model, total);
         const failure = told.how === 'failed' ? told.message : undefined;
-        if (failure) console.error(failure);
+        // The service's refusal comes as an answer, and its turn ends as a "success".
+        const status = isClaude ? Number(/^API Error: (\d{3})/.exec(failure ?? '')?.[1]) : 0;
+        if (status) printMessage([{ type: 'text', text: failure }], NO_TOKENS, { model: '<synthetic>' });
+        else if (failure) console.error(failure);
         const isFine = told.how === 'done' && usd <= budget;
         printLine({
           type: 'result',
-          subtype: isFine ? 'success' : usd > budget ? 'error_max_budget_usd' : 'error_during_execution',
+          subtype: isFine || status ? 'success' : usd > budget ? 'error_max_budget_usd' : 'error_during_execution',
           is_error: !isFine,
+          ...(status && { api_error_status: status }),
           num_turns: 1,
           duration_ms: Date.now() - startedAt,
           result: failure ?? text,

@@ -1,0 +1,82 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isOurRelay, MCP_TOOL_TIMEOUT_SEC, mcpServerForGemini, type McpServerSpec } from '@halvek/adapters/mcp';
+import { objectOf } from '../../common/jsonFields.ts';
+import { hasOnlyGeminiKey, readGeminiSettings, userGeminiHome } from '../geminiConfig.ts';
+import { jsonText } from './configDir.ts';
+import { linkOrSkip } from './files.ts';
+import { type Stamp, stampOf } from './marker.ts';
+import { createPrivateHome, type HomePlace, type PrivateHome, warn } from './privateHome.ts';
+
+export interface GeminiHomeOptions extends HomePlace {
+  servers: Readonly<Record<string, McpServerSpec>>;
+  /** Whether their tools run without a question. */
+  trustServers?: boolean;
+  /** Tools of the CLI's own that this run must not have. */
+  excludedTools?: readonly string[];
+  /** Further files of the run, by their name in the home. */
+  files?: Readonly<Record<string, string>>;
+  /** What the CLI will be started with. */
+  env: NodeJS.ProcessEnv;
+}
+
+/** Sessions lie in these, and must outlive their run for `--resume`. */
+const SESSION_FOLDERS = ['tmp', 'history'];
+/** What the CLI reads in the home beside its own folder: skills and variables. */
+const BESIDE = ['.agents', '.env'];
+
+/**
+ * A folder for `GEMINI_CLI_HOME`, with the user's settings and ours in one file. The CLI's other way to a second file of
+ * settings is open only to root.
+ */
+export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHome> => {
+  const { env, files, log = warn } = options;
+  const realHome = userGeminiHome(env);
+  const real = join(realHome, '.gemini');
+  return createPrivateHome('gemini', options, async (dir) => {
+    await mkdir(join(dir, '.gemini'), { mode: 0o700 });
+    // In a home that can't be written to, the sessions last as long as the run.
+    for (const name of SESSION_FOLDERS) await mkdir(join(real, name), { recursive: true }).catch(() => {});
+    const stamps = new Map<string, Stamp | null>();
+    for (const name of await readdir(real).catch((): string[] => [])) {
+      if (name === 'settings.json') continue;
+      stamps.set(name, await stampOf(join(real, name)));
+      await linkOrSkip(join(real, name), join(dir, '.gemini', name), log);
+    }
+    for (const name of BESIDE) {
+      if (await stampOf(join(realHome, name))) await linkOrSkip(join(realHome, name), join(dir, name), log);
+    }
+    return {
+      // The CLI rebuilds its list of projects from the sessions' folders; each run's own would only be a conflict.
+      levels: [{ priv: '.gemini', real, prefix: '', skip: ['settings.json', 'projects.json'] }],
+      stamps,
+      files: { ...files, '.gemini/settings.json': jsonText(await settingsFor(options, realHome)) },
+      env: { GEMINI_CLI_HOME: dir },
+    };
+  });
+};
+
+const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
+  const { servers, trustServers, excludedTools, env, log = warn } = options;
+  const found = await readGeminiSettings(realHome);
+  if (!found) log(`[gemini] the settings in ${realHome} are not valid JSON; this run gets only Evu's`);
+  const settings = { ...found };
+
+  const ours = Object.entries(servers).map(([name, spec]) => [
+    name,
+    mcpServerForGemini(spec, {
+      ...(trustServers && { trust: true }),
+      ...(isOurRelay(name) && { timeout: MCP_TOOL_TIMEOUT_SEC * 1000 }),
+    }),
+  ]);
+  settings['mcpServers'] = { ...objectOf(settings['mcpServers']), ...Object.fromEntries(ours) };
+  if (excludedTools) {
+    const tools = objectOf(settings['tools']);
+    settings['tools'] = { ...tools, exclude: [tools['exclude'] ?? [], excludedTools].flat() };
+  }
+  if (await hasOnlyGeminiKey(env)) {
+    const security = objectOf(settings['security']);
+    settings['security'] = { ...security, auth: { ...objectOf(security['auth']), selectedType: 'gemini-api-key' } };
+  }
+  return settings;
+};

@@ -1,0 +1,66 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { codexExecKeyEnv, codexPaneKeyArgs } from './codexKey.ts';
+import { geminiTrustEnv } from './geminiConfig.ts';
+import { prepareGeminiHome } from './homes/geminiHome.ts';
+
+const homeWith = (files: Record<string, string>) => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'vendor-')));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text);
+  }
+  return home;
+};
+
+test.each([
+  ['nothing else', {}, true],
+  ['a provider in a profile', { 'config.toml': '[profiles.a]\nmodel_provider = "azure"' }, true],
+  ['a login', { 'auth.json': '{}' }, false],
+  ['a login in the keyring', { 'config.toml': 'cli_auth_credentials_store = "keyring"' }, false],
+  ['another provider', { 'config.toml': 'model_provider = "azure"' }, false],
+])('Codex with a key and %s', async (_, files, usesKey) => {
+  const env = { CODEX_HOME: homeWith(files), OPENAI_API_KEY: 'sk-secret' };
+  expect(await codexExecKeyEnv(env)).toEqual(usesKey ? { CODEX_API_KEY: 'sk-secret' } : {});
+  const args = (await codexPaneKeyArgs(env)).join(' ');
+  expect(args.includes('env_key="OPENAI_API_KEY"')).toBe(usesKey);
+  expect(args).not.toContain('sk-secret');
+});
+
+test.each([
+  [{}, true],
+  [{ '/a': 'DO_NOT_TRUST' }, false],
+  [{ '/a': 'DO_NOT_TRUST', '/a/shop/src': 'TRUST_PARENT' }, true],
+  [{ '/a': 'TRUST_FOLDER', '/a/shop': 'DO_NOT_TRUST' }, false],
+  [{ '/a/sh': 'DO_NOT_TRUST' }, true],
+])('Gemini CLI with the rules %j trusts /a/shop: %s', async (rules, isTrusted) => {
+  const env = { GEMINI_CLI_HOME: homeWith({ '.gemini/trustedFolders.json': JSON.stringify(rules) }) };
+  expect(await geminiTrustEnv('/a/shop', env)).toEqual(isTrusted ? { GEMINI_CLI_TRUST_WORKSPACE: 'true' } : {});
+});
+
+test("a home for Gemini CLI joins the user's settings with ours, and gives only the sessions back", async () => {
+  const own =
+    '// mine\n{ "mcpServers": { "docs": { "url": "https://a//b" } }, /* too */ "tools": { "exclude": ["web"] } }';
+  const home = homeWith({ '.gemini/settings.json': own });
+  const { dir, cleanup } = await prepareGeminiHome({
+    label: 'test',
+    parentDir: home,
+    servers: { evu: { command: 'relay', args: [], env: {} } },
+    excludedTools: ['write_file'],
+    env: { GEMINI_CLI_HOME: home, GEMINI_API_KEY: 'key' },
+  });
+  expect(JSON.parse(readFileSync(join(dir, '.gemini/settings.json'), 'utf8'))).toMatchObject({
+    mcpServers: { docs: { url: 'https://a//b' }, evu: { command: 'relay', timeout: 660_000 } },
+    tools: { exclude: ['web', 'write_file'] },
+    security: { auth: { selectedType: 'gemini-api-key' } },
+  });
+  writeFileSync(join(dir, '.gemini/tmp/session'), '');
+  await cleanup();
+  expect(readdirSync(home, { recursive: true, encoding: 'utf8' }).toSorted()).toEqual(
+    ['', '/history', '/settings.json', '/tmp', '/tmp/session'].map((name) => `.gemini${name}`),
+  );
+  expect(readFileSync(join(home, '.gemini/settings.json'), 'utf8')).toBe(own);
+});

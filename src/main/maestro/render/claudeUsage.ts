@@ -1,0 +1,42 @@
+import { countOf, isObject, type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
+import { UsageDeduper } from '../../panes/usageDeduper.ts';
+import type { MaestroUsage } from '../contract.ts';
+
+/**
+ * What each event of Claude Code adds to the tokens of its run. One response comes as several events, each with the same
+ * id and the counts from its start, where the output is still 1. Only the turn's result knows all of the output.
+ */
+export class ClaudeUsage {
+  readonly #counted = new UsageDeduper();
+  #model: string | undefined;
+  #outputOfTurn = 0;
+
+  read(event: JsonObject): MaestroUsage | null {
+    const usage = this.#added(event);
+    return usage && this.#model ? { ...usage, model: this.#model } : usage;
+  }
+
+  #added(event: JsonObject): MaestroUsage | null {
+    if (event['type'] === 'system' && event['subtype'] === 'init') {
+      this.#model = textOf(event['model'])?.replace(/\[\w+\]$/, ''); // "[1m]" names the context, not the model
+    } else if (event['type'] === 'assistant') {
+      const { id, usage } = objectOf(event['message']);
+      if (!isObject(usage) || !this.#counted.isNew(textOf(id))) return null;
+      const used = usageOf(usage);
+      this.#outputOfTurn += used.output;
+      return used;
+    } else if (event['type'] === 'result') {
+      const output = countOf(objectOf(event['usage'])['output_tokens']) - this.#outputOfTurn;
+      this.#outputOfTurn = 0;
+      if (output > 0) return { input: 0, output, cacheRead: 0, cacheWrite: 0, isRest: true };
+    }
+    return null;
+  }
+}
+
+const usageOf = (usage: JsonObject): MaestroUsage => ({
+  input: countOf(usage['input_tokens']),
+  output: countOf(usage['output_tokens']),
+  cacheRead: countOf(usage['cache_read_input_tokens']),
+  cacheWrite: countOf(usage['cache_creation_input_tokens']),
+});
