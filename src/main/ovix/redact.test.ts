@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isSensitiveKey, redactOvixState } from './redact.ts';
+import { redactOvixQuestions, restoreOvixChoiceLabels } from './labels.ts';
+import { isSensitiveOvixKey, redactOvixState, redactOvixText } from './redact.ts';
 
 const github = `ghp_${'a1'.repeat(12)}`;
 
@@ -38,7 +39,7 @@ test.each([
 test('names tell which values are secrets', () => {
   const secret = 'apiKey X-Api-Key APIKey access_token sessionID deviceId Set-Cookie user.password'.split(' ');
   const open = 'key monkey author tokenCount passwordHint'.split(' ');
-  expect([...secret, ...open].filter(isSensitiveKey)).toEqual(secret);
+  expect([...secret, ...open].filter(isSensitiveOvixKey)).toEqual(secret);
 });
 
 test('copies records with all that they hold', () => {
@@ -61,9 +62,34 @@ test('copies records with all that they hold', () => {
   expect(redactOvixState('a'.repeat(12), { maxStringLength: 10 })).toBe('aaaaaaaaaa…[truncated]');
 });
 
-test('long hostile texts are scrubbed in no time', () => {
-  const before = process.threadCpuUsage();
-  for (const piece of ['/home/', 'a://', '?a=', 'x)/home/', '-----BEGIN PRIVATE KEY-----', 'a'])
-    redactOvixState(piece.repeat(20_000 / piece.length));
-  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000);
+test.each([
+  [{ stripUrlQuery: false }, 'https://a.io/?f=[path] [path] b/c?d=1'],
+  [{ stripHomePaths: false }, 'https://a.io/ /home/me/y b/c'],
+])('with %j, less is taken out', (options, scrubbed) => {
+  expect(redactOvixText('https://me:pw@a.io/?f=/home/me/x /home/me/y b/c?d=1', options)).toBe(scrubbed);
 });
+
+test('a scrubbed label yields to one that stays, and is restored in choice and probabilities', () => {
+  const criteria = { '/home/me/a': 'see /home/me/a', '[path]': null, password: 'the field' };
+  const { questions, labelMap } = redactOvixQuestions({ q: { type: 'choice', criteria } });
+  expect(questions.q!.criteria).toEqual({ '[path] #2': 'see [path]', '[path]': null, password: 'the field' });
+  const answer = { type: 'choice', confidence: 1 } as const;
+  const sent = { q: { ...answer, choice: '[path] #2', probabilities: { '[path] #2': 0.7, '[path]': 0.2, x: 0.1 } } };
+  expect(restoreOvixChoiceLabels(sent, labelMap)).toEqual({
+    q: { ...answer, choice: '/home/me/a', probabilities: { '/home/me/a': 0.7, '[path]': 0.2, x: 0.1 } },
+  });
+});
+
+test('a token is found behind what only begins like one', () => {
+  expect(redactOvixText('eyJaaaaaaaa.b-eyJaaaaaaaa.bbbbbbbb.cccc')).toBe('[redacted].cccc');
+  expect(redactOvixText('eyJaaaaaaaa.b eyJaaaaaaaa.bbbbbbbb.cccc')).toBe('eyJaaaaaaaa.b [redacted]');
+});
+
+test.each(['/home/', 'a://', '?a=', 'x)/home/', '-----BEGIN PRIVATE KEY-----', 'a', '-eyJaaaaaaaa'])(
+  'a long hostile text of "%s" is scrubbed in no time',
+  (piece) => {
+    const before = process.threadCpuUsage();
+    redactOvixState(piece.repeat(200_000 / piece.length));
+    expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000);
+  },
+);

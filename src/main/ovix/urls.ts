@@ -25,18 +25,27 @@ const BARE_QUERIES = new RegExp(
   'gu',
 );
 
-export const scrubUrlsAndPaths = (text: string): string => {
+/** Both are on unless switched off. A login always goes. */
+export interface StripOptions {
+  stripUrlQuery?: boolean;
+  stripHomePaths?: boolean;
+}
+
+export const scrubUrlsAndPaths = (text: string, options: StripOptions = {}): string => {
   let scrubbed = '';
   let end = 0;
   for (const { 0: url, index } of text.matchAll(URLS)) {
-    scrubbed += scrubPlainText(text.slice(end, index)) + scrubUrl(url);
+    scrubbed += scrubPlainText(text.slice(end, index), options) + scrubUrl(url, options);
     end = index + url.length;
   }
-  return scrubbed + scrubPlainText(text.slice(end));
+  return scrubbed + scrubPlainText(text.slice(end), options);
 };
 
 const withoutHomePaths = (text: string) => text.replace(HOME_PATHS, '[path]');
-const scrubPlainText = (text: string) => withoutHomePaths(text).replace(BARE_QUERIES, closingPunctuation);
+const scrubPlainText = (text: string, { stripUrlQuery = true, stripHomePaths = true }: StripOptions) => {
+  const rest = stripHomePaths ? withoutHomePaths(text) : text;
+  return stripUrlQuery ? rest.replace(BARE_QUERIES, closingPunctuation) : rest;
+};
 
 /** What at the end of a removed text belongs to the sentence around it. */
 const closingPunctuation = (text: string) => {
@@ -45,13 +54,15 @@ const closingPunctuation = (text: string) => {
   return text.slice(start);
 };
 
-const scrubUrl = (given: string) => {
+const scrubUrl = (given: string, { stripUrlQuery = true, stripHomePaths = true }: StripOptions) => {
   const url = stripUrlUserinfo(given);
   const queryAt = url.search(/[?#]/);
   const head = queryAt < 0 ? url : url.slice(0, queryAt);
-  const pathAt = localPathAt(head);
+  const pathAt = stripHomePaths ? localPathAt(head) : -1;
   const scrubbed = pathAt < 0 ? head : head.slice(0, pathAt) + withoutHomePaths(head.slice(pathAt));
-  return scrubbed + (queryAt < 0 ? '' : closingPunctuation(url.slice(queryAt)));
+  const query = url.slice(head.length);
+  if (stripUrlQuery) return scrubbed + closingPunctuation(query);
+  return scrubbed + (stripHomePaths ? withoutHomePaths(query) : query);
 };
 
 interface Authority {

@@ -1,3 +1,4 @@
+import type { OvixPort } from '../../ovix/port.ts';
 import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
 import type { EvidencePort, EvolutionEnginePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
 import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay } from '../maestro/ports.ts';
@@ -37,11 +38,13 @@ export class Engines {
   missionUsageSampler: MissionUsageSamplerPort | null = null;
   cliDetector: CliDetector | null = null;
   maestroSay: MaestroSay | null = null;
+  /** While it is enabled, the maestro is told to leave the model of a new pane open. */
+  decisionEngine: { enabled(): boolean } | null = null;
   /** The language of the computer, such as "pt-PT". */
   systemLocale = 'en';
   /** Held for others: the state itself never calls them. */
   desktop: unknown = null;
-  ovix: unknown = null;
+  ovix: OvixPort | null = null;
   runningServices: RunningServicesPort | null = null;
   integrations: PluginReconciler | null = null;
   pluginViews: PluginReconciler | null = null;
@@ -71,7 +74,7 @@ export class Engines {
   attachDesktop(service: unknown): void {
     this.desktop = service;
   }
-  attachOvix(port: unknown): void {
+  attachOvix(port: OvixPort | null): void {
     this.ovix = port;
   }
   attachRunningServices(services: RunningServicesPort): void {

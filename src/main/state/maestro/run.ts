@@ -205,7 +205,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       supabase: supabase?.prompt ?? null,
       vercel: vercel?.prompt ?? null,
       contextEngine: state.contextEngine?.enabled ?? false,
-      decisionEngine: state.ovix !== null,
+      decisionEngine: state.decisionEngine?.enabled() ?? false,
       agentEvolution: state.evolutionEngine !== null,
       defaultAdapter,
     });
