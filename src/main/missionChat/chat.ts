@@ -27,8 +27,6 @@ export const RING_MAX = 500;
 export const PLAN_BATCH_MS = 20;
 
 export interface ChatOptions {
-  /** Gets each new entry at once. */
-  onMessage?: (message: MissionChatMessage) => void;
   now?: () => number;
   newId?: () => string;
 }
@@ -42,10 +40,17 @@ export class MissionChatService {
   /** Titles of new tasks by their ids, until they are told as one plan. */
   readonly #plans = new Map<string, Map<string, string>>();
   readonly #statuses = new Map<string, MissionStatus>();
+  readonly #listeners = new Set<(message: MissionChatMessage) => void>();
 
   constructor(state: AppState, options: ChatOptions = {}) {
     this.#state = state;
     this.#options = options;
+  }
+
+  /** The listener gets each new entry at once. The result ends that. */
+  onMessage(listener: (message: MissionChatMessage) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
   }
 
   handleBroadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
@@ -141,13 +146,15 @@ export class MissionChatService {
   }
 
   #append(missionId: string, entry: Omit<MissionChatMessage, 'id' | 'missionId' | 'at'>): MissionChatMessage {
-    const { now = Date.now, newId = randomUUID, onMessage } = this.#options;
-    const message = { id: newId(), missionId, at: now(), ...entry };
+    const { now = Date.now, newId = randomUUID } = this.#options;
     const ring = this.#rings.get(missionId) ?? [];
+    // Readers page by time, so no two entries may share one: an abort writes five within a millisecond.
+    const before = ring.at(-1)?.at ?? this.#state.missions.findMission(missionId)?.startedAt ?? 0;
+    const message = { id: newId(), missionId, at: Math.max(now(), before + 1), ...entry };
     this.#rings.set(missionId, ring);
     ring.push(message);
     if (ring.length > RING_MAX) ring.shift();
-    onMessage?.(message);
+    for (const listener of this.#listeners) listener(message);
     return message;
   }
 

@@ -17,6 +17,7 @@ import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { wireClis } from './wiring/clis.ts';
+import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
 import { wireImages } from './wiring/images.ts';
 import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
@@ -54,6 +55,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     return null;
   });
   const repository = createSqliteRepository({ folder, secrets, accessKey: takeAccessKey(env) });
+  const bridgeToken = takeBridgeToken(env);
   const snapshot = await repository.load();
 
   const keychain = new EvuKeychain(`${folder}/evu-agent-key.enc`, secrets, console.warn);
@@ -98,6 +100,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         browserPanes: () => panes.browser,
         skills: skills.store,
         skillInstaller: skills.installer,
+        runningServices: () => companion.runningServices(),
       },
       [
         // in the order in which agents see them
@@ -122,6 +125,11 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     listen,
   });
   stops.evidence = missions.stop;
+
+  const { chat } = missions;
+  const companion = wireCompanion({ state, chat, listen, env, token: bridgeToken, version: identity.version });
+  stops.companion = companion.stop;
+  await companion.start();
 
   const updates = await wireUpdates({ identity, env, broadcast, shutdown });
   stops.updates = updates.stop;

@@ -77,7 +77,7 @@ export class Engines {
   attachOvix(port: OvixPort | null): void {
     this.ovix = port;
   }
-  attachRunningServices(services: RunningServicesPort): void {
+  attachRunningServices(services: RunningServicesPort | null): void {
     this.runningServices = services;
   }
   attachSkills(store: SkillFolders): void {

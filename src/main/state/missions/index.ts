@@ -26,6 +26,8 @@ export interface MissionLifecycle {
   archiveMission(missionId: string): Mission;
   /** null: no such mission, or a blank name. */
   renameMission(missionId: string, name: string): Mission | null;
+  /** Before its start, which may still move it to one that can run. */
+  setMissionMaestro(missionId: string, maestro: Mission['maestro']): void;
   setMissionWorktree(missionId: string, branch: string): void;
   setMissionBudget(missionId: string, maxUsd: number | null): Mission;
   /** Also resumes a mission that its budget had stopped, when the new ceiling leaves room. */

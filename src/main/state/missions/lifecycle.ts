@@ -102,6 +102,9 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
       return mission;
     },
 
+    setMissionMaestro: (missionId, maestro) =>
+      void missionChanged(Object.assign(requireMission(missionId), { maestro })),
+
     setMissionWorktree(missionId, branch) {
       const mission = findMission(missionId);
       if (!mission) return;

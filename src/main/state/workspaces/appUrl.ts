@@ -1,5 +1,4 @@
 /** The address of a project's running app, and the browser panes that open on it. */
-import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { parseTypedUrl } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { PaneError } from '../core/errors.ts';
@@ -8,7 +7,6 @@ import type { WorkspaceApp } from './index.ts';
 /** Finds the web servers that the panes' programs have started. */
 export interface RunningServicesPort {
   list(): readonly { status: string; missionId: string | null; kind: string; url: string }[];
-  handlePaneEvent?(event: PaneEvent): void;
 }
 
 /** "localhost:3000" gives "http://localhost:3000/". */

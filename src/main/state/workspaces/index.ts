@@ -36,6 +36,7 @@ export interface WorkspaceList {
   requireWorkspace(workspaceId: string): Workspace;
   /** A folder that was open before comes back with its missions. */
   openWorkspace(path: string): AppSnapshot;
+  renameWorkspace(workspaceId: string, name: string): void;
   activateWorkspace(workspaceId: string): WorkspaceActivateResult;
   /** Refused while a mission works: then the lists come back unchanged, and a notice tells why. */
   closeWorkspace(workspaceId: string): Promise<WorkspaceCloseResult>;

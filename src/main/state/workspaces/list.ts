@@ -86,6 +86,12 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       return snapshot;
     },
 
+    renameWorkspace(workspaceId, name) {
+      requireWorkspace(workspaceId).name = name;
+      pushWorkspaces();
+      store.persist('workspaces');
+    },
+
     activateWorkspace(workspaceId) {
       if (findWorkspace(workspaceId)) {
         snapshot.activeWorkspaceId = workspaceId;

@@ -1,0 +1,72 @@
+/** The real bridge over a state for tests, and a client for it. */
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
+import { onTestFinished, vi } from 'vitest';
+import { MissionChatService } from '../missionChat/chat.ts';
+import type { AppStateOptions } from '../state/index.ts';
+import { maestroState } from '../state/maestro/fakeMaestro.ts';
+import { type StackOptions, startBridgeStack } from './stack.ts';
+
+export const TOKEN = 'full-token';
+
+interface Asking {
+  token?: string;
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+export const testBridge = async (
+  fields: Partial<AppSnapshot> = {},
+  { folders, ...options }: Partial<StackOptions> & Pick<AppStateOptions, 'folders'> = {},
+) => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const listeners = new Set<Broadcast>([(channel, payload) => chat.handleBroadcast(channel, payload)]);
+  const broadcast: Broadcast = (channel, payload) => listeners.forEach((listener) => listener(channel, payload));
+  const made = maestroState(fields, { broadcast, folders: folders ?? {} });
+  const chat: MissionChatService = new MissionChatService(made.state);
+  const listen = (_name: string, listener: Broadcast) => {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  };
+  const { bridge, services, stop } = await startBridgeStack(
+    { state: made.state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, ...options },
+    { port: 0, token: TOKEN },
+  );
+  onTestFinished(() => stop().then(() => bridge.stop()));
+
+  /** `route` is such as "GET /api/health". */
+  const request = (route: string, { token = TOKEN, body, headers }: Asking = {}) => {
+    const [method, path] = route.split(' ') as [string, string];
+    return fetch(`http://127.0.0.1:${bridge.port}${path}`, {
+      method,
+      headers: { ...(token && { authorization: `Bearer ${token}` }), ...headers },
+      ...(body !== undefined && { body: typeof body === 'string' ? body : JSON.stringify(body) }),
+    });
+  };
+  const ask = async (route: string, asking?: Asking) => {
+    const response = await request(route, asking);
+    return { status: response.status, ...((await response.json()) as { code?: string; message?: string; data: any }) };
+  };
+
+  /** Opens the event stream; `heard` grows from then on. */
+  const hear = async (token = TOKEN) => {
+    const heard: { event: string; data: any }[] = [];
+    const { body } = await request('GET /api/events', { token });
+    const read = async () => {
+      let rest = '';
+      for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+        const blocks = (rest + text).split('\n\n');
+        rest = blocks.pop()!;
+        for (const block of blocks) {
+          const [, event, data] = /^event: (.*)\ndata: (.*)$/.exec(block) ?? [];
+          if (event) heard.push({ event, data: JSON.parse(data!) });
+        }
+      }
+    };
+    const ended = read().catch(() => {});
+    const next = async (name: string) =>
+      (await vi.waitUntil(() => heard.find(({ event }) => event === name), 10_000)).data;
+    return { heard, ended, next };
+  };
+  return { ...made, chat, bridge, services, broadcast, request, ask, hear };
+};

@@ -1,0 +1,67 @@
+import { takeUntilRelaunch } from '../../../runtime/relaunch.ts';
+import type { SaasBridge } from '../../companion/server.ts';
+import type { BridgeStack, StackOptions, StartOptions } from '../../companion/stack.ts';
+
+const DEFAULT_PORT = 4820;
+
+interface CompanionOptions extends Omit<StackOptions, 'origins' | 'usualPort'> {
+  env: NodeJS.ProcessEnv;
+  token: string | undefined;
+}
+
+/** The full token leaves the environment: with it, no pane or plug-in would need a scoped one. */
+export const takeBridgeToken = (env: NodeJS.ProcessEnv) => takeUntilRelaunch('EVU_BRIDGE_TOKEN', env);
+
+/** The bridge for a web companion and for plug-ins. None of its code is read until it starts. */
+export const wireCompanion = ({ env, token, ...services }: CompanionOptions) => {
+  const givenPort = Number(env.EVU_BRIDGE_PORT) || 0;
+  const usualPort = givenPort || DEFAULT_PORT;
+  let running: BridgeStack | null = null;
+  let starting: Promise<unknown> = Promise.resolve();
+
+  const startBridgeStack = (options: StartOptions): Promise<SaasBridge> => {
+    const started = import('../../companion/stack.ts').then(async (stack) => {
+      running = await stack.startBridgeStack({ ...services, origins: env.EVU_BRIDGE_ORIGINS, usualPort }, options);
+      services.state.attachRunningServices(running.services);
+      return running.bridge;
+    });
+    starting = started.catch(() => {}); // its caller is told
+    return started;
+  };
+
+  const stopped = async (bridge: SaasBridge) => {
+    if (running?.bridge !== bridge) return;
+    const { stop } = running;
+    running = null;
+    services.state.attachRunningServices(null);
+    await stop();
+  };
+
+  return {
+    runningServices: () => running?.services ?? null,
+
+    /** For plug-ins, which start a bridge of their own when none runs. Who stops that one calls `stopped` first. */
+    access: {
+      current: () => running?.bridge ?? null,
+      start: () => startBridgeStack({ port: givenPort }),
+      stopped,
+    },
+
+    /** When the person has asked for it. The app runs on without a bridge that cannot start. */
+    start: async () => {
+      if (env.EVU_BRIDGE !== '1') return;
+      try {
+        await startBridgeStack({ port: usualPort, token });
+        if (!token) console.warn('[saas-bridge] no companion can connect: set EVU_BRIDGE_TOKEN and start again');
+      } catch (error) {
+        console.error('[saas-bridge] failed to start:', error);
+      }
+    },
+
+    stop: async () => {
+      await starting;
+      const bridge = running?.bridge;
+      if (bridge) await Promise.all([stopped(bridge), bridge.stop()]);
+    },
+  };
+};
