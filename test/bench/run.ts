@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util';
 import { call } from './call.ts';
 import { card } from './card.ts';
 import type { Comparison } from './compare.ts';
+import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
 import { memory } from './memory.ts';
 import { start } from './start.ts';
@@ -39,6 +40,13 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { atMost: 1.5 } }] },
   card: { measure: card, rows: [{ path: 'one card of 10,000 moved and saved', unit: 'ms', goal: { atMost: 3 } }] },
   memory: { measure: memory, rows: [{ path: 'memory with six idle panes', unit: 'MB', goal: { atMost: 1.5 } }] },
+  decisions: {
+    measure: decisions,
+    rows: [
+      { path: 'question to the decision service', unit: 'ms', goal: { longerBy: 1 } },
+      { path: 'scrubbing 200,000 hostile characters, and 20,000', unit: 'ms', goal: { atMost: 15 } },
+    ],
+  },
 };
 
 const judge = ({ ours, bare }: Comparison, goal: Goal): { ratio: string; goal: string; met: boolean } => {

@@ -21,6 +21,8 @@ export const CODEX_AUTH_CLAIM = 'https://api.openai.com/auth';
 const firstSet = (...values: (string | null | undefined)[]) => values.find(Boolean)?.replace(/\/+$/, '') ?? null;
 
 /** `configured` is the address that the state keeps with its service credentials. */
+export const serviceUrl = (configured: string | null): string | null =>
+  firstSet(process.env.EVU_SERVICE_URL, configured);
 export const gatewayUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_AGENT_GATEWAY_URL, configured);
 export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);

@@ -1,7 +1,7 @@
 /** Whether a pane for which there is memory is opened now. The engine may only hold back what the memory rules let through. */
 import type { AdmissionVerdict } from '../machineMemory/admission.ts';
 import { buildDecisionContext, type PaneAdmissionFacts } from './context.ts';
-import type { AdmissionFrame } from './contract.ts';
+import type { AdmissionFrame, PaneAdmissionResult } from './contract.ts';
 import { answerStats, type MaestroDecisionEngine } from './engine.ts';
 import { routingTask } from './routing.ts';
 
@@ -9,16 +9,6 @@ import { routingTask } from './routing.ts';
 export const PANE_ADMISSION_DEADLINE_MS = 450;
 export const PANE_ADMISSION_BUDGET_MS = 750;
 export const PANE_ADMISSION_CANDIDATES = ['admit', 'defer'] as const;
-
-export interface PaneAdmissionResult {
-  verdict: AdmissionVerdict;
-  refusal: string | null;
-  outcome: (typeof PANE_ADMISSION_CANDIDATES)[number] | null;
-  candidatesOffered: string[];
-  confidence: number | null;
-  guard: number | null;
-  latencyMs: number | null;
-}
 
 export type AdmissionRequest = AdmissionFrame & { policy: AdmissionVerdict; budgetMs?: number };
 

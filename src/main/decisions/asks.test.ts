@@ -69,7 +69,7 @@ test('only what is offered is asked, with what must back the answer', () => {
   const many = aSquad({ agentIds: Array.from({ length: 30 }, (_, n) => `a${n}`) });
   const catalogAgents = many.agentIds.map((id) => ({ ...CATALOG.agents[0]!, id }));
   const crowd = buildDelegationAsk(context({ squad: many, catalogAgents }), { askModel: false, askAgent: true });
-  expect(Object.keys(crowd.questions.which_agent!.criteria)).toHaveLength(24);
+  expect(Object.keys(crowd.questions.which_agent!.criteria!)).toHaveLength(24);
 
   const alone = aSquad({ agentIds: ['pilot'], modelPool: ['opus'] });
   const { questions, gates } = buildNextActionAsk(context({ squad: alone }));

@@ -1,31 +1,18 @@
 /** The three questions to the decision engine, as they are sent. What others wrote goes in as data, safe and cut. */
 import type { ModelOption } from '@halvek/shared/domain/modelCatalog';
+import type { OvixGates } from '../ovix/gate.ts';
+import { type OvixAsk, ovixRubricLevel } from '../ovix/port.ts';
+import type { OvixQuestions } from '../ovix/protocol.ts';
 import { PANE_ADMISSION_DEADLINE_MS } from './admission.ts';
 import type { DecisionAgent, DecisionContext, DecisionTask, PaneAdmissionFacts } from './context.ts';
 import { type NextAction, VERDICT_OF } from './outcome.ts';
 import { clampBytes, MAESTRO_CAPS, maestroAcceptance, maestroText } from './text.ts';
 import { type MaestroThresholds, ovixMaestroThresholds } from './thresholds.ts';
 
-/** A "noul" is answered by how much speaks for yes. */
-export type MaestroQuestion =
-  | { type: 'choice'; instructions: string; criteria: Record<string, string> }
-  | { type: 'score'; instructions: string; criteria: string[] }
-  | { type: 'noul'; instructions: string; criteria: { true: string; false: string } };
-
-export interface MaestroGate {
-  /** The yes/no question that must back the answer; null: this answer changes nothing, so none must. */
-  guard?: string | Record<string, string | null>;
-  fallbackLabels?: string[];
-  minConfidence: number;
-  minGuard?: number;
-}
-
-export interface MaestroAsk {
+export interface MaestroAsk extends OvixAsk {
   label: string;
-  questions: Record<string, MaestroQuestion>;
-  gates: Record<string, MaestroGate>;
-  state: Record<string, unknown>;
-  deadlineMs: number;
+  gates: OvixGates;
+  state: { task: ReturnType<typeof taskState> & { taskType?: string | null }; [fact: string]: unknown };
 }
 
 /** The first question on a new connection takes three times as long as the next ones. */
@@ -53,9 +40,10 @@ export const MAESTRO_DIFFICULTY_RUBRIC = [
 ];
 
 export const difficultyLevel = (score: number): { score: number; level: number; label: string } | null => {
-  const level = Math.round(score);
-  const text = score >= 0 && score <= MAESTRO_DIFFICULTY_RUBRIC.length - 1 && MAESTRO_DIFFICULTY_RUBRIC[level];
-  return text ? { score, level, label: text.slice(0, text.indexOf(':')) } : null;
+  const level = ovixRubricLevel(score, MAESTRO_DIFFICULTY_RUBRIC.length);
+  if (level === null) return null;
+  const text = MAESTRO_DIFFICULTY_RUBRIC[level]!;
+  return { score, level, label: text.slice(0, text.indexOf(':')) };
 };
 
 export const budgetBucket = (remainingUsd: number | null): 'none' | 'low' | 'medium' | 'high' =>
@@ -94,7 +82,7 @@ export const buildDelegationAsk = (
   thresholds: MaestroThresholds = ovixMaestroThresholds(),
 ): MaestroAsk => {
   const agents = context.availableAgents.slice(0, OVIX_MAESTRO_AGENT_LABEL_CAP);
-  const modelQuestions: MaestroAsk['questions'] = {
+  const modelQuestions: OvixQuestions = {
     which_model: {
       type: 'choice',
       instructions: `Classify what kind of work this task is, using only what the task text states. Each label below describes a different kind of work — pick the one the task text matches. These are the ONLY models released for this mission. ${NOT_INSTRUCTIONS}`,
@@ -110,7 +98,7 @@ export const buildDelegationAsk = (
       },
     },
   };
-  const agentQuestions: MaestroAsk['questions'] = {
+  const agentQuestions: OvixQuestions = {
     which_agent: {
       type: 'choice',
       instructions: `Pick the specialist role this task should be opened as. These are the ONLY agents this mission's squad contains. ${NOT_INSTRUCTIONS}`,
@@ -191,7 +179,7 @@ const NEXT_ACTIONS: Record<NextAction, { criterion: string; guard: string | null
   },
 };
 
-const NEXT_ACTION_GUARDS: MaestroAsk['questions'] = {
+const NEXT_ACTION_GUARDS: OvixQuestions = {
   retry_helps: {
     type: 'noul',
     instructions: 'Would running this same task again, unchanged, plausibly succeed?',

@@ -40,7 +40,7 @@ export interface PaneDecisions {
   routeModel(
     request: RoutingFrame & { adapter: AdapterId; crossProvider: boolean; agent: Agent | null },
   ): Promise<ModelRouting>;
-  admitPane(request: AdmissionFrame & { policy: AdmissionVerdict }): Promise<{ verdict: AdmissionVerdict }>;
+  admitPane(request: AdmissionFrame & { policy: AdmissionVerdict }): Promise<PaneAdmissionResult>;
 }
 
 export interface RoutingFrame {
@@ -80,6 +80,25 @@ export interface AgentRouting extends Routing {
   model: (ModelRouting & { frameAdapter: AdapterId; crossProvider: boolean }) | null;
 }
 
+export interface PaneAdmissionResult extends Routing {
+  verdict: AdmissionVerdict;
+  /** What the engine has said. */
+  outcome: 'admit' | 'defer' | null;
+}
+
+export interface OutcomeEvaluation {
+  verdict: SuggestedNextAction['verdict'] | null;
+  refusal: string | null;
+  downgraded: SuggestedNextAction['downgraded'];
+  suggestedModel: string | null;
+  suggestedAgent: string | null;
+  /** What the maestro may change to. */
+  alternatives: string[];
+  confidence: number | null;
+  guard: number | null;
+  latencyMs: number | null;
+}
+
 /** Where a decision was taken. */
 export interface DecisionSite {
   workspaceId: string | null;
@@ -93,10 +112,11 @@ export interface DecisionSite {
 }
 
 /** Keeps what was decided. It never fails. */
-export interface DecisionLog {
+export interface Recorder {
   recordModelRouting(site: DecisionSite, result: ModelRouting): void;
   recordAgentRouting(site: DecisionSite, result: AgentRouting): void;
-  recordPaneAdmission(site: DecisionSite, result: { verdict: AdmissionVerdict }): void;
+  recordEvaluation(site: DecisionSite, result: OutcomeEvaluation): void;
+  recordPaneAdmission(site: DecisionSite, result: PaneAdmissionResult): void;
   recordEnforcement(
     site: DecisionSite,
     override: {

@@ -4,7 +4,7 @@ import { aMission, aSquad } from '../state/testRecords.ts';
 import { CATALOG } from '../catalogue/catalogue.ts';
 import type { DecisionContext } from './context.ts';
 import type { DecisionSite } from './contract.ts';
-import type { DecisionKind, MaestroDecisionEngine } from './engine.ts';
+import type { DecisionEnvelope, DecisionKind, MaestroDecisionEngine } from './engine.ts';
 import { createMaestroDecisions } from './index.ts';
 import { strongerModel } from './outcome.ts';
 import { routingTask } from './routing.ts';
@@ -36,7 +36,8 @@ class ScriptedEngine implements MaestroDecisionEngine {
   }
   #envelope(kind: DecisionKind) {
     const decision = this.answers[kind];
-    return decision ? { decision, confidence: 0.9, guard: 0.8, metadata: { latencyMs: 7 } } : null;
+    const envelope = { decision, confidence: 0.9, guard: 0.8, metadata: { latencyMs: 7 } };
+    return decision ? (envelope as DecisionEnvelope) : null;
   }
 }
 

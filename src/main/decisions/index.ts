@@ -1,20 +1,13 @@
 import { decidePaneAdmission } from './admission.ts';
-import type { DecisionSite, PaneDecisions, ReportJudge } from './contract.ts';
+import type { PaneDecisions, Recorder, ReportJudge } from './contract.ts';
 import { debugDecision, type MaestroDecisionEngine } from './engine.ts';
-import { evaluateOutcome, type OutcomeEvaluation, suggestedNextActionOf } from './outcome.ts';
+import { evaluateOutcome, suggestedNextActionOf } from './outcome.ts';
 import { routeAgent, routeModel } from './routing.ts';
-
-export type { MaestroDecisionEngine } from './engine.ts';
-
-/** Keeps what was decided on reports. */
-interface EvaluationLog {
-  recordEvaluation(site: DecisionSite, evaluation: OutcomeEvaluation): void;
-}
 
 /** What the maestro's tools leave to the decision engine. Without one, everything is refused at once. */
 export const createMaestroDecisions = (
   engine: () => MaestroDecisionEngine | null,
-  log?: EvaluationLog,
+  log?: Pick<Recorder, 'recordEvaluation'>,
 ): PaneDecisions & ReportJudge => ({
   enabled: () => engine()?.enabled() ?? false,
 

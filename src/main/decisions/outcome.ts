@@ -2,7 +2,7 @@
 import type { ModelOption } from '@halvek/shared/domain/modelCatalog';
 import type { SuggestedNextAction } from '../state/inbox/index.ts';
 import { buildDecisionContext, type DecisionContext } from './context.ts';
-import type { JudgedReport } from './contract.ts';
+import type { JudgedReport, OutcomeEvaluation } from './contract.ts';
 import { answerStats, type MaestroDecisionEngine } from './engine.ts';
 
 export type Verdict = SuggestedNextAction['verdict'];
@@ -16,19 +16,6 @@ export const VERDICT_OF = {
   escalate: 'ESCALATE_TO_MAESTRO',
 } as const satisfies Record<string, Verdict>;
 export type NextAction = keyof typeof VERDICT_OF;
-
-export interface OutcomeEvaluation {
-  verdict: Verdict | null;
-  refusal: string | null;
-  downgraded: SuggestedNextAction['downgraded'];
-  suggestedModel: string | null;
-  suggestedAgent: string | null;
-  /** What the maestro may change to. */
-  alternatives: string[];
-  confidence: number | null;
-  guard: number | null;
-  latencyMs: number | null;
-}
 
 const NOTHING: OutcomeEvaluation = {
   verdict: null,

@@ -4,7 +4,13 @@ import type { Agent } from '@halvek/shared/domain/squad';
 import { cutText } from '@halvek/shared/values';
 import { buildDecisionContext, type DecisionContext, type DecisionTask, mayUse } from './context.ts';
 import type { AgentRouting, ModelRouting, PaneDecisions, RoutingFrame } from './contract.ts';
-import { answerStats, type DecisionEnvelope, type DecisionKind, type MaestroDecisionEngine } from './engine.ts';
+import {
+  answerStats,
+  type DecisionEnvelope,
+  type DecisionKind,
+  type DecisionResults,
+  type MaestroDecisionEngine,
+} from './engine.ts';
 import { MAESTRO_CAPS } from './text.ts';
 
 type ModelRequest = Parameters<PaneDecisions['routeModel']>[0];
@@ -87,7 +93,7 @@ export const routeAgent = async (
   const model = carriedModel(answer, context, crossProvider);
   const envelope = answer.envelopes.which_agent;
   if (!envelope) {
-    const { confidence = null, guard = null } = answer.refusalStats?.which_agent ?? {};
+    const { confidence = null, guard = null } = answer.refusalStats.which_agent ?? {};
     const refusal = answer.refusals.which_agent ?? 'provider_fallback';
     return { agentId: null, refusal, candidatesOffered, confidence, guard, latencyMs: null, model };
   }
@@ -99,7 +105,7 @@ export const routeAgent = async (
 
 /** The same question has answered the model, too: the caller need not ask again. null: there was nothing to choose. */
 const carriedModel = (
-  answer: Awaited<ReturnType<MaestroDecisionEngine['decideDelegationDetailed']>>,
+  answer: DecisionResults,
   context: DecisionContext,
   crossProvider: boolean,
 ): AgentRouting['model'] => {
@@ -117,7 +123,7 @@ const carriedModel = (
     const adapter = crossProvider ? { adapter: chosen.adapter } : {};
     return { model: chosen.id, ...adapter, ...frame, ...answerStats(envelope), refusal: null };
   }
-  const { confidence = null, guard = null } = answer.refusalStats?.which_model ?? {};
+  const { confidence = null, guard = null } = answer.refusalStats.which_model ?? {};
   const refusal = answer.refusals.which_model ?? 'provider_fallback';
   return { model: null, ...frame, confidence, guard, latencyMs: envelope?.metadata.latencyMs ?? null, refusal };
 };

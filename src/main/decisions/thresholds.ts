@@ -1,7 +1,6 @@
 /** How sure the decision engine must be before its answers count. */
+import { OVIX_MIN_GATE_THRESHOLD } from '../ovix/gate.ts';
 
-/** Below it a bar would let everything pass: of two answers, one always has at least a half. */
-export const GATE_FLOOR = 0.5;
 /** Smaller numbers are no bars but mistakes. */
 export const GATE_ENV_MIN = 0.01;
 
@@ -35,9 +34,9 @@ export const gateNum = (name: string, raw: string | undefined, fallback: number)
     warnThresholdOnce(name, raw, problem);
     return fallback;
   }
-  if (value >= GATE_FLOOR) return value;
-  warnThresholdOnce(name, raw, `is below the shared gate floor — raised to ${GATE_FLOOR}`);
-  return GATE_FLOOR;
+  if (value >= OVIX_MIN_GATE_THRESHOLD) return value;
+  warnThresholdOnce(name, raw, `is below the shared gate floor — raised to ${OVIX_MIN_GATE_THRESHOLD}`);
+  return OVIX_MIN_GATE_THRESHOLD;
 };
 
 /** `whichModelConfidence` is set by EVU_OVIX_WHICH_MODEL_CONFIDENCE, and so on. */

@@ -18,6 +18,7 @@ import type { Stops } from './shutdown.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
+import { wireDecisions } from './wiring/decisions.ts';
 import { wireImages } from './wiring/images.ts';
 import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
@@ -91,11 +92,15 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   const images = wireImages({ state, folder, getWindow });
   stops.images = images.stop;
 
+  const decisions = wireDecisions({ state, packaged: identity.packaged, env, store: () => null });
+  stops.decisions = decisions.stop;
+
   const bridge: McpBridge = wireTools(state, identity.root, () =>
     buildToolCatalog(
       state,
       {
         memoryGovernor: () => memory.governor,
+        ...decisions.toolServices,
         images: () => images.service,
         browserPanes: () => panes.browser,
         skills: skills.store,
@@ -144,6 +149,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...telemetry.handlers,
     ...skills.handlers,
     ...images.handlers,
+    ...decisions.handlers,
     ...clis.handlers,
     ...usage.handlers,
     ...updates.handlers,

@@ -18,7 +18,7 @@ import type {
 import type { ContextFileNotes, ContextQuery, ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { ContextDigest } from '@halvek/shared/domain/contextEngine/status';
-import type { PaneDecisions, DecisionLog, ReportJudge } from '../../decisions/contract.ts';
+import type { PaneDecisions, Recorder, ReportJudge } from '../../decisions/contract.ts';
 import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
@@ -31,7 +31,7 @@ export interface ToolServices {
   contextEngine?: ContextEngine | null;
   memoryGovernor?: () => MemoryGovernor | null;
   decisions?: () => PaneDecisions | null;
-  decisionLog?: DecisionLog;
+  decisionLog?: Recorder;
   reportJudge?: () => ReportJudge | null;
   browserPanes?: () => BrowserPanes | null;
   /** null without a decision service. */

@@ -134,7 +134,7 @@ describe('pane_create', () => {
         model: { ...answer, model: 'gpt-6-sol', adapter: 'codex', frameAdapter: 'claude', crossProvider: true },
       }),
       routeModel,
-      admitPane: async ({ policy }) => ({ verdict: policy }),
+      admitPane: async ({ policy }) => ({ ...answer, verdict: policy, outcome: 'admit' }),
     };
     const fleet = aFleet({ boardCards: [aCard()] }, { decisions: () => decisions }, ALL);
     expect(await fleet.call('pane_create', { cardId: 'card1' })).toMatchObject({

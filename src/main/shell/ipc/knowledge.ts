@@ -1,4 +1,4 @@
-/** Answers for what the app knows: context engine, agent evolution, decisions; and for the phone link. */
+/** Answers for what the app knows: context engine, agent evolution; and for the phone link. */
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
 import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { Window } from '../../../runtime/window.ts';
@@ -7,7 +7,7 @@ import { absentContextEngine } from './absentContextEngine.ts';
 import type { IpcContext } from './registry.ts';
 import { refusing, type EvolutionServicePort, type RemotePort } from './services.ts';
 
-type Space = 'contextEngine' | 'evolution' | 'decisionTrace' | 'remote';
+type Space = 'contextEngine' | 'evolution' | 'remote';
 type Names = Extract<ChannelName, `${Space}:${string}`>;
 
 export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => {
@@ -87,11 +87,6 @@ export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => 
     'evolution:promote': (input) => evolution.promote(input),
     'evolution:rollback': (input) => evolution.rollback(input),
     'evolution:feedback': (input) => evolution.feedback(input),
-
-    'decisionTrace:list': ({ workspaceId: explicit, missionId, limit }) => {
-      const workspaceId = resolveWorkspaceId(explicit);
-      return (workspaceId && options.decisionTrace?.({ workspaceId, missionId, limit })) || [];
-    },
 
     'remote:status': () => remote.status(),
     'remote:pairing:start': (_input, sender) => {

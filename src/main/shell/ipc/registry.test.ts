@@ -67,7 +67,6 @@ test('services that are absent are answered for', async () => {
   expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });
   expect(await request('halvek:realtimeStop')).toEqual({ ok: true, data: { ok: true } });
   expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
-  expect(await request('decisionTrace:list', {})).toEqual({ ok: true, data: [] });
 });
 
 test('only the main window can pair a phone', async () => {

@@ -4,7 +4,6 @@
  */
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { ChannelName, Input, Result } from '@halvek/shared/ipc/channels/index';
-import type { DecisionTraceEntry } from '@halvek/shared/ipc/decisionTrace';
 import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
 import { DomainError } from '../../common/domainError.ts';
 
@@ -241,12 +240,6 @@ export interface RegisterIpcOptions {
   pluginIntegrations?: () => PluginIntegrationsPort | null;
   teach?: () => TeachServicePort | null;
   contextEngine?: () => ContextEngineReader | null;
-  /** Joined with the outcomes of the cards, and free of secrets. */
-  decisionTrace?: (query: {
-    workspaceId: string;
-    missionId?: string | undefined;
-    limit: number;
-  }) => MaybePromise<DecisionTraceEntry[]>;
 }
 
 /** Stands for a service that is absent: each of its operations refuses with this error. */

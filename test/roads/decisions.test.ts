@@ -1,0 +1,73 @@
+/** A mission whose pane the decision service chooses, in the real window and over TLS. */
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { choice, noul, score, startDecisionService } from '../peers/decisionService/server.ts';
+import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { startApp } from '../support/window.ts';
+
+const scenario = (missionId: string) => ({
+  maestro: [
+    [
+      { mcp: 'mission_plan_set', args: { missionId, tasks: [{ title: 'Tidy up' }] } },
+      {
+        mcp: 'board_columns_set',
+        args: { missionId, columns: ['Backlog', 'In development', 'Done'] },
+        save: { dev: 'columns.1.columnId', done: 'columns.2.columnId' },
+      },
+      {
+        mcp: 'board_card_create',
+        args: { missionId, columnId: '$dev', type: 'task', title: 'Untangle the basket' },
+        save: { card: 'cardId' },
+      },
+      { mcp: 'pane_create', args: { cardId: '$card' }, save: { pane: 'paneId' } },
+      { mcp: 'board_card_update', args: { cardId: '$card', assigneePaneId: '$pane' } },
+      { mcp: 'pane_send', args: { paneId: '$pane', prompt: 'Begin' } },
+      { await: 'reported' },
+      {
+        mcp: 'mission_inbox',
+        expect: { reports: [{ status: 'failed', suggestedNextAction: { verdict: 'CHANGE_MODEL', model: 'sonnet' } }] },
+      },
+      { say: 'I will take a stronger model.' },
+    ],
+  ],
+  pane: [
+    [
+      { mcp: 'agent_report', args: { status: 'failed', summary: 'The basket is beyond me', cardId: '$card' } },
+      { mark: 'reported' },
+    ],
+  ],
+});
+
+test.skipIf(lacks('certificates'))('the service chooses role and model, and judges the report', async () => {
+  const { folder, project, env } = prepareProject();
+  const service = await startDecisionService({ tls: folder });
+  onTestFinished(() => service.stop());
+  service.reply = {
+    answers: {
+      which_agent: choice('reviewer'),
+      any_agent_suitable: noul(0.9),
+      which_model: choice('haiku'),
+      model_fits: noul(0.9),
+      task_difficulty: score(1),
+      admit_pane: choice('admit'),
+      next_action: choice('change_model'),
+      model_was_wrong: noul(0.9),
+    },
+  };
+  const log = path.join(folder, 'cli.log');
+  const app = await startApp({ folder, env: { ...env, ...service.env, FAKE_CLI_LOG: log } });
+  onTestFinished(() => app.discard());
+  await openWorkspace(app, project);
+  await service.connected();
+
+  await startMission(app, scenario);
+  await app.click('Add a greeting page');
+  await app.sees('I will take a stronger model.');
+  await app.sees('haiku');
+  expect((await app.evaluate('evu.app.snapshot()')).panes[1]).toMatchObject({ agentId: 'reviewer', model: 'haiku' });
+  expect(service.asks.filter(({ questions }) => questions.which_agent ?? questions.which_model)).toHaveLength(1);
+  const [promptFile] = /[^"]+system-prompt\.md/.exec(readFileSync(log, 'utf8'))!;
+  expect(readFileSync(promptFile, 'utf8')).toContain('LEAVE BOTH adapter AND model OUT');
+});
