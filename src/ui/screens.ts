@@ -1,6 +1,8 @@
 /** Every screen by its name. All but the cockpit are loaded when they are needed, or when the app has nothing to do. */
 import { type ComponentType, createElement, lazy, useState } from 'react';
 import { CockpitArea } from './cockpit/index.ts';
+import { loadEmulator } from './cockpit/terminal/emulator.ts';
+import { loadMarkdown } from './kit/index.ts';
 import type { AppScreen } from './store/app.ts';
 
 const loaders = {
@@ -43,4 +45,6 @@ export const screens: Readonly<Record<AppScreen, ComponentType>> = {
 
 export const preloadScreens = (): void => {
   for (const name of names) void loadScreen(name);
+  void loadMarkdown();
+  void loadEmulator();
 };

@@ -10,7 +10,9 @@ const shortcuts: Readonly<Record<string, () => unknown>> = {
 /** Ctrl or Command with a key. Caught before a terminal sees it, or the program in there would get it as well. */
 export const listenForShortcuts = (): (() => void) => {
   const onKeyDown = (event: KeyboardEvent) => {
-    const act = (event.ctrlKey || event.metaKey) && Object.hasOwn(shortcuts, event.key) && shortcuts[event.key];
+    // In a Russian or Greek layout, a key still has the code of its Latin letter.
+    const key = /^[^ -~]$/.test(event.key) ? String.fromCharCode(event.keyCode).toLowerCase() : event.key;
+    const act = (event.ctrlKey || event.metaKey) && Object.hasOwn(shortcuts, key) && shortcuts[key];
     if (!act) return;
     event.preventDefault();
     event.stopPropagation();

@@ -106,3 +106,11 @@ test('a browser counts once its download is complete', async () => {
   writeFileSync(join(root, 'cache/chromium_headless_shell-1187/INSTALLATION_COMPLETE'), '');
   expect((await rows()).at(-1)).toEqual(['playwright', true, false]);
 });
+
+test("where npm's global folder cannot be written, a program goes into the home folder", async () => {
+  vi.stubEnv('HOME', root);
+  program('npm', 'if [ "$1" = prefix ]; then echo "$ROOT/bin/npm"; else echo "$@"; fi'); // not even root writes into a file
+  const { installer, lines } = await install(['codex']);
+  expect(lines).toContain(`codex installing: install -g --prefix ${root}/.npm-global @openai/codex`);
+  expect((await installer.detect())[1]!.installCommand).toBe('npm install -g --prefix ~/.npm-global @openai/codex');
+});

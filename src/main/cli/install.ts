@@ -1,7 +1,7 @@
 /** Installs the agent CLIs that a new user lacks, each with its vendor's own installer. */
-import { mkdtemp, readdir, stat } from 'node:fs/promises';
+import { access, constants, mkdtemp, readdir, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import type {
   DependencyId,
   DependencyInstallProgress,
@@ -9,6 +9,7 @@ import type {
   DependencyStatus,
 } from '@halvek/shared/domain/dependencies';
 import { lineSplitter } from '@halvek/shared/lines';
+import { lazy } from '../common/lazy.ts';
 import { detectClis } from './detect.ts';
 import { removeConfigDir } from './homes/privateHome.ts';
 import type { ServiceKeys } from './logins.ts';
@@ -27,11 +28,32 @@ interface Dependency {
   steps: (folder: string) => Step[];
 }
 
-const npmPackage = (label: string, name: string): Dependency => ({
+/** `prefix` is where it goes in place of npm's global folder. */
+const npmPackage = (label: string, name: string, prefix: string | null): Dependency => ({
   label,
-  command: `npm install -g ${name}`,
-  steps: () => [['npm', 'install', '-g', name]],
+  command: `npm install -g ${prefix ? `--prefix ~/${OWN_PREFIX} ` : ''}${name}`,
+  steps: () => [['npm', 'install', '-g', ...(prefix ? ['--prefix', prefix] : []), name]],
 });
+
+/** In the home folder. Its programs are on our PATH. */
+const OWN_PREFIX = '.npm-global';
+
+/** Whether the folder can be written, or else be made. */
+const isWritable = (folder: string): Promise<boolean> =>
+  access(folder, constants.W_OK).then(
+    () => true,
+    ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' && isWritable(dirname(folder)),
+  );
+
+/** On an ordinary Linux account, npm's global folder belongs to root. null when it will do, or npm does not tell. */
+const ownPrefix = async (): Promise<string | null> => {
+  if (process.platform === 'win32') return null;
+  const { ok, stdout } = await run('npm', ['prefix', '-g'], { timeoutMs: 10_000, cwd: homedir() });
+  const prefix = stdout.trim();
+  if (!ok || !isAbsolute(prefix)) return null;
+  const writable = await Promise.all(['lib/node_modules', 'bin'].map((folder) => isWritable(join(prefix, folder))));
+  return writable.includes(false) ? join(homedir(), OWN_PREFIX) : null;
+};
 
 /** Downloaded as a whole first: of a connection that breaks, no half of a script may run. */
 const vendorScript = (label: string, command: string, url: string): Dependency => ({
@@ -50,10 +72,10 @@ const GROK_SCRIPT = 'https://x.ai/cli/install.sh';
 const CURSOR_SCRIPT = 'https://cursor.com/install';
 
 /** In the order in which they are shown. */
-const DEPENDENCIES: Readonly<Record<DependencyId, Dependency>> = {
-  claude: npmPackage('Claude Code', '@anthropic-ai/claude-code'),
-  codex: npmPackage('Codex CLI', '@openai/codex'),
-  gemini: npmPackage('Gemini CLI', '@google/gemini-cli'),
+const dependenciesWith = (prefix: string | null): Readonly<Record<DependencyId, Dependency>> => ({
+  claude: npmPackage('Claude Code', '@anthropic-ai/claude-code', prefix),
+  codex: npmPackage('Codex CLI', '@openai/codex', prefix),
+  gemini: npmPackage('Gemini CLI', '@google/gemini-cli', prefix),
   grok: vendorScript('Grok CLI', `curl -fsSL ${GROK_SCRIPT} | bash`, GROK_SCRIPT),
   cursor: vendorScript('Cursor CLI', `curl ${CURSOR_SCRIPT} -fsS | bash`, CURSOR_SCRIPT),
   playwright: {
@@ -61,7 +83,7 @@ const DEPENDENCIES: Readonly<Record<DependencyId, Dependency>> = {
     command: `npx playwright@${PLAYWRIGHT_VERSION} install chromium`,
     steps: () => [['npx', '--yes', `playwright@${PLAYWRIGHT_VERSION}`, 'install', 'chromium']],
   },
-};
+});
 
 export interface DependencyInstallerOptions {
   detectClis?: typeof detectClis;
@@ -73,6 +95,7 @@ export interface DependencyInstallerOptions {
 
 export class DependencyInstaller {
   readonly #options: Required<DependencyInstallerOptions>;
+  readonly #dependencies = lazy(() => ownPrefix().then(dependenciesWith));
 
   constructor(options: DependencyInstallerOptions = {}) {
     this.#options = {
@@ -86,12 +109,13 @@ export class DependencyInstaller {
 
   /** Never fails, and changes nothing. */
   async detect(keys: ServiceKeys = {}): Promise<DependencyStatus[]> {
-    const [clis, hasBrowser] = await Promise.all([
+    const [clis, hasBrowser, dependencies] = await Promise.all([
       this.#options.detectClis(keys).catch(() => []),
       playwrightInstalled(this.#options.browserCache),
+      this.#dependencies(),
     ]);
-    return (Object.keys(DEPENDENCIES) as DependencyId[]).map((id) => {
-      const { label, command } = DEPENDENCIES[id];
+    return (Object.keys(dependencies) as DependencyId[]).map((id) => {
+      const { label, command } = dependencies[id];
       const cli = clis.find(({ adapter }) => adapter === id);
       const isBrowser = id === 'playwright';
       return {
@@ -129,11 +153,11 @@ export class DependencyInstaller {
     id: DependencyId,
     emit: (status: DependencyInstallProgress['status'], line: string | null) => void,
   ): Promise<DependencyInstallResult> {
-    const { command } = DEPENDENCIES[id];
+    const { command, steps } = (await this.#dependencies())[id];
     emit('pending', null);
     emit('installing', `$ ${command}`);
     let lastLine = '';
-    const problem = await this.#runSteps(id, (line) => {
+    const problem = await this.#runSteps(steps, (line) => {
       lastLine = line;
       emit('installing', line);
     }).then(
@@ -146,11 +170,11 @@ export class DependencyInstaller {
   }
 
   /** Answers how the first step that failed has ended. */
-  async #runSteps(id: DependencyId, onLine: (line: string) => void): Promise<RunResult | null> {
+  async #runSteps(steps: Dependency['steps'], onLine: (line: string) => void): Promise<RunResult | null> {
     const endsAt = performance.now() + this.#options.timeoutMs;
     const folder = await mkdtemp(join(tmpdir(), 'evu-install-'));
     try {
-      for (const [bin, ...args] of DEPENDENCIES[id].steps(folder)) {
+      for (const [bin, ...args] of steps(folder)) {
         const report = (line: string) => {
           if (line.trim()) onLine(line.replace(/\r$/, ''));
         };

@@ -33,6 +33,8 @@ export interface PaneService {
   closeAll(): Promise<void>;
   /** The last output, oldest first. It ends where the next "data" event goes on. */
   scrollback(paneId: string): string;
+  /** Switches the terminal modes that the output before the scrollback has switched. */
+  droppedModes?(paneId: string): string;
   resize?(paneId: string, cols: number, rows: number): void;
   pendingPrompt?(paneId: string): PendingPrompt | null;
   /** Answers the pending question with a choice, counted from 1, or with a text. */

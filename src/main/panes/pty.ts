@@ -87,7 +87,8 @@ export class Terminal {
 }
 
 const JOIN_MS = 8;
-const JOIN_UNITS = 64 * 1024;
+/** The page keeps waiting output in these chunks; with 64 KB it spent its time copying them. */
+const JOIN_UNITS = 16_000;
 
 /**
  * Programs print in tiny pieces: 51 MB come as 42,787, and every one costs an event in the window. The first piece after

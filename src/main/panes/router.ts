@@ -124,6 +124,9 @@ export class PaneRouter implements PaneService {
   async interrupt(paneId: string): Promise<boolean> {
     return (await this.#engineOf.get(paneId)?.interrupt(paneId)) ?? false;
   }
+  droppedModes(paneId: string): string {
+    return this.#engineOf.get(paneId)?.droppedModes?.(paneId) ?? '';
+  }
   scrollback(paneId: string): string {
     return this.#engineOf.get(paneId)?.scrollback(paneId) ?? '';
   }

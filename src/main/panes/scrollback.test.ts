@@ -31,3 +31,11 @@ test('stays a suffix of all output, within its cap, over thousands of chunks', (
   buffer.append('new');
   expect(buffer.toString()).toBe('new');
 });
+
+test('the modes of dropped output are kept, also of a sequence that came in two pieces', () => {
+  const buffer = new ScrollbackBuffer(10);
+  for (const chunk of ['\x1b[?1049h\x1bc\x1b[?1000;1h\x1b=\x1b[?20', '04h\x1b[?1002h\x1b[?1000h', 'x'.repeat(30)]) {
+    buffer.append(chunk);
+  }
+  expect(buffer.droppedModes).toBe('\x1b[?1h\x1b=\x1b[?2004h\x1b[?1002h\x1b[?1000h');
+});

@@ -1,3 +1,5 @@
+import { TerminalModes } from '@halvek/shared/terminalModes';
+
 export const DEFAULT_SCROLLBACK_CAP_BYTES = 120 * 1024;
 export const MOCK_SCROLLBACK_CAP_BYTES = 200_000;
 
@@ -11,6 +13,7 @@ export class ScrollbackBuffer {
   /** The oldest chunk that is left: dropping one moves this, and not the whole list. */
   #head = 0;
   #bytes = 0;
+  #dropped = new TerminalModes();
 
   constructor(capBytes = DEFAULT_SCROLLBACK_CAP_BYTES) {
     this.#cap = capBytes;
@@ -22,10 +25,12 @@ export class ScrollbackBuffer {
     this.#bytes += Buffer.byteLength(chunk);
     while (this.#bytes > this.#cap && this.#head < this.#chunks.length - 1) {
       this.#bytes -= Buffer.byteLength(this.#chunks[this.#head]!);
+      this.#dropped.read(this.#chunks[this.#head]!);
       this.#chunks[this.#head++] = '';
     }
     if (this.#bytes > this.#cap) {
       const kept = trimSuffixToByteBudget(chunk, this.#cap);
+      this.#dropped.read(chunk.slice(0, chunk.length - kept.length));
       this.#chunks = [kept];
       this.#head = 0;
       this.#bytes = Buffer.byteLength(kept);
@@ -40,6 +45,11 @@ export class ScrollbackBuffer {
     return left === 1 ? this.#chunks[this.#head]! : this.#chunks.slice(this.#head).join('');
   }
 
+  /** What a new terminal needs before the output that is left, to be in the modes that the program has set. */
+  get droppedModes(): string {
+    return this.#dropped.toString();
+  }
+
   /** The last `length` UTF-16 units; touches only the chunks that hold them. */
   tail(length: number): string {
     if (length <= 0) return '';
@@ -52,6 +62,7 @@ export class ScrollbackBuffer {
     this.#chunks = [];
     this.#head = 0;
     this.#bytes = 0;
+    this.#dropped = new TerminalModes();
   }
 }
 

@@ -217,6 +217,9 @@ export class PtyPaneService implements PaneService {
     const failure = this.#failures.get(paneId);
     return this.#get(paneId)?.scrollback ?? (failure === undefined ? '' : `${RED}✗ ${failure}${RESET}\r\n`);
   }
+  droppedModes(paneId: string): string {
+    return this.#get(paneId)?.droppedModes ?? '';
+  }
   resize(paneId: string, cols: number, rows: number): void {
     this.#get(paneId)?.resize(cols, rows);
   }

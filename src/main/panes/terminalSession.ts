@@ -144,6 +144,9 @@ export class TerminalSession {
   get pending(): PendingPrompt | null {
     return this.#pending;
   }
+  get droppedModes(): string {
+    return this.#buffer.droppedModes;
+  }
   get scrollback(): string {
     return this.#buffer.toString();
   }

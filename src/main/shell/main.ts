@@ -5,6 +5,7 @@ import { Desktop } from './desktop.ts';
 import { lockFolder } from './folderLock.ts';
 import { APP_DISPLAY_NAME, graphicsOverrides, pinAppIdentity } from './identity.ts';
 import { MainWindow } from './mainWindow.ts';
+import { removeNpmTraces } from './npmTraces.ts';
 import { hydrateShellPath } from './shellPath.ts';
 import { createShutdown, type Stops } from './shutdown.ts';
 import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts';
@@ -19,6 +20,7 @@ const { values: options } = parseArgs({
   },
 });
 const { env } = process;
+removeNpmTraces(env);
 const identity = pinAppIdentity(options['user-data-dir'], env);
 const locked = await lockFolder(identity.userData).catch((error: Error) => {
   console.error(`${APP_DISPLAY_NAME} cannot keep its data in ${identity.userData}: ${error.message}.`);
@@ -39,7 +41,7 @@ const desktop = new Desktop({
   name: APP_DISPLAY_NAME,
   headless: options.headless,
   ...graphicsOverrides(env),
-  contentSecurityPolicy: identity.packaged ? CONTENT_SECURITY_POLICY : undefined,
+  contentSecurityPolicy: CONTENT_SECURITY_POLICY,
 });
 const ownPath = hydrateShellPath(); // the login shell takes its time too
 const mainWindow = new MainWindow();

@@ -1,8 +1,8 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 
-/** So much output of one pane may be on its way to the screen. More would delay the echo of keys in the others. */
+/** So much output of one pane may be on its way to the page. More would delay the echo of keys in the others. */
 const MOST_UNITS = 2_000_000;
-/** The program goes on before the screen has nothing left to draw. */
+/** The program goes on before the page has nothing left to read. */
 const ENOUGH_UNITS = 500_000;
 /** The window reports after each so many; in the usual case, never. */
 const REPORT_UNITS = 128_000;
@@ -18,7 +18,10 @@ interface Flow {
   paused: boolean;
 }
 
-/** Makes a program that prints faster than the window draws wait, as any terminal does. All others go on. */
+/**
+ * Makes a program wait that prints faster than its output arrives in the page. All others go on. It does not wait for the
+ * drawing: the page drops what would scroll away unseen.
+ */
 export class OutputBrake {
   readonly #terminals: Terminals;
   readonly #flows = new Map<string, Flow>();
@@ -27,7 +30,7 @@ export class OutputBrake {
     this.#terminals = terminals;
   }
 
-  /** For each event that is sent to the window. What it returns is to be called when the window has drawn it. */
+  /** For each event that is sent to the window. What it returns is to be called when the window has got it. */
   sent(event: PaneEvent): (() => void) | undefined {
     if (event.type !== 'data') return undefined;
     const { paneId, chunk } = event;

@@ -9,7 +9,7 @@ import type { AnswerRequest } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { WindowPushes } from './windowPushes.ts';
 
-/** For the UI's own documents in a packaged build. */
+/** For the UI's own documents. */
 export const CONTENT_SECURITY_POLICY =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob: https:; " +
   "font-src 'self' data:; media-src 'self' data: blob: mediastream:; object-src 'none'; base-uri 'none'; " +

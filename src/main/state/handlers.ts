@@ -1,4 +1,7 @@
 /** Answers for what the state itself holds: workspaces, panes, missions, the board, settings. */
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname } from 'node:path';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Handlers, Result } from '@halvek/shared/ipc/channels/index';
 import { chooseFolder } from '../../runtime/dialogs.ts';
@@ -7,6 +10,14 @@ import type { AppState } from './index.ts';
 import { openCliLogin } from './panes/cliLogin.ts';
 
 const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
+
+/** The next project probably lies beside the last one. */
+const likelyFolder = (state: AppState): string =>
+  state
+    .get()
+    .workspaces.toSorted((a, b) => b.lastOpenedAt - a.lastOpenedAt)
+    .map(({ path }) => dirname(path))
+    .find(existsSync) ?? homedir();
 
 /** While there is no window, dialogs answer as if cancelled. */
 export const stateHandlers = (state: AppState, getWindow: () => Window | null) => {
@@ -19,7 +30,8 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
     'workspace:open': ({ path }) => workspaces.openWorkspace(path),
-    'workspace:pick': async () => (getWindow() && (await chooseFolder('Escolher pasta do workspace'))) ?? null,
+    'workspace:pick': async () =>
+      (getWindow() && (await chooseFolder('Escolher pasta do workspace', likelyFolder(state)))) ?? null,
     'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),
     'workspace:activate': ({ workspaceId }) => workspaces.activateWorkspace(workspaceId),
     'workspace:close': ({ workspaceId }) => workspaces.closeWorkspace(workspaceId),

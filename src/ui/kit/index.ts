@@ -10,7 +10,7 @@ export { ExternalLink } from './ExternalLink.tsx';
 export { describedBy, Field, FIELD_BASE, FIELD_CLASS, FIELD_COMPACT, FIELD_LOOK } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
 export { Lightbox } from './Lightbox.tsx';
-export { Markdown } from './markdown/Markdown.tsx';
+export { loadMarkdown, Markdown } from './markdown/Markdown.tsx';
 export { MenuButton, MenuItem } from './MenuButton.tsx';
 export { Modal } from './Modal.tsx';
 export { NativeHole, type ReportBounds, useNativeViewBounds, type ViewBounds } from './NativeHole.tsx';

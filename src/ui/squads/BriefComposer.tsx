@@ -118,6 +118,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                 className={FIELD_CLASS}
                 rows={5}
                 placeholder={t('squads.briefPlaceholder')}
+                ref={selectTemplate}
                 autoFocus
                 value={brief}
                 onChange={(event) => setBrief(event.target.value)}
@@ -214,3 +215,6 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     </>
   );
 }
+
+/** The first words that are typed replace it. */
+const selectTemplate = (field: HTMLTextAreaElement | null) => field?.select();

@@ -25,7 +25,10 @@ export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo
   sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
   interruptPane: (paneId) => panes.interrupt(paneId),
   scrollback: (paneId) => panes.scrollback(paneId),
-  scrollbackWithEnd: (paneId) => ({ data: panes.scrollback(paneId), end: memory.paneOffsets.get(paneId) ?? 0 }),
+  scrollbackWithEnd: (paneId) => ({
+    data: (panes.droppedModes?.(paneId) ?? '') + panes.scrollback(paneId),
+    end: memory.paneOffsets.get(paneId) ?? 0,
+  }),
   resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
   pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
   whenPaneReady: async (paneId) => panes.whenReady?.(paneId),

@@ -1,5 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent } from 'react';
-import { terminalFont } from './emulator.ts';
+import { loadEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { focusTerminal } from './terminals.ts';
 
@@ -22,9 +22,9 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
   useEffect(() => {
     let end: (() => void) | undefined;
     let isGone = false;
-    void terminalFont.then(() => {
-      if (isGone) return;
-      end = hostTerminal(paneId, host.current!, isFocused.current);
+    void loadEmulator().then(() => {
+      if (isGone || !host.current) return; // React takes the element away before it ends the effect
+      end = hostTerminal(paneId, host.current, isFocused.current);
       if (isFocused.current) focusTerminal(paneId);
     });
     return () => {

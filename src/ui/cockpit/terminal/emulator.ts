@@ -1,7 +1,6 @@
 import '@xterm/xterm/css/xterm.css';
-import { FitAddon } from '@xterm/addon-fit';
-import { WebLinksAddon } from '@xterm/addon-web-links';
-import { type ITerminalOptions, type ITheme, Terminal } from '@xterm/xterm';
+import type { FitAddon } from '@xterm/addon-fit';
+import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
 import { openLink } from '../../kit/index.ts';
 
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
@@ -43,19 +42,40 @@ const xtermOptions: ITerminalOptions = {
   scrollback: 5_000,
   smoothScrollDuration: 0,
   convertEol: false,
+  allowProposedApi: true, // for the widths of emoji
   minimumContrastRatio: 4.5, // programs set light text on their own red and green
   linkHandler: { activate: (_, url) => openLink(url) }, // links that a program sets itself
 };
 
+let xterm: typeof import('./xterm.ts');
+let loading: Promise<unknown> | undefined;
+
 /** An emulator measures its font once, when it is opened; with a stand-in it would keep the wrong number of columns. */
-export const terminalFont: Promise<unknown> = Promise.resolve(
-  document.fonts?.load(`${xtermOptions.fontSize}px 'Geist Mono'`),
-).catch((error: unknown) => console.error(error));
+const loadFont = async () => document.fonts?.load(`${xtermOptions.fontSize}px 'Geist Mono'`);
+
+/** Must have settled before the first `createEmulator`. */
+export const loadEmulator = (): Promise<unknown> =>
+  (loading ??= Promise.all([
+    import('./xterm.ts').then((library) => (xterm = library)),
+    loadFont().catch((error: unknown) => console.error(error)),
+  ]));
+
+/** Ctrl+C is the program's, so Ctrl+Shift+C and Ctrl+Insert copy. By its code, the key is the same in every layout. */
+const isCopyKey = ({ ctrlKey, shiftKey, altKey, key, keyCode }: KeyboardEvent) =>
+  ctrlKey && !altKey && (shiftKey ? String.fromCharCode(keyCode) === 'C' : key === 'Insert');
 
 export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
-  const terminal = new Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
-  const fit = new FitAddon();
+  const terminal = new xterm.Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
+  const fit = new xterm.FitAddon();
   terminal.loadAddon(fit);
-  terminal.loadAddon(new WebLinksAddon((_, url) => openLink(url)));
+  terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
+  terminal.loadAddon(new xterm.UnicodeGraphemesAddon()); // else an emoji takes one cell, and covers the next
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (!isCopyKey(event)) return true;
+    event.preventDefault();
+    if (event.type === 'keydown' && terminal.hasSelection())
+      void navigator.clipboard.writeText(terminal.getSelection());
+    return false;
+  });
   return { terminal, fit };
 };

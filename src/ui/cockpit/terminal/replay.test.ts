@@ -25,6 +25,6 @@ test.each([
 test('a text that is too long begins with a line, in the modes that were set before', () => {
   expect(keepEnd('short', 5)).toBe('short');
   const text = `\x1b[?2004h\x1b[?1000;1006h\x1b[?25l\x1b[?1006l first\r\nsecond\r\nthird`;
-  expect(keepEnd(text, 12)).toBe('\x1b[m\x1b[?2004h\x1b[?1000h\x1b[?1006l\x1b[?25lthird');
+  expect(keepEnd(text, 12)).toBe('\x1b[m\x1b[?2004h\x1b[?1000h\x1b[?25l\x1b[?1006lthird');
   expect(keepEnd('no line breaks\x1b[2Jscreen', 14)).toBe('\x1b[m\x1b[2Jscreen');
 });

@@ -28,7 +28,7 @@ const createPane = (pump = new Pump(), { isFocused = false, isNew = false } = {}
 const cursorPlace = '\x1b[8;1R';
 
 test('what is printed live shows at once, and nothing is lost while the terminal is hidden', () => {
-  const { gate, shown, settleDown } = createPane();
+  const { gate, shown, settleDown } = createPane(new Pump(), { isFocused: true });
   gate.push('c', 2);
   gate.setActive(true);
   expect(shown()).toBe('');
@@ -106,4 +106,16 @@ test('many new terminals begin one after the other, the focused one at once', ()
   expect(delay(true)).toBe(0);
   now = 51;
   expect([delay(false), delay(false)]).toEqual([0, 25]);
+});
+
+test('a terminal that is only watched draws on the beat, but answers a question at once', async () => {
+  const { gate, got } = createPane();
+  gate.settle('', 0);
+  gate.setActive(true);
+  gate.push('a');
+  gate.push('b');
+  expect(got).toEqual([]);
+  await expect.poll(() => got).toEqual(['ab']);
+  gate.push('\x1b[6n');
+  expect(got).toHaveLength(2);
 });

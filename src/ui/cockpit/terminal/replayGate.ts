@@ -1,9 +1,15 @@
 import { isTerminalReport } from '@halvek/shared/terminalReport';
+import { onNextBeat } from '../../kit/beat.ts';
 import { type Backlog, type Pump, WRITE_CHUNK_SIZE } from './pump.ts';
 import { beyond, INITIAL_REPLAY_CAP, keepEnd, mergeReplay, type OutputChunk } from './replay.ts';
+import { WaitingText } from './waitingText.ts';
 
 /** The most that waits for a terminal. It keeps 5,000 lines; with 200 characters each, that is all of them. */
 const WAITING_CAP = 1_000_000;
+
+/** A program that asks the terminal for its type, its colours or the cursor's place may wait only some milliseconds. */
+// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
+const QUESTION = /\x1b(?:\[[>?]?\d*[cn]|\]\d+;\?)/;
 
 export interface ReplayGateOptions {
   /** Gives text to the terminal, and calls `taken` when it has been worked off. */
@@ -24,7 +30,7 @@ export const createReplayGate = ({ write, pump, isFocused, isNew }: ReplayGateOp
   let queued: OutputChunk[] | null = []; // until the earlier output is here
   let cursor = 0;
   let state: 'new' | 'active' | 'paused' | 'stopped' = 'new';
-  let waiting = '';
+  let waiting = new WaitingText();
   /** How much of `waiting`, from its start, was printed a while ago. */
   let old = 0;
   let oldUnderway = 0;
@@ -42,27 +48,34 @@ export const createReplayGate = ({ write, pump, isFocused, isNew }: ReplayGateOp
 
   const backlog: Backlog = {
     isFocused,
-    hasText: () => waiting !== '',
+    hasText: () => waiting.length > 0,
     writeNext: (taken) => {
       const isOld = old > 0;
-      const piece = waiting.slice(0, isOld ? Math.min(old, WRITE_CHUNK_SIZE) : WRITE_CHUNK_SIZE);
-      waiting = waiting.slice(piece.length);
+      const piece = waiting.take(isOld ? Math.min(old, WRITE_CHUNK_SIZE) : WRITE_CHUNK_SIZE);
       if (isOld) old -= piece.length;
       writePiece(piece, isOld, taken);
     },
   };
 
+  const keepsUp = () => old === 0 && underway + waiting.length <= WRITE_CHUNK_SIZE;
+
+  const writeWaiting = () => {
+    if (state !== 'active' || waiting.length === 0) return;
+    if (keepsUp()) writePiece(waiting.take(WRITE_CHUNK_SIZE), false);
+    else pump.add(backlog);
+  };
+
   const print = (text: string) => {
     if (text === '' || state === 'stopped') return;
-    const keepsUp = state === 'active' && waiting === '' && underway + text.length <= WRITE_CHUNK_SIZE;
-    if (keepsUp) return writePiece(text, false);
-    waiting += text;
+    waiting.add(text);
     if (waiting.length > 2 * WAITING_CAP) {
       const live = waiting.length - old;
-      waiting = keepEnd(waiting, WAITING_CAP);
+      waiting.keepEnd(WAITING_CAP);
       old = Math.max(0, waiting.length - live);
     }
-    if (state === 'active') pump.add(backlog);
+    // Terminals that are only watched draw together. A backlog does not wait for that.
+    if (state === 'active' && keepsUp() && !isFocused() && !QUESTION.test(text)) onNextBeat(writeWaiting);
+    else writeWaiting();
   };
 
   return {
@@ -83,8 +96,8 @@ export const createReplayGate = ({ write, pump, isFocused, isNew }: ReplayGateOp
       cursor = replay.cursor;
       const text = keepEnd(replay.text, INITIAL_REPLAY_CAP);
       if (!isNew) old = Math.max(0, text.length - (replay.text.length - data.length));
-      waiting = text;
-      if (state === 'active' && waiting) pump.add(backlog);
+      waiting.add(text);
+      if (state === 'active' && text) pump.add(backlog);
     },
 
     setActive: (active: boolean): void => {
@@ -92,7 +105,7 @@ export const createReplayGate = ({ write, pump, isFocused, isNew }: ReplayGateOp
       if (active) {
         if (state === 'paused') old = waiting.length;
         state = 'active';
-        if (waiting) pump.add(backlog);
+        if (waiting.length > 0) pump.add(backlog);
       } else {
         state = 'paused';
         pump.remove(backlog);
@@ -107,7 +120,7 @@ export const createReplayGate = ({ write, pump, isFocused, isNew }: ReplayGateOp
 
     stop: (): void => {
       state = 'stopped';
-      waiting = '';
+      waiting = new WaitingText();
       pump.remove(backlog);
     },
   };

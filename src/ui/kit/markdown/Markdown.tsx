@@ -1,21 +1,16 @@
-import { memo } from 'react';
-import ReactMarkdown from 'react-markdown';
-import remarkGfm from 'remark-gfm';
-import { chat, dense } from './elements.tsx';
+import { memo, useEffect, useState } from 'react';
+import type { MarkdownProps } from './Rendered.tsx';
 
-export interface MarkdownProps {
-  text: string;
-  /** For cards and side panels, or for reading in a conversation. */
-  size?: 'dense' | 'chat';
-}
+let library: typeof import('./Rendered.tsx') | undefined;
 
-const plugins = [remarkGfm];
+/** The first screen does not wait for the library; it is loaded soon after. */
+export const loadMarkdown = async () => (library = await import('./Rendered.tsx'));
 
 /** What agents write. HTML in it stays text. */
-export const Markdown = memo(function Markdown({ text, size = 'dense' }: MarkdownProps) {
-  return (
-    <ReactMarkdown remarkPlugins={plugins} components={size === 'chat' ? chat : dense}>
-      {text}
-    </ReactMarkdown>
-  );
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  const [loaded, setLoaded] = useState(library);
+  useEffect(() => {
+    if (!loaded) void loadMarkdown().then(setLoaded);
+  }, [loaded]);
+  return loaded ? <loaded.Rendered {...props} /> : <p className="whitespace-pre-wrap">{props.text}</p>;
 });

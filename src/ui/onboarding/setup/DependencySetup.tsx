@@ -1,6 +1,6 @@
 import type { DependencyId, DependencyInstallResult, DependencyStatus } from '@halvek/shared/domain/dependencies';
 import { Check, TriangleAlert, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button, ipcMessage } from '../../kit/index.ts';
 import { toggled } from '../../squads/models.ts';
 import { useText } from '../../texts.ts';
@@ -67,11 +67,7 @@ export function DependencySetup() {
           {t('depsSetup.needOne')}
         </p>
       )}
-      {(installing || log.length > 0) && (
-        <pre className="setup-log" tabIndex={0}>
-          {log.join('\n') || t('depsSetup.installing')}
-        </pre>
-      )}
+      {(installing || log.length > 0) && <Log text={log.join('\n') || t('depsSetup.installing')} />}
       {error !== null && <AnswerError message={`${t('depsSetup.errorPrefix')} ${error}`} />}
       {results && <Results results={results} dependencies={dependencies} />}
       {results ? (
@@ -151,6 +147,23 @@ const useInstallation = () => {
   return { installing, log, results, error, install };
 };
 
+/** Follows its end, unless the person has scrolled up to read. */
+function Log({ text }: { text: string }) {
+  const log = useRef<HTMLPreElement>(null);
+  const lastHeight = useRef(0);
+  useLayoutEffect(() => {
+    const element = log.current!;
+    const wasAtEnd = element.scrollTop + element.clientHeight >= lastHeight.current - 8;
+    lastHeight.current = element.scrollHeight;
+    if (wasAtEnd) element.scrollTop = element.scrollHeight;
+  }, [text]);
+  return (
+    <pre ref={log} className="setup-log" tabIndex={0}>
+      {text}
+    </pre>
+  );
+}
+
 function InstalledMark({ installed }: { installed: boolean }) {
   return installed ? <Check className="icon online" /> : <X className="icon faint" />;
 }
@@ -210,9 +223,7 @@ function Results({ results, dependencies }: ResultsProps) {
             <li key={id} className="setup-result">
               {ok ? <Check className="icon online" /> : <X className="icon error" />}
               <span className="ink">{dependency?.label ?? id}</span>
-              <span className="cut dim" title={message}>
-                {message}
-              </span>
+              <span className="dim wrap-anywhere">{message}</span>
               {!ok && dependency?.installCommand && (
                 <p className="field-hint">
                   {t('depsSetup.manualHint')} <code className="ink select-all">{dependency.installCommand}</code>
