@@ -1,0 +1,76 @@
+/** What only shows when the app is started by `npm start`, and used with real keys. */
+import { readFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { openWorkbench } from '../bench/workbench.ts';
+import { openDisplay } from '../support/display.ts';
+import { newShell, open, run } from '../support/shells.ts';
+import { lacks } from '../support/systemPackages.ts';
+
+test("panes get the person's environment, not that of npm, and the page reaches no other site", async () => {
+  const app = await open({ byNpm: true, env: { npm_config_fund: 'false', npm_config_cache: '/dev/null/mine' } });
+  onTestFinished(() => app.quit()); // npm passes no SIGKILL on
+  await run(app, await newShell(app), 'env > env; echo $((6*7))!', /(42)!/);
+  const lines = readFileSync(`${app.folder}/env`, 'utf8').split('\n');
+  expect(lines.filter((line) => /^(npm_|INIT_CWD=|NODE=|COLOR=|EDITOR=)/.test(line)).sort()).toEqual([
+    'npm_config_cache=/dev/null/mine',
+    'npm_config_fund=false',
+  ]);
+  expect(lines.find((line) => line.startsWith('PATH='))).not.toContain('node_modules');
+
+  const refused = `new Promise((resolve) => {
+    addEventListener('securitypolicyviolation', (event) => resolve(event.effectiveDirective));
+    fetch('https://example.invalid/').catch(() => {});
+  })`;
+  expect(await app.evaluate(refused)).toBe('connect-src');
+});
+
+test.skipIf(lacks('realKeys'))("real keys copy from a terminal and paste, and none is the browser's", async () => {
+  const display = await openDisplay();
+  onTestFinished(display.close);
+  const { xdotool } = display;
+  const app = await openWorkbench(1, { args: [], env: display.env });
+  onTestFinished(() => app.discard());
+  await app.send('Emulation.clearDeviceMetricsOverride');
+  const clipboard = () => app.evaluate('navigator.clipboard.readText()');
+  const pointAt = async (text: string) => {
+    const [x, y] = await app.waitFor(`{
+      const row = [...document.querySelectorAll('.xterm-rows > div')].find((row) => row.innerText.trim() === '${text}');
+      const box = row?.getBoundingClientRect();
+      box && [screenX + box.x + 10, screenY + outerHeight - innerHeight + box.y + box.height / 2].map(Math.round);
+    }`);
+    await xdotool('mousemove', x, y);
+  };
+
+  await app.click('.term');
+  await app.type('echo first; echo second\r');
+  for (const [word, key] of [
+    ['first', 'ctrl+shift+c'],
+    ['second', 'ctrl+Insert'],
+  ] as const) {
+    await pointAt(word);
+    const copy = async () => {
+      await xdotool('click', '--repeat', 2, '--delay', 20, 1, 'key', key); // a busy machine takes it for two clicks
+      return clipboard();
+    };
+    await expect.poll(copy, { interval: 600 }).toBe(word);
+  }
+  await xdotool('key', 'ctrl+shift+v');
+  await expect.poll(() => app.text()).toMatch(/[#$] second/);
+
+  await app.evaluate(`{
+    document.activeElement.blur();
+    window.left = [];
+    for (const type of ['keydown', 'contextmenu', 'wheel']) {
+      const note = (event) => event.defaultPrevented || /^(Control|Shift)$/.test(event.key) || left.push(event.key ?? type);
+      addEventListener(type, (event) => setTimeout(note, 0, event), true);
+    }
+  }`);
+  await xdotool('key', 'ctrl+shift+Delete', 'shift+Escape', 'alt+f', 'ctrl+shift+c', 'F10');
+  await xdotool('mousemove', 120, 600, 'click', 3, 'keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl', 'key', 'q');
+  await expect.poll(() => app.evaluate('left')).toEqual(['q']);
+
+  await app.click('.pane textarea:not(.xterm-helper-textarea), .pane input');
+  await display.run('setxkbmap', 'ru');
+  await xdotool('key', 'ctrl+Cyrillic_em'); // the key of V
+  await expect.poll(() => app.evaluate('document.activeElement.value')).toBe('second');
+});
