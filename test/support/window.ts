@@ -10,7 +10,16 @@
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -68,20 +77,29 @@ export const startApp = async (options: AppOptions = {}): Promise<App> => {
   return app;
 };
 
-/** Our Node, npm, and the system's programs but for agent CLIs that are installed among them. */
+const AGENT_CLIS = ['claude', 'codex', 'gemini', 'grok', 'cursor-agent', 'agent', 'evu-agent'];
+
+/** Our Node, npm, and the system's programs. Where agent CLIs lie among those, the others are linked one by one. */
 const plainPath = (folder: string): string[] => {
   const tools = path.join(folder, 'tools');
+  const isPlain = !AGENT_CLIS.some((name) => existsSync(`/usr/bin/${name}`));
   if (mkdirSync(tools, { recursive: true })) {
-    symlinkSync(process.execPath, path.join(tools, 'node'));
+    const programs = new Map<string, string | undefined>();
+    if (!isPlain) for (const name of readdirSync('/usr/bin')) programs.set(name, `/usr/bin/${name}`);
     for (const name of ['npm', 'npx']) {
-      const found = process.env
-        .PATH!.split(':')
-        .map((place) => path.join(place, name))
-        .find(existsSync);
-      if (found) symlinkSync(found, path.join(tools, name));
+      programs.set(
+        name,
+        process.env
+          .PATH!.split(':')
+          .map((place) => path.join(place, name))
+          .find(existsSync),
+      );
     }
+    programs.set('node', process.execPath);
+    for (const [name, file] of programs)
+      if (file && !AGENT_CLIS.includes(name)) symlinkSync(file, path.join(tools, name));
   }
-  return [tools, '/usr/bin', '/bin'];
+  return isPlain ? [tools, '/usr/bin', '/bin'] : [tools];
 };
 
 /** Does not wait for the window. */
