@@ -13,6 +13,7 @@ import './style.css';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createRoot } from 'react-dom/client';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
+import { sampleBots } from './fakeBridge/sampleBots.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from './fakeBridge/sample.ts';
 import { firstRun } from './fakeBridge/setup.ts';
@@ -20,7 +21,7 @@ import type { AppScreen } from './store/app.ts';
 
 const query = new URLSearchParams(location.search);
 const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
-const snapshot: AppSnapshot = { ...sampleSnapshot, settings: { ...sampleSnapshot.settings, locale } };
+const snapshot: AppSnapshot = { ...sampleSnapshot, ...sampleBots, settings: { ...sampleSnapshot.settings, locale } };
 const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snapshot);
 bridge.install(); // before the modules that look for it
 Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)

@@ -221,7 +221,7 @@ const scenario: Scenario = {
       {
         mcp: 'tools/list',
         expect: {
-          count: 8,
+          count: 9,
           tools: {
             board_read: true,
             board_card_update: true,

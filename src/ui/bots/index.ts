@@ -1,2 +1,3 @@
+/** What the app needs of the bots at its start. It brings the store, but no screen and no markdown. */
 export { DesktopControlIndicator } from './DesktopControlIndicator.tsx';
-export { acquireBotsLiveSync } from './liveSync.ts';
+export { acquireBotsLiveSync } from './store/liveSync.ts';

@@ -3,6 +3,7 @@ import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { boardReplies } from './board.ts';
+import { botReplies } from './bots.ts';
 import { browserReplies } from './browserPane.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
@@ -135,6 +136,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
       },
       ...boardReplies(state, patch),
+      ...botReplies(state, patch, (event) => bridge.push('bots:event', event)),
       ...integrationReplies(state, patch),
       ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),

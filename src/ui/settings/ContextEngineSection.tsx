@@ -1,8 +1,8 @@
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
-import { Section } from '../kit/index.ts';
+import { Section, Toggle } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { ChoiceRow, Toggle } from './fields.tsx';
+import { ChoiceRow } from './fields.tsx';
 import { createSequence, save } from '../store/settings.ts';
 
 const inSequence = createSequence();

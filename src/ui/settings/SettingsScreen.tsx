@@ -1,11 +1,10 @@
 import { RemoteSettingsSection, UpdateSettingsSection } from '../frame/index.ts';
-import { BackButton, Button, Choice, Section } from '../kit/index.ts';
+import { BackButton, Button, Choice, Section, Toggle } from '../kit/index.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { ContextEngineSection } from './ContextEngineSection.tsx';
 import { EvuPlanUsage } from './credits/EvuPlanUsage.tsx';
-import { Toggle } from './fields.tsx';
 import { FigmaSection } from './integrations/FigmaSection.tsx';
 import { SupabaseIntegrationSection } from './integrations/SupabaseIntegrationSection.tsx';
 import { VercelIntegrationSection } from './integrations/VercelIntegrationSection.tsx';

@@ -1,30 +1,6 @@
 /** The controls of the settings. Each saves by itself: a press at once, a text when the person leaves it. */
-import { type ReactNode, useId, useRef, useState } from 'react';
-import { Choice, FIELD_CLASS, Row, Switch } from '../kit/index.ts';
-
-interface ToggleProps {
-  label: string;
-  hint?: ReactNode;
-  checked: boolean;
-  onChange: (checked: boolean) => unknown;
-}
-
-export function Toggle({ label, hint, checked, onChange }: ToggleProps) {
-  const id = useId();
-  return (
-    <div>
-      <label className="toggle-row">
-        <Switch checked={checked} onChange={onChange} label={label} describedBy={hint ? id : undefined} />
-        <span>{label}</span>
-      </label>
-      {hint && (
-        <p id={id} className="field-hint toggle-hint">
-          {hint}
-        </p>
-      )}
-    </div>
-  );
-}
+import { type ReactNode, useRef, useState } from 'react';
+import { Choice, FIELD_CLASS, Row } from '../kit/index.ts';
 
 interface ChoiceRowProps<T> {
   label: string;

@@ -3,8 +3,8 @@ import { formatTokens } from '@halvek/shared/domain/economy';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { Check, Copy, History, Maximize2, Minimize2, Sparkles, X } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
-import { Badge, IconButton, StatusDot } from '../../kit/index.ts';
+import { type ReactNode, useState } from 'react';
+import { Badge, IconButton, StatusDot, useCopy } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { scrollTerminalToTop } from '../terminal/terminals.ts';
@@ -84,24 +84,11 @@ function HeaderButton({ testId, ...props }: HeaderButtonProps) {
   return <IconButton small data-testid={testId} {...props} />;
 }
 
-const COPIED_MS = 1_200;
-
 function CopyLabel({ label }: { label: string }) {
   const t = useText();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
-  const copy = () => {
-    navigator.clipboard.writeText(label).then(
-      () => setCopied(true),
-      () => {}, // only a copy is confirmed
-    );
-  };
+  const { isCopied, copy } = useCopy();
   return (
-    <button type="button" className="pane-name" title={t('pane.copyLabel')} onClick={copy}>
+    <button type="button" className="pane-name" title={t('pane.copyLabel')} onClick={() => copy(label)}>
       <span className="cut">{label}</span>
       {isCopied ? <Check className="icon online" /> : <Copy className="icon" />}
     </button>

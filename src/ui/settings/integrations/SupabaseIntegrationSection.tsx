@@ -1,8 +1,8 @@
 import type { SupabaseConnection } from '@halvek/shared/domain/integrations';
 import { Database } from 'lucide-react';
+import { Toggle } from '../../kit/index.ts';
 import { connectSupabase, disconnectSupabase } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
-import { Toggle } from '../fields.tsx';
 import { newSupabaseConnection } from './connections.ts';
 import { IntegrationSection, type ProviderSpec } from './IntegrationSection.tsx';
 

@@ -1,7 +1,7 @@
 import type { Settings } from '@halvek/shared/ipc/settings';
-import { Section } from '../../kit/index.ts';
+import { Section, Toggle } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { ChoiceRow, Toggle } from '../fields.tsx';
+import { ChoiceRow } from '../fields.tsx';
 import { save } from '../../store/settings.ts';
 
 const MAESTRO_VOICE_OPTIONS = [

@@ -60,8 +60,19 @@ export const bots = {
     busy: 'Working…',
     helping: 'Helping {{name}}',
   },
+  cards: {
+    noPicture: 'no image',
+    broken: 'image unavailable',
+    item: 'item',
+    previousPhoto: 'Previous photo',
+    nextPhoto: 'Next photo',
+    open: 'Open on the site',
+    scrollBack: 'Scroll back',
+    scrollOn: 'Scroll forward',
+  },
   chat: {
     image: {
+      untitled: 'image',
       save: 'Save…',
       saved: 'Saved',
       loading: 'Loading image…',
@@ -87,7 +98,7 @@ export const bots = {
     openRequester: "Open {{name}}'s conversation",
     notSent: 'Not sent',
     queued: 'Waiting for {{name}} to finish…',
-    busyBanner: '{{name}} is helping {{other}} right now. Your message will go next.',
+    busyBanner: '{{name}} is helping {{other}} right now. Write when it has finished.',
     offline: "You're offline. Bots need a connection to think.",
     offlineWaiting: 'Waiting for a connection…',
     suggest: {
@@ -95,6 +106,7 @@ export const bots = {
       plan: 'Plan my Thursday',
     },
     error: {
+      load: "We couldn't load this conversation.",
       generic: "{{name}} couldn't answer. Try again in a moment.",
       modelGone: '{{name}} uses a model that is no longer available. Pick another model for this bot.',
       rate: '{{name}} is catching its breath. Retrying in {{seconds}}s.',
@@ -135,6 +147,18 @@ export const bots = {
       advanced: 'Advanced',
     },
     glyph: {
+      names: {
+        bot: 'Robot',
+        plane: 'Plane',
+        compass: 'Compass',
+        briefcase: 'Briefcase',
+        globe: 'Globe',
+        sparkles: 'Sparkles',
+        users: 'People',
+        calendar: 'Calendar',
+        mail: 'Mail',
+        search: 'Magnifier',
+      },
       label: 'Icon',
       option: 'Icon: {{name}}',
     },

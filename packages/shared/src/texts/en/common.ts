@@ -4,6 +4,8 @@ export const common = {
   loading: 'Loading…',
   error: 'Something went wrong',
   retry: 'Retry',
+  previousPicture: 'Previous',
+  nextPicture: 'Next',
   unsaved:
     'Changes cannot be saved; the disk may be full. Free some space and keep the app open: it tries again by itself.',
   session: 'session',

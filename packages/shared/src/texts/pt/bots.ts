@@ -63,8 +63,19 @@ export const bots: Translation<typeof en> = {
     busy: 'Trabalhando…',
     helping: 'Ajudando {{name}}',
   },
+  cards: {
+    noPicture: 'sem imagem',
+    broken: 'imagem indisponível',
+    item: 'item',
+    previousPhoto: 'Foto anterior',
+    nextPhoto: 'Próxima foto',
+    open: 'Abrir no site',
+    scrollBack: 'Rolar para trás',
+    scrollOn: 'Rolar para frente',
+  },
   chat: {
     image: {
+      untitled: 'imagem',
       save: 'Salvar…',
       saved: 'Salva',
       loading: 'Carregando imagem…',
@@ -90,7 +101,7 @@ export const bots: Translation<typeof en> = {
     openRequester: 'Abrir a conversa de {{name}}',
     notSent: 'Não enviada',
     queued: 'Aguardando {{name}} terminar…',
-    busyBanner: '{{name}} está ajudando {{other}} agora. Sua mensagem será a próxima.',
+    busyBanner: '{{name}} está ajudando {{other}} agora. Escreva quando terminar.',
     offline: 'Você está offline. Os bots precisam de conexão para pensar.',
     offlineWaiting: 'Aguardando conexão…',
     suggest: {
@@ -98,6 +109,7 @@ export const bots: Translation<typeof en> = {
       plan: 'Planeje minha quinta-feira',
     },
     error: {
+      load: 'Não foi possível carregar esta conversa.',
       generic: '{{name}} não conseguiu responder. Tente de novo em instantes.',
       modelGone: '{{name}} usa um modelo que não está mais disponível. Escolha outro modelo para este bot.',
       rate: '{{name}} está tomando fôlego. Nova tentativa em {{seconds}}s.',
@@ -138,6 +150,18 @@ export const bots: Translation<typeof en> = {
       advanced: 'Avançado',
     },
     glyph: {
+      names: {
+        bot: 'Robô',
+        plane: 'Avião',
+        compass: 'Bússola',
+        briefcase: 'Maleta',
+        globe: 'Globo',
+        sparkles: 'Brilhos',
+        users: 'Pessoas',
+        calendar: 'Calendário',
+        mail: 'Correio',
+        search: 'Lupa',
+      },
       label: 'Ícone',
       option: 'Ícone: {{name}}',
     },

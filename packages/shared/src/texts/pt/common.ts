@@ -7,6 +7,8 @@ export const common: Translation<typeof en> = {
   loading: 'Carregando…',
   error: 'Algo deu errado',
   retry: 'Tentar de novo',
+  previousPicture: 'Anterior',
+  nextPicture: 'Próxima',
   unsaved:
     'Não foi possível salvar as mudanças; talvez o disco esteja cheio. Libere espaço e deixe o app aberto: ele tenta de novo sozinho.',
   session: 'sessão',

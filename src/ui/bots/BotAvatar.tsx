@@ -1,0 +1,56 @@
+import type { Bot } from '@halvek/shared/domain/bot/bot';
+import { own } from '@halvek/shared/values';
+import {
+  Bot as Robot,
+  Briefcase,
+  CalendarDays,
+  Compass,
+  Globe,
+  Mail,
+  Plane,
+  Search,
+  Sparkles,
+  Users,
+} from 'lucide-react';
+import { createElement } from 'react';
+import { Avatar, StatusDot } from '../kit/index.ts';
+import { presenceDot } from './profile.ts';
+import { useBots } from './store/bots.ts';
+
+/** In the picker's order. */
+export const GLYPHS = {
+  bot: Robot,
+  plane: Plane,
+  compass: Compass,
+  briefcase: Briefcase,
+  globe: Globe,
+  sparkles: Sparkles,
+  users: Users,
+  calendar: CalendarDays,
+  mail: Mail,
+  search: Search,
+};
+
+export const glyphIcon = (id: string) => own(GLYPHS, id) ?? Robot;
+
+interface BotAvatarProps {
+  /** Without one, as for a bot that was deleted, it shows the robot. */
+  bot?: Bot | undefined;
+  glyph?: string;
+  size?: number;
+  ring?: boolean;
+}
+
+export function BotAvatar({ bot, glyph = bot?.avatar.glyph ?? 'bot', size = 28, ring = false }: BotAvatarProps) {
+  return (
+    <Avatar size={size} ring={ring}>
+      {createElement(glyphIcon(glyph), { size: Math.round(size * 0.55), strokeWidth: 1.75 })}
+    </Avatar>
+  );
+}
+
+/** Nothing while the bot is idle. */
+export function PresenceDot({ botId }: { botId: string }) {
+  const status = useBots((state) => presenceDot(state.presence[botId]));
+  return status && <StatusDot status={status} />;
+}

@@ -1,0 +1,63 @@
+import type { Bot } from '@halvek/shared/domain/bot/bot';
+import { LayoutGrid, Plus } from 'lucide-react';
+import { moveByArrowKeys } from '../kit/arrowKeys.ts';
+import { IconButton, Skeleton } from '../kit/index.ts';
+import { BotAvatar, PresenceDot } from './BotAvatar.tsx';
+import { guardedNav, openBuilder, openGallery, useBots } from './store/bots.ts';
+import { openBotChat } from './store/threads.ts';
+import { useText } from './texts.ts';
+
+export function BotsRail({ bots, loading, onLeave }: { bots: readonly Bot[]; loading: boolean; onLeave: () => void }) {
+  const t = useText();
+  const isGallery = useBots((state) => state.view === 'gallery');
+  const activeId = useBots((state) => state.botId);
+  const go = (open: () => unknown) => () =>
+    guardedNav(() => {
+      onLeave();
+      open();
+    });
+  const all = t('bots.rail.all');
+  return (
+    <nav className="bots-rail" aria-label={t('bots.rail.title')}>
+      <div className="rail-head">
+        <span className="label">{t('bots.rail.title')}</span>
+        <IconButton label={t('bots.rail.new')} onClick={go(() => openBuilder('create'))}>
+          <Plus className="icon" />
+        </IconButton>
+      </div>
+      <div className="rail-list" onKeyDown={moveByArrowKeys}>
+        <button
+          type="button"
+          className="bot"
+          title={all}
+          aria-label={all}
+          aria-current={isGallery || undefined}
+          tabIndex={bots.some(({ id }) => id === activeId) ? -1 : 0}
+          onClick={go(openGallery)}
+        >
+          <span className="avatar dim text-dim">
+            <LayoutGrid className="icon" />
+          </span>
+          <span className="bot-name cut">{all}</span>
+        </button>
+        {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="m-2 h-7" />)}
+        {bots.map((bot) => (
+          <button
+            key={bot.id}
+            type="button"
+            className="bot"
+            title={bot.name}
+            aria-label={bot.name}
+            aria-current={bot.id === activeId || undefined}
+            tabIndex={bot.id === activeId ? 0 : -1}
+            onClick={go(() => openBotChat(bot.id))}
+          >
+            <BotAvatar bot={bot} />
+            <b className="bot-name cut">{bot.name}</b>
+            <PresenceDot botId={bot.id} />
+          </button>
+        ))}
+      </div>
+    </nav>
+  );
+}

@@ -1,0 +1,128 @@
+import type { BotEvent } from '@halvek/shared/domain/bot/event';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { aHop, aMessage, sampleBots } from '../fakeBridge/sampleBots.ts';
+import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { emptyAppState, useApp } from '../store/app.ts';
+import { BotsScreen } from './BotsScreen.tsx';
+import { reset } from './store/bots.ts';
+
+afterEach(() => {
+  cleanup();
+  reset();
+});
+
+const show = (replies: Replies = {}, rows = { ...sampleBots, botDelegations: [] as never[] }) => {
+  const bridge = createSampleBridge(rows, { 'bots:messages': { messages: [], hasMore: false }, ...replies });
+  bridge.install();
+  useApp.setState({ ...emptyAppState, ...rows });
+  render(<BotsScreen />);
+  const run = { conversationId: 'with-atlas', botId: 'atlas', runId: 'r1', messageId: 'a', at: 1 };
+  const push = (...events: Partial<BotEvent>[]) =>
+    act(() => events.forEach((event) => bridge.push('bots:event', { ...run, ...event } as BotEvent)));
+  return { ...bridge, push };
+};
+const press = async (name: string | RegExp) =>
+  fireEvent.click((await screen.findAllByRole('button', { name })).at(-1)!);
+const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const openAtlas = async () => {
+  await press('Chat with Atlas');
+  await screen.findByText('Say hello to Atlas');
+};
+const started: Partial<BotEvent>[] = [
+  { type: 'run.started' },
+  { type: 'message.appended', message: aMessage('a', { text: '', status: 'streaming' }) },
+];
+const delta = (text: string): Partial<BotEvent> => ({ type: 'message.delta', text });
+
+test('an answer streams around its hop, which waits for the person and folds when it is done', async () => {
+  const { push, inputs } = show({ 'bots:approve': { delegation: aHop('hop') } });
+  await openAtlas();
+  const hop = aHop('hop', { status: 'awaiting_approval', createdAt: 5, candidates: [{ botId: 'iris', name: 'Iris' }] });
+  push(...started, delta('I '), delta('will '), delta('ask.'), { type: 'delegation.started', delegation: hop });
+  await press('Allow once');
+  expect(inputs('bots:approve')).toEqual([{ delegationId: 'hop', decision: 'once' }]);
+  expect(screen.getByText('Atlas needs your OK to ask Iris')).toBeTruthy();
+
+  push({ type: 'delegation.finished', delegation: { ...hop, status: 'completed', finishedAt: 9 } }, delta(' Take '));
+  await screen.findByText('Take');
+  push(delta('the '), delta('07:10.'));
+  await screen.findByText('Take the 07:10.');
+  push(delta(' Bye.'), { type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
+  expect(screen.getByRole('log').textContent).toMatch(
+    /I will ask\.Atlas asked Iris.*answeredTake the 07:10\. Bye\.Copy$/,
+  );
+});
+
+test('a failed turn says why', async () => {
+  const { push } = show();
+  await openAtlas();
+  push(...started, { type: 'error', message: 'Please run /login' }, { type: 'message.updated', status: 'error' });
+  expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer. Try again in a moment.Please run /login");
+});
+
+test('an answer that began before the page did ends whole, and once', async () => {
+  let stored = [aMessage('r1', { role: 'user' })];
+  const { push } = show({
+    'bots:activeRuns': {
+      runs: [{ runId: 'r1', conversationId: 'with-atlas', botId: 'atlas', startedAt: 0, trigger: 'chat' }],
+    },
+    'bots:messages': () => ({ messages: stored, hasMore: false }),
+  });
+  await press('Chat with Atlas');
+  await screen.findByText('r1');
+  await screen.findByRole('button', { name: 'Stop' });
+  push(delta('second half'));
+  await screen.findByText('second half');
+  stored = [...stored, aMessage('a', { text: 'first half, second half' })];
+  push({ type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
+  await screen.findByText('first half, second half');
+  expect(screen.queryByText('second half')).toBeNull();
+});
+
+test('a message that is refused stays with its files, and can be sent again', async () => {
+  const { inputs } = show({ 'bots:send': () => refuse('bots/busy', 'Busy.') });
+  await openAtlas();
+  const files = Array.from({ length: 12 }, (_, at) => new File(['x'], `file-${at}.txt`));
+  Object.defineProperty(files[0], 'size', { value: 25 * 1024 ** 2 });
+  fireEvent.paste(screen.getByLabelText('Message to Atlas'), { clipboardData: { files } });
+  expect(screen.getByRole('alert').textContent).toBe('A message can carry at most 10 files.');
+  await press('Remove file-1.txt');
+  await expect.poll(() => inputs('bots:attachmentDiscard')).toHaveLength(1);
+  await expect.poll(() => screen.queryAllByText('Uploading…')).toEqual([]);
+
+  fill('Message to Atlas', 'Read these');
+  await press('Send');
+  await press('Retry');
+  await expect.poll(() => inputs('bots:send')).toHaveLength(2);
+  const [first, second] = inputs('bots:send') as { attachmentIds: string[] }[];
+  expect(first!.attachmentIds).toHaveLength(9);
+  expect(second).toEqual(first);
+  expect(await screen.findAllByText('Read these')).toHaveLength(1);
+});
+
+test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {
+  const { inputs } = show();
+  await press('New bot');
+  fill('Name', ' iris ');
+  fill('What is it great at?', 'Trains');
+  await press('Save bot');
+  expect(screen.getByRole('alert').textContent).toBe('You already have a bot with this name.');
+
+  fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Juno' }));
+  await press('Keep editing');
+  fill('Name', 'Rail');
+  fill('Who can ask this bot: Atlas', 'deny');
+  await press('Save and chat');
+  await screen.findByText('Say hello to Rail');
+  expect(inputs('bots:grantSet')).toMatchObject([{ fromBotId: 'atlas', mode: 'deny' }]);
+  expect(inputs('bots:conversationCreate')).toHaveLength(1);
+});
+
+test('the demo team knows each other, and its first question stands ready', async () => {
+  const { inputs } = show({}, { bots: [], botConversations: [], botDelegations: [] });
+  await press('Try the demo team');
+  await screen.findByDisplayValue('Find me a flight to São Paulo tomorrow');
+  expect(inputs('bots:create')[1]).toMatchObject({ name: 'Secretary', preAuthorize: [useApp.getState().bots[0]!.id] });
+});

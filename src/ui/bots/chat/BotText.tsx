@@ -1,0 +1,100 @@
+import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
+import { Check, Copy, TriangleAlert } from 'lucide-react';
+import { Badge, Button, Markdown, StatusDot, useCopy, useTicker } from '../../kit/index.ts';
+import { GrowingMarkdown } from '../../kit/markdown/GrowingMarkdown.tsx';
+import { BotImages } from '../pictures/BotImages.tsx';
+import { useBots } from '../store/bots.ts';
+import { useText } from '../texts.ts';
+import { type HarnessChip, splitHarnessUpdate } from './harnessBlock.ts';
+
+interface BotTextProps {
+  message: BotMessage;
+  name: string;
+  /** The last text of a turn that is over. */
+  isLast: boolean;
+}
+
+export function BotText({ message, name, isLast }: BotTextProps) {
+  const isStreaming = message.status === 'streaming';
+  const more = useBots((state) => (isStreaming && state.streamed[message.id]) || '');
+  if (message.status === 'error') {
+    return (
+      <div className="bot-text">
+        <ErrorLine message={message} name={name} />
+        <BotImages message={message} />
+      </div>
+    );
+  }
+  const { text, chip } = splitHarnessUpdate(message.text + more, isStreaming);
+  if (!text.trim() && !chip && message.images.length === 0) return null;
+  return (
+    <div className="bot-text">
+      {text && <div>{isStreaming ? <GrowingMarkdown text={text} /> : <Markdown text={text} size="chat" />}</div>}
+      {chip && <HarnessUpdateChip chip={chip} />}
+      {!isStreaming && <BotImages message={message} />}
+      {!isStreaming && text && isLast && <Actions text={text} cost={message.usage?.costLabel} />}
+    </div>
+  );
+}
+
+function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
+  const t = useText();
+  const reason = useBots((state) => state.runErrors[message.runId]);
+  const isLimited = message.errorCode === 'bots/rate-limited';
+  const retryAt = isLimited && message.retryAfterSec !== null ? message.createdAt + message.retryAfterSec * 1000 : null;
+  return (
+    <div role="alert">
+      <p className={`row ${isLimited ? 'dim' : 'error'}`}>
+        {isLimited ? <StatusDot status="thinking" /> : <TriangleAlert className="icon" />}
+        {retryAt !== null ? (
+          <Countdown name={name} retryAt={retryAt} />
+        ) : (
+          t(message.errorCode === 'bots/model-not-allowed' ? 'bots.chat.error.modelGone' : 'bots.chat.error.generic', {
+            name,
+          })
+        )}
+      </p>
+      {reason && retryAt === null && <p className="dim ml-5.5 text-12 wrap-anywhere whitespace-pre-wrap">{reason}</p>}
+    </div>
+  );
+}
+
+function Countdown({ name, retryAt }: { name: string; retryAt: number }) {
+  const t = useText();
+  const isRunning = useBots((state) => Object.keys(state.activeRuns).length > 0);
+  const seconds = Math.max(0, Math.ceil((retryAt - useTicker(250, isRunning)) / 1000));
+  return t('bots.chat.error.rate', { name, seconds });
+}
+
+function HarnessUpdateChip({ chip }: { chip: HarnessChip }) {
+  const t = useText();
+  if (chip.state === 'invalid')
+    return (
+      <Badge accent="var(--color-warn)" className="justify-self-start">
+        {t('bots.harness.chip.invalid')}
+      </Badge>
+    );
+  const counts = Object.entries({ '+': chip.added, '~': chip.updated, '✓': chip.confirmed, '−': chip.removed })
+    .flatMap(([sign, count]) => (count > 0 ? sign + count : []))
+    .join(' · ');
+  return (
+    <Badge className="justify-self-start">
+      {t('bots.harness.chip.updated')}
+      {counts && `: ${counts}`}
+    </Badge>
+  );
+}
+
+function Actions({ text, cost }: { text: string; cost: string | undefined }) {
+  const t = useText();
+  const { isCopied, copy } = useCopy();
+  return (
+    <div className="row -ml-2">
+      <Button size="xs" onClick={() => copy(text)}>
+        {isCopied ? <Check className="icon icon-12" /> : <Copy className="icon icon-12" />}
+        {t(isCopied ? 'bots.chat.copied' : 'bots.chat.copy')}
+      </Button>
+      {cost && <span className="num faint text-11">{cost}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,42 @@
+import { useState } from 'react';
+import { useTicker } from '../../kit/index.ts';
+import { useBot } from '../store/roster.ts';
+import { useText } from '../texts.ts';
+import type { ThinkingPhase } from './thread.ts';
+
+const THINKING_GLYPHS = '·✢✳✶✻✽✻✶✳✢';
+const THINKING_VERBS = ['thinking', 'pondering', 'analyzing', 'working'] as const;
+const GLYPH_MS = 120;
+const VERB_MS = 2500;
+
+/** Closes a turn that is still running: what it waits for, and since when. */
+export function ThinkingIndicator({ phase, startedAt }: { phase: ThinkingPhase; startedAt: number | undefined }) {
+  const t = useText();
+  const [isStill] = useState(() => matchMedia('(prefers-reduced-motion: reduce)').matches);
+  const [shownAt] = useState(Date.now);
+  // While words come, they are the sign of life; each further drawing would only slow them.
+  const moves = !isStill && phase.kind !== 'writing';
+  const now = useTicker(moves ? GLYPH_MS : 1000);
+  const step = (ms: number, count: number) => Math.floor((now - shownAt) / ms) % count;
+  const name = useBot('botId' in phase ? phase.botId : null)?.name ?? '—';
+  const tool = 'tool' in phase ? phase.tool : '';
+  const said =
+    phase.kind === 'thinking' ? t('bots.thinking.verb.thinking') : t(`bots.thinking.${phase.kind}`, { name, tool });
+  const verb = THINKING_VERBS[step(VERB_MS, THINKING_VERBS.length)];
+  return (
+    <p className="thinking">
+      <span className="accent mono w-3 text-center" aria-hidden>
+        {moves ? THINKING_GLYPHS[step(GLYPH_MS, THINKING_GLYPHS.length)] : '✻'}
+      </span>
+      <span aria-hidden>{phase.kind === 'thinking' && moves && verb ? t(`bots.thinking.verb.${verb}`) : said}</span>
+      {startedAt !== undefined && (
+        <span className="num faint" aria-hidden>
+          {t('bots.thinking.elapsed', { seconds: Math.max(0, Math.floor((now - startedAt) / 1000)) })}
+        </span>
+      )}
+      <span className="hidden-text" role="status">
+        {said}
+      </span>
+    </p>
+  );
+}

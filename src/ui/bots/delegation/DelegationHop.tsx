@@ -1,0 +1,271 @@
+import type { BotDelegation, BotDelegationResult } from '@halvek/shared/domain/bot/delegation';
+import { botEdgeRiskLevel } from '@halvek/shared/domain/bot/grant';
+import { defaultBotGuards } from '@halvek/shared/domain/bot/guards';
+import { ChevronDown, ChevronRight, Info } from 'lucide-react';
+import { memo, useId, useState } from 'react';
+import { Button, Markdown, useTicker } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
+import { BotAvatar } from '../BotAvatar.tsx';
+import { AnswerCards } from '../pictures/AnswerCards.tsx';
+import { useBots } from '../store/bots.ts';
+import { useBot } from '../store/roster.ts';
+import { useText } from '../texts.ts';
+import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
+import { HopRow } from './HopRow.tsx';
+import {
+  blockedKind,
+  elapsedMs,
+  failureReason,
+  hopStatus,
+  isLive,
+  isLong,
+  isTrouble,
+  recordedName,
+  seconds,
+  tokensSuffix,
+  totalTokens,
+} from './hops.ts';
+import { StatusBadge } from './StatusBadge.tsx';
+
+const usualGuards = defaultBotGuards();
+const useGuards = () => useApp((state) => state.botGuards ?? usualGuards);
+
+interface HopProps {
+  hop: BotDelegation;
+}
+interface NamedHopProps extends HopProps {
+  from: string;
+  to: string;
+}
+
+/** One bot's request to another. */
+export const DelegationHop = memo(function DelegationHop({ hop, nested }: HopProps & { nested: boolean }) {
+  const t = useText();
+  const bodyId = useId();
+  const [expanded, setExpanded] = useState(true);
+  const callee = useBot(hop.toBotId);
+  const named = { hop, from: useBot(hop.fromBotId)?.name ?? '—', to: callee?.name ?? recordedName(hop) };
+  const status = hopStatus(hop);
+  const isAsking = status === 'awaiting';
+  const risk = botEdgeRiskLevel(hop) as 0 | 1 | 2 | 3 | null;
+  const Chevron = expanded ? ChevronDown : ChevronRight;
+  return (
+    <section
+      className={`hop ${isAsking ? 'hop-ask' : ''} ${nested ? 'hop-nested' : ''}`}
+      data-status={status}
+      role="group"
+      aria-label={t('bots.a11y.hop', { name: named.to, status: t(`bots.delegation.status.${status}`) })}
+    >
+      <button
+        type="button"
+        className="hop-head wrap"
+        aria-expanded={expanded}
+        aria-controls={bodyId}
+        onClick={() => setExpanded(!expanded)}
+      >
+        <BotAvatar bot={callee} size={20} />
+        <b className="ink cut max-w-56" title={named.to}>
+          {named.to}
+        </b>
+        <StatusBadge status={status} />
+        <span className="grow" />
+        {hop.usage?.costLabel && <span className="num dim">{hop.usage.costLabel}</span>}
+        {(hop.startedAt !== null || status === 'answered') && (
+          <span className="num dim">
+            <Elapsed hop={hop} />
+          </span>
+        )}
+        <Chevron className="icon icon-12" />
+        {risk !== null && (
+          <span className="hop-risk">
+            <Info className="icon icon-12" />
+            {t('bots.delegation.approval.risk.label')}: {t(`bots.delegation.approval.risk.level.${risk}`)} ·{' '}
+            {t('bots.delegation.approval.risk.advisory')}
+          </span>
+        )}
+      </button>
+      {expanded && (
+        <div id={bodyId} className="hop-body">
+          {isAsking && <b className="ink text-13">{t('bots.delegation.approval.title', named)}</b>}
+          {hop.why && !isAsking && <HopRow label={t('bots.delegation.why')}>{hop.why}</HopRow>}
+          <HopRow label={t('bots.delegation.asked')}>
+            <blockquote>{hop.request.objective}</blockquote>
+          </HopRow>
+          {isAsking ? (
+            <Approval hop={hop} />
+          ) : (
+            <>
+              {isLive(hop) && <Underway {...named} />}
+              <Question {...named} />
+              {status === 'answered' && hop.result && <Answer result={hop.result} />}
+              <Ending {...named} calleeExists={callee !== undefined} />
+              <Foot {...named} />
+            </>
+          )}
+        </div>
+      )}
+    </section>
+  );
+});
+
+function Elapsed({ hop }: HopProps) {
+  const t = useText();
+  return t('bots.delegation.seconds', { seconds: seconds(elapsedMs(hop, useTicker(250, isLive(hop)))) });
+}
+
+function Approval({ hop }: HopProps) {
+  const t = useText();
+  return (
+    <>
+      {hop.request.context && (
+        <HopRow label={t('bots.delegation.approval.shares').replace(/:$/, '')}>{hop.request.context}</HopRow>
+      )}
+      <div className="row wrap">
+        <Button variant="primary" onClick={() => decideHop(hop, 'once')}>
+          {t('bots.delegation.approval.allowOnce')}
+        </Button>
+        <Button variant="outline" onClick={() => decideHop(hop, 'always')}>
+          {t('bots.delegation.approval.allowAlways')}
+        </Button>
+        <Button onClick={() => decideHop(hop, 'deny')}>{t('bots.delegation.approval.deny')}</Button>
+      </div>
+    </>
+  );
+}
+
+function Underway({ hop, to: name }: NamedHopProps) {
+  const t = useText();
+  const progress = useBots((state) => state.progress[hop.id]);
+  const { stallMs } = useGuards();
+  const isWorking = hop.status === 'working';
+  const silentMs = useTicker(1000, isWorking) - (progress?.at ?? hop.startedAt ?? hop.createdAt);
+  if (hop.status === 'submitted') {
+    return (
+      <p className="dim">
+        {hop.queuePosition
+          ? t('bots.delegation.queuePosition', { n: hop.queuePosition })
+          : t('bots.chat.queued', { name })}
+      </p>
+    );
+  }
+  const line = progress?.line ?? hop.activity.at(-1);
+  return (
+    <>
+      {line && (
+        <p className="row dim">
+          <i className="spinner" />
+          <span className="cut">{line}</span>
+        </p>
+      )}
+      {isWorking && silentMs > stallMs && <p className="warn">{t('bots.delegation.stalled', { name })}</p>}
+    </>
+  );
+}
+
+function Question({ hop, from, to }: NamedHopProps) {
+  const t = useText();
+  const last = hop.clarifications.at(-1);
+  const isOpen = hop.status === 'input_required';
+  if (!last || (!isOpen && last.answer === null)) return null;
+  return (
+    <div className={isOpen ? 'ink' : 'dim text-11'}>
+      <p>{t('bots.delegation.inputRequired.asks', { name: to, question: last.question })}</p>
+      {last.answer !== null && <p>{t('bots.delegation.inputRequired.replied', { name: from, answer: last.answer })}</p>}
+    </div>
+  );
+}
+
+function Answer({ result: { summary, cards } }: { result: BotDelegationResult }) {
+  const t = useText();
+  const [isWhole, setWhole] = useState(false);
+  const label = t('bots.delegation.answer');
+  return (
+    <>
+      {cards.length > 0 && (
+        <HopRow label={label}>
+          <AnswerCards cards={cards} />
+        </HopRow>
+      )}
+      {summary && (
+        <HopRow label={cards.length > 0 ? '' : label}>
+          <div className={`hop-answer ${isLong(summary) && !isWhole ? 'is-clipped' : ''}`}>
+            <Markdown text={summary} size="chat" />
+          </div>
+          {isLong(summary) && (
+            <Button size="xs" className="-ml-2" onClick={() => setWhole(!isWhole)}>
+              {t(isWhole ? 'bots.delegation.showLess' : 'bots.delegation.showFull')}
+            </Button>
+          )}
+        </HopRow>
+      )}
+    </>
+  );
+}
+
+/** Why there is no answer. */
+function Ending({ hop, from, to, calleeExists }: NamedHopProps & { calleeExists: boolean }) {
+  const t = useText();
+  const guards = useGuards();
+  const blocked = blockedKind(hop);
+  if (blocked) {
+    const max = { depth: guards.maxDepth, fanout: guards.maxFanout, run: guards.maxPerRun, loop: 0, budget: 0 }[
+      blocked
+    ];
+    return (
+      <div>
+        <b className="warn">{t(`bots.delegation.blocked.headline.${blocked}`)}</b>
+        <p>{t(`bots.delegation.blocked.${blocked}`, { from, to, max, amount: `$${guards.budgetUsd.toFixed(2)}` })}</p>
+      </div>
+    );
+  }
+  if (hop.status === 'rejected') return <p className="dim">{t('bots.delegation.rejected.title', { from, to })}</p>;
+  if (!isTrouble(hop)) return null;
+  return (
+    <div className="row">
+      <div className="grow">
+        <b className={hop.status === 'failed' ? 'error' : 'warn'}>{t('bots.delegation.failed.title', { name: to })}</b>
+        <p>{t(`bots.delegation.failed.${failureReason(hop, calleeExists)}`, { name: to })}</p>
+      </div>
+      <Button
+        variant="outline"
+        title={t('bots.delegation.failed.retryHint', { name: to })}
+        onClick={() => retryHop(hop)}
+      >
+        {t('bots.delegation.failed.retry')}
+      </Button>
+    </div>
+  );
+}
+
+function Foot({ hop, from, to }: NamedHopProps) {
+  const t = useText();
+  return (
+    <footer className="hop-foot wrap">
+      {hop.finishedAt !== null && (
+        <span className="num">
+          <Elapsed hop={hop} />
+          {tokensSuffix(t, totalTokens(hop))}
+        </span>
+      )}
+      <span className="grow" />
+      {isLive(hop) && (
+        <>
+          <Button
+            size="xs"
+            title={t('bots.delegation.failed.skipHint', { from, name: to })}
+            onClick={() => skipHop(hop)}
+          >
+            {t('bots.delegation.failed.skip')}
+          </Button>
+          <Button size="xs" title={t('bots.delegation.cancelHint')} onClick={() => cancelHop(hop)}>
+            {t('bots.delegation.cancel')}
+          </Button>
+        </>
+      )}
+      <Button size="xs" onClick={() => openInspector(hop.rootMessageId)}>
+        {t('bots.delegation.details')}
+        <ChevronRight className="icon icon-12" />
+      </Button>
+    </footer>
+  );
+}

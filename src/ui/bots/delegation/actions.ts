@@ -1,0 +1,31 @@
+/** What the buttons of a card do. The card itself changes only with the next push. */
+import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
+import type { BotApprovalDecision } from '@halvek/shared/domain/bot/grant';
+import { parseBrowserError } from '../../kit/errors.ts';
+import { announce, useBots } from '../store/bots.ts';
+import { currentText } from '../texts.ts';
+
+const hopAction = (name: string, request: Promise<unknown>): void =>
+  void request.catch((error: unknown) => {
+    console.warn(`[bots] ${name} failed`, parseBrowserError(error).code);
+    announce(currentText()('bots.a11y.hopActionFailed'));
+  });
+
+export const decideHop = ({ id }: BotDelegation, decision: BotApprovalDecision) =>
+  hopAction('approve', evu.bots.approve(id, decision));
+export const cancelHop = ({ id }: BotDelegation) => hopAction('cancel', evu.bots.cancelDelegation(id));
+export const retryHop = ({ id }: BotDelegation) => hopAction('retry', evu.bots.retryDelegation(id));
+export const skipHop = ({ id }: BotDelegation) => hopAction('skip', evu.bots.skipDelegation(id));
+
+let opener: Element | null = null;
+
+/** `runId` may be "latest". */
+export const openInspector = (runId: string): void => {
+  opener = document.activeElement;
+  useBots.setState({ inspectorRunId: runId });
+};
+
+export const restoreInspectorOpener = (): void => {
+  if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
+  opener = null;
+};
