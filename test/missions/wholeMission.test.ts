@@ -15,9 +15,8 @@ const scenario: Scenario = {
     [
       {
         mcp: 'tools/list',
-        // Three more come with agents that learn.
         expect: {
-          count: { $match: '^6[4-7]$' },
+          count: 67,
           tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: null },
         },
       },
@@ -416,6 +415,20 @@ test('a mission from its brief to the merge, and the next one in the same projec
     '1. Build the greeting page\n2. Test the greeting page',
   ]);
   expect(chat.at(-1)).toBe('Greeting page delivered');
+  const workOf = async (agentId: string) => (await app.ask('evolution:executions', { agentId })).executions;
+  expect(await workOf('pilot')).toMatchObject([
+    {
+      outcome: 'partial',
+      deliveries: 2,
+      retries: 1,
+      rework: 1,
+      qaFailed: 1,
+      qaPassed: 1,
+      agentCorrections: 1,
+      usd: expect.closeTo(0.025, 6),
+    },
+  ]);
+  expect(await workOf('reviewer')).toMatchObject([{ outcome: 'success' }, { outcome: 'success' }]);
   await app.stopClean();
   expect(existsSync(`${shop.shop}-worktrees/mission-greeting`)).toBe(true);
 

@@ -19,6 +19,7 @@ import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
 import { wireDecisions } from './wiring/decisions.ts';
+import { wireEvolution } from './wiring/evolution.ts';
 import { wireImages } from './wiring/images.ts';
 import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
@@ -82,6 +83,9 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   state.attachBrowser(panes.browser);
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
+  const evolution = await wireEvolution({ state, db: repository.db, folder, env });
+  stops.evolution = evolution.stop;
+
   const memory = wireMachineMemory({ state, broadcast, panes: panes.router, env });
   stops.machineMemory = () => memory.monitor?.dispose();
 
@@ -102,6 +106,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         memoryGovernor: () => memory.governor,
         ...decisions.toolServices,
         images: () => images.service,
+        evolution: () => evolution.profiles,
         browserPanes: () => panes.browser,
         skills: skills.store,
         skillInstaller: skills.installer,
@@ -110,6 +115,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
       [
         // in the order in which agents see them
         imageTools,
+        evolution.tools,
       ],
     ),
   );
@@ -150,6 +156,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...skills.handlers,
     ...images.handlers,
     ...decisions.handlers,
+    ...evolution.handlers,
     ...clis.handlers,
     ...usage.handlers,
     ...updates.handlers,

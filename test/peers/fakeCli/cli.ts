@@ -1,4 +1,5 @@
 /** Stands in for every agent CLI: the first argument is its name. See `scenario.ts` for what it can be told to do. */
+import { playAnalyst } from './analyst.ts';
 import { DIALECTS } from './dialects/index.ts';
 import { playPane } from './pane.ts';
 import { answerProbe } from './probes.ts';
@@ -16,4 +17,5 @@ const VENDOR_KEYS = ['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GEMINI_API_KEY', 'X
 if (name === 'evu-agent' && VENDOR_KEYS.some((key) => process.env[key])) process.exit(9);
 
 const play = inPane ? playPane : playStream;
-await play(name, args, partFor(name, args, inPane), DIALECTS[name]!);
+if (name === 'claude' && args.includes('--system-prompt-file')) await playAnalyst(name, args, DIALECTS[name]!);
+else await play(name, args, partFor(name, args, inPane), DIALECTS[name]!);

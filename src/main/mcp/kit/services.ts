@@ -145,7 +145,7 @@ export interface MemoryGovernor {
 }
 export interface AgentEvolution {
   /** What the pane's agent has learned, to go before its first prompt. */
-  overlayForPane(paneId: string): MaybePromise<{ text: string; commit(): unknown } | null>;
+  overlayForPane(paneId: string): MaybePromise<{ text: string | null; commit(): unknown } | null>;
 }
 
 export interface RunningServices {

@@ -1,21 +1,18 @@
-/** Answers for what the app knows: context engine, agent evolution; and for the phone link. */
+/** Answers for what the app knows: context engine; and for the phone link. */
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
 import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { Window } from '../../../runtime/window.ts';
 import { DomainError } from '../../common/domainError.ts';
 import { absentContextEngine } from './absentContextEngine.ts';
 import type { IpcContext } from './registry.ts';
-import { refusing, type EvolutionServicePort, type RemotePort } from './services.ts';
+import { refusing, type RemotePort } from './services.ts';
 
-type Space = 'contextEngine' | 'evolution' | 'remote';
+type Space = 'contextEngine' | 'remote';
 type Names = Extract<ChannelName, `${Space}:${string}`>;
 
 export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => {
   const absentEngine = absentContextEngine(() => state.getSettings().contextEngine.enabled);
   const engine = () => options.contextEngine?.() ?? absentEngine();
-  const evolution =
-    options.evolution ??
-    refusing<EvolutionServicePort>('evolution/not_implemented', 'Agent Evolution is not available in this build.');
   const remote =
     options.remote ?? refusing<RemotePort>('REMOTE_UNAVAILABLE', 'Halvek Remote is not enabled in this build.');
   const resolveWorkspaceId = (explicit?: string) => explicit ?? state.get().activeWorkspaceId;
@@ -71,22 +68,6 @@ export const knowledgeHandlers = ({ state, getWindow, options }: IpcContext) => 
       await engine().store.reset();
       return { reset: true };
     },
-
-    'evolution:overview': (input) => evolution.overview(input),
-    'evolution:agent': (input) => evolution.agent(input),
-    'evolution:version': (input) => evolution.version(input),
-    'evolution:compare': (input) => evolution.compare(input),
-    'evolution:evolutionDetail': (input) => evolution.evolutionDetail(input),
-    'evolution:timeline': (input) => evolution.timeline(input),
-    'evolution:executions': (input) => evolution.executions(input),
-    'evolution:settingsGet': () => state.getSettings().evolution,
-    'evolution:settingsSet': (patch) => state.settings.updateSettings({ evolution: patch }).evolution,
-    'evolution:requestAnalysis': (input) => evolution.requestAnalysis(input),
-    'evolution:approve': (input) => evolution.approve(input),
-    'evolution:reject': (input) => evolution.reject(input),
-    'evolution:promote': (input) => evolution.promote(input),
-    'evolution:rollback': (input) => evolution.rollback(input),
-    'evolution:feedback': (input) => evolution.feedback(input),
 
     'remote:status': () => remote.status(),
     'remote:pairing:start': (_input, sender) => {

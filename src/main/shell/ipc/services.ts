@@ -175,17 +175,6 @@ export interface IntegrationAuthRelay {
   start(connectionId: string): Answer<'integration:oauthRequest'>;
 }
 
-/** The operations of one namespace, each with the contract's own input and result. */
-export type EvolutionServicePort = {
-  [
-    C in Extract<ChannelName, `evolution:${string}`> as C extends `evolution:${infer Operation}`
-      ? Operation extends `settings${string}`
-        ? never
-        : Operation
-      : never
-  ]: (input: Input<C>) => Answer<C>;
-};
-
 export interface ContextStorePort {
   stats(query: { workspaceId: string | null; missionId?: string | undefined }): Answer<'contextEngine:stats'>;
   compare(query: { workspaceId: string | null; limit: number }): Answer<'contextEngine:compare'>;
@@ -228,7 +217,6 @@ export interface RegisterIpcOptions {
   pluginViews?: PluginViewsPort;
   bots?: BotServicePort;
   webSessions?: WebSessionServicePort;
-  evolution?: EvolutionServicePort;
   integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
 
   connections?: ConnectionsPort;

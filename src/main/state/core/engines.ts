@@ -1,6 +1,6 @@
 import type { OvixPort } from '../../ovix/port.ts';
 import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
-import type { EvidencePort, EvolutionEnginePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
+import type { EvidencePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
 import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay } from '../maestro/ports.ts';
 import type { MissionWatchdogPort, QaRecoveryPort, MissionUsageSamplerPort } from '../maestro/supervision.ts';
 import type { CliDetector } from '../models/clis.ts';
@@ -25,7 +25,7 @@ export class Engines {
   contextEngine: ContextEnginePort | null = null;
   evidence: EvidencePort | null = null;
   evolutionService: EvolutionServicePort | null = null;
-  evolutionEngine: EvolutionEnginePort | null = null;
+  hasEvolutionEngine = false;
   browser: BrowserPanesPort | null = null;
   halvek: HalvekPort | null = null;
   halvekRealtime: { shutdown(): Promise<void> } | null = null;

@@ -24,8 +24,9 @@ export const shutdown = async ({ state, store, repo, panes }: StateContext, save
   await attempt('voice', () => state.halvekRealtime?.shutdown());
   await attempt('assistant', () => state.halvek?.shutdown());
   state.evoHook((evidence) => evidence.flush());
-  state.evolutionFeed.cancelPushes();
   await attempt('panes', () => panes.closeAll());
+  state.evoHook((evidence) => evidence.flush()); // a closing pane still reports its last turn
+  state.evolutionFeed.cancelPushes();
   saves.cancel();
   await attempt('last save', () => repo.save(store.snapshot, 'all'));
 };

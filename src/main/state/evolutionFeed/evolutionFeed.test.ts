@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aCard, aColumn, aPane, testState } from '../testing.ts';
-import type { EvidenceView, EngineView } from './attach.ts';
 
 beforeEach(() => vi.useFakeTimers({ now: 1000 }));
 afterEach(() => vi.useRealTimers());
@@ -42,37 +41,33 @@ test('a card becomes a task with what went wrong on it', () => {
   expect(state.evolutionFeed.evolutionTaskOf('gone')).toBeNull();
 });
 
-test('the objects of agent evolution see the state as it is now, and hear of each other', () => {
+test('the last usage of a closing pane is written at the end of the app', async () => {
+  const { state, panes } = testState();
+  const order: string[] = [];
+  state.evidence = { flush: () => order.push('flush') } as never;
+  panes.closeAll = async () => void order.push('panes');
+  await state.shutdown();
+  expect(order.slice(-2)).toEqual(['panes', 'flush']);
+});
+
+test('agent evolution sees the state as it is now, and hears of it', () => {
   const { state, snapshot } = testState({
     boardColumns: [aColumn({ title: 'QA' })],
     boardCards: [aCard()],
     panes: [aPane()],
   });
-  const views: { evidence?: EvidenceView; engine?: EngineView<object, object> } = {};
   const collector = { onPaneMessage: vi.fn<() => void>() };
-  const service = { attachEngine: vi.fn<() => void>() };
-  const engine = { onExecutionSettled: vi.fn<() => void>() };
-  const attached = state.attachEvolution({
-    collector: (view) => {
-      views.evidence = view;
-      return collector as never;
-    },
-    service: () => service as never,
-    engine: (view) => {
-      views.engine = view;
-      return engine;
-    },
-  });
-  expect(attached).toEqual({ collector, service, engine });
-  expect(service.attachEngine).toHaveBeenCalledWith(engine);
+  const { view } = state.attachEvolution((given) => ({
+    view: given,
+    collector: collector as never,
+    service: null as never,
+    hasEngine: true,
+  }));
 
-  const evidence = views.evidence!;
   snapshot.settings.evolution = { ...snapshot.settings.evolution, enabled: false };
-  expect(evidence.enabled()).toBe(false);
-  expect([evidence.cardRole('card1'), evidence.cardRole('gone')]).toEqual(['qa_test', null]);
-  evidence.onSettled('row' as never);
-  expect(engine.onExecutionSettled).toHaveBeenCalledWith('row');
-  expect(views.engine!.knownSkills).toContain('security-review');
+  expect(view.settings().enabled).toBe(false);
+  expect([view.cardRole('card1'), view.cardRole('gone')]).toEqual(['qa_test', null]);
+  expect(view.knownSkills).toContain('security-review');
   state.evolutionFeed.noteMaestroPaneMessage('p1');
   expect(collector.onPaneMessage).toHaveBeenCalledWith('p1', 'maestro');
 });

@@ -8,7 +8,7 @@ const PUSH_WINDOW_MS = 250;
 
 /** What agent evolution learns from the state. Its observers are told through `state.evoHook`. */
 export interface EvolutionFeed {
-  /** Builds and keeps the collector, the service and, when it can be made, the engine. Once, at start. */
+  /** Has the observers made, and keeps them. Once, at start. */
   attachEvolution: ReturnType<typeof createEvolutionAttachment>;
   /** A message of the maestro has reached a pane. */
   noteMaestroPaneMessage(paneId: string): void;

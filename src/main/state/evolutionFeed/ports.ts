@@ -19,7 +19,7 @@ export interface EvidencePort {
     assigneeBefore: string | null;
   }): void;
   onSecurityVerdict(cardId: string, verdict: 'passed' | 'failed', gatePaneId: string | null): void;
-  onReport(event: { paneId: string; cardId: string | null; status: string }): void;
+  onReport(event: { paneId: string; cardId: string | null; status: keyof AgentExecution['reports'] }): void;
   onMissionFinished(missionId: string, outcome: 'done' | 'aborted', abortedByBudget: boolean): void;
   /** Writes what is still waiting. */
   flush(): void;
@@ -27,9 +27,4 @@ export interface EvidencePort {
 
 export interface EvolutionServicePort {
   recordSettingsChange(before: EvolutionSettings, after: EvolutionSettings): void;
-}
-
-/** Analyses agents and proposes better versions of them. */
-export interface EvolutionEnginePort {
-  onExecutionSettled(execution: AgentExecution): void;
 }

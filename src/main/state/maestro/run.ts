@@ -206,7 +206,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       vercel: vercel?.prompt ?? null,
       contextEngine: state.contextEngine?.enabled ?? false,
       decisionEngine: state.decisionEngine?.enabled() ?? false,
-      agentEvolution: state.evolutionEngine !== null,
+      agentEvolution: state.hasEvolutionEngine,
       defaultAdapter,
     });
     const output = outputSink(maestro, missionId, pane.id);

@@ -100,6 +100,12 @@ export const EvolutionAssessment = z.object({
 });
 export type EvolutionAssessment = z.infer<typeof EvolutionAssessment>;
 
+const BLOCKING_FLAGS: readonly EvolutionGuardFlag[] = ['critical_regression', 'quality_loss'];
+
+/** Nobody may approve or promote a candidate that was judged so, not even the user. */
+export const isBlocking = (assessment: Pick<EvolutionAssessment, 'flags'> | null | undefined): boolean =>
+  assessment?.flags.some((flag) => BLOCKING_FLAGS.includes(flag)) ?? false;
+
 /** Cases from the agent's history, run on the current version and on the candidate. */
 export const EvolutionBenchmark = z.object({
   id: z.string(),

@@ -28,6 +28,10 @@ export const EVOLUTION_OPEN_STATUSES: readonly EvolutionVersionStatus[] = [
   'APPROVED',
 ];
 
+type WithStatus = { status: EvolutionVersionStatus };
+export const isOpen = ({ status }: WithStatus): boolean => EVOLUTION_OPEN_STATUSES.includes(status);
+export const awaitsHuman = ({ status }: WithStatus): boolean => status === 'REVIEW' || status === 'APPROVED';
+
 export const EvolutionVersionOrigin = z.enum(['baseline', 'catalog_update', 'evolution', 'manual']);
 export type EvolutionVersionOrigin = z.infer<typeof EvolutionVersionOrigin>;
 
@@ -188,3 +192,9 @@ export const AgentLineage = z.object({
   updatedAt: epochMs(),
 });
 export type AgentLineage = z.infer<typeof AgentLineage>;
+
+export const isPaused = ({ pausedUntil }: Pick<AgentLineage, 'pausedUntil'>, now: number): boolean =>
+  pausedUntil !== null && pausedUntil > now;
+
+/** The maestro and the assistant: they never get a lineage or executions. */
+export const UNTRACKED_AGENT_IDS: readonly string[] = ['maestro', 'halvek'];
