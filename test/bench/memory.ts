@@ -22,7 +22,9 @@ const memoryOf = (app: App): number => {
 /** All processes of the app with six idle panes; against the browser alone with the same page. */
 export const memory = async (): Promise<Comparison> => {
   const ours = await openWorkbench(6);
-  const bare = await openBare(await serveUiAlone(await ours.evaluate('evu.app.snapshot()')));
+  const bare = await openBare(
+    (await serveUiAlone({ 'app:snapshot': await ours.evaluate('evu.app.snapshot()') })).address,
+  );
   await bare.resize(1440, 900);
   await wait(10_000); // until both are idle
   const result = { ours: memoryOf(ours), bare: memoryOf(bare) };

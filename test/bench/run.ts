@@ -5,6 +5,7 @@
  *   npm run bench -- tool card     these alone
  */
 import { parseArgs } from 'node:util';
+import { botStream } from './botStream.ts';
 import { call } from './call.ts';
 import { card } from './card.ts';
 import type { Comparison } from './compare.ts';
@@ -45,6 +46,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: 'question to the decision service', unit: 'ms', goal: { longerBy: 1 } },
       { path: 'scrubbing 200,000 hostile characters, and 20,000', unit: 'ms', goal: { atMost: 15 } },
+    ],
+  },
+  botStream: {
+    measure: botStream,
+    rows: [
+      { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.2 } },
+      { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.2 } },
+      { path: 'streamed answer of 100,000 characters: against 10,000', unit: 'ms', goal: { atMost: 12 } },
     ],
   },
 };

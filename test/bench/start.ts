@@ -25,7 +25,7 @@ const timed = async (open: () => Promise<App>): Promise<number> => {
 export const start = async (): Promise<Comparison> => {
   const [ours, bare] = [prepareFolder(), prepareFolder()];
   const first = await startApp({ folder: ours });
-  const address = await serveUiAlone(await first.evaluate('evu.app.snapshot()'));
+  const { address } = await serveUiAlone({ 'app:snapshot': await first.evaluate('evu.app.snapshot()') });
   await first.quit();
   writeFileSync(`${bare}/package.json`, '{ "scripts": { "start": "exec" } }'); // `npm exec` would take 0.3 s longer
   const result = await compare(

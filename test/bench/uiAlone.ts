@@ -1,21 +1,24 @@
 import { readFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { serve } from './bareBrowser.ts';
 
 const ui = path.join(import.meta.dirname, '../../dist/ui');
 
-/** Hands the page's first question to the server, which answers it at once. */
-const post = `postToMain = (text) => {
-  if (text.includes('"app:snapshot"')) void fetch('/ask', { method: 'POST', body: text.slice(1) });
-};`;
-
-/** Serves the UI as it is built, and the one answer without which it shows nothing. */
-export const serveUiAlone = (snapshot: unknown): Promise<string> => {
+/** Serves the UI as it is built, and answers these channels at once. Without "app:snapshot" it shows nothing. */
+export const serveUiAlone = async (replies: Record<string, unknown>) => {
+  const post = `postToMain = (text) => {
+    const question = text.slice(1);
+    if (${JSON.stringify(Object.keys(replies))}.includes(JSON.parse(question).channel)) {
+      void fetch('/ask', { method: 'POST', body: question });
+    }
+  };`;
   const html = readFileSync(path.join(ui, 'index.html'), 'utf8').replace('<head>', `<head><script>${post}</script>`);
   const page = Promise.withResolvers<ServerResponse>();
   let messages = page.promise;
-  return serve(ui, (request, response) => {
+  const write = (message: object) => void messages.then((stream) => stream.write(`${JSON.stringify(message)}\n`));
+  const address = await serve(ui, (request, response) => {
     if (request.url === '/') {
       response.setHeader('Content-Type', 'text/html').end(html);
     } else if (request.url!.startsWith('/messages/')) {
@@ -23,12 +26,13 @@ export const serveUiAlone = (snapshot: unknown): Promise<string> => {
       page.resolve(response);
       messages = Promise.resolve(response);
     } else if (request.url === '/ask') {
-      request.setEncoding('utf8').on('data', (question: string) => {
+      void text(request).then((question) => {
         response.end();
-        const reply = { id: JSON.parse(question).id, result: { ok: true, data: snapshot } };
-        void messages.then((stream) => stream.write(`${JSON.stringify(reply)}\n`));
+        const { id, channel } = JSON.parse(question);
+        write({ id, result: { ok: true, data: replies[channel] } });
       });
     } else return false;
     return true;
   });
+  return { address, push: (channel: string, payload: unknown) => write({ channel, payload }) };
 };

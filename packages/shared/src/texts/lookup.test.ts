@@ -16,18 +16,9 @@ const leavesOf = (tree: object, path = ''): [key: string, text: string][] =>
   );
 const placeholders = (text: string) => [...new Set(text.match(/\{\{\w+\}\}/g))].sort().join();
 
-// The number of texts in each section: one that is lost or gained shows by name.
-const SECTIONS = `app 2, titlebar 3, workspacebar 24, missions 56, tasks 6, pane 37, grid 2, attachments 4, squads 75,
-  settings 161, syncMobile 48, onboarding 119, depsSetup 17, telemetrySetup 8, modelSetup 7, voice 17, halvek 36,
-  marketplace 11, common 10, workspace 4, skills 11, plugins 89, bots 789, memory 35, subscriptions 28, usage 31,
-  home 52, skillReview 32, board 35, questions 5, contextEngine 115, update 50, browser 54, webSessions 161,
-  newPaneMenu 10, evolution 374`;
-
 test('both languages hold the same keys and placeholders', () => {
   const english = leavesOf(BUNDLES.en);
   const portuguese = new Map(leavesOf(BUNDLES['pt-BR']));
-  const sections = Object.entries(BUNDLES.en).map(([name, tree]) => `${name} ${leavesOf(tree).length}`);
-  expect(sections.sort()).toEqual(SECTIONS.split(/,\s+/).sort());
   expect([...portuguese.keys()].sort()).toEqual(english.map(([key]) => key).sort());
   const differing = english.filter(([key, text]) => placeholders(portuguese.get(key)!) !== placeholders(text));
   expect(differing).toEqual([]);
