@@ -17,6 +17,13 @@ export const load = async (): Promise<void> => {
   for (const part of later) part.catch((error: unknown) => console.error(error)); // their readers live without them
 };
 
+/** The main process describes the catalogue in the language that is set. */
+const followLanguage = () =>
+  useApp.subscribe(({ settings, setCatalog }, before) => {
+    if (before.settings && settings?.locale !== before.settings.locale)
+      evu.app.catalog().then(setCatalog, console.error);
+  });
+
 export const subscribe = (): (() => void) => {
   const { applyPaneEvents, upsertMission, upsertTask, patch } = useApp.getState();
   const subscriptions = [
@@ -27,6 +34,7 @@ export const subscribe = (): (() => void) => {
     evu.events.onTaskUpdate(upsertTask),
     evu.events.onStatePatch(patch),
     keepMissionInWorkspace(),
+    followLanguage(),
   ];
   return () => {
     for (const end of subscriptions) end();

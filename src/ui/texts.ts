@@ -36,5 +36,5 @@ const readersOf = <T>(texts: Lookups<T>) => ({
 export const { useText, currentText } = readersOf(lookups);
 
 /** For a screen that brings its own texts, in a `texts.ts` of its folder. Its `t` knows the common ones too. */
-export const withTexts = <Tree extends object>(english: Tree, portuguese: NoInfer<Translation<Tree>>) =>
+export const withTexts = <const Tree extends object>(english: Tree, portuguese: NoInfer<Translation<Tree>>) =>
   readersOf(createLookups(english, portuguese, lookups));

@@ -61,7 +61,7 @@ test('a maestro that is killed from outside is replaced, and its developer works
   kill();
   await app.until(() => app.screen(id).includes('It goes on.'));
   expect(app.notices).toEqual([
-    'O processo do maestro foi encerrado por fora (código 137). Retomando a missão automaticamente.',
+    "The maestro's process was ended from outside (code 137). Resuming the mission automatically.",
   ]);
   const [pane, card, task] = [app.pane('pane-812')!, app.state.get().boardCards[0]!, app.state.get().tasks[0]!];
   const told = messages(app).at(-1)!;
@@ -177,7 +177,7 @@ test('no card reaches the reviewer or the end before security has passed it', as
   );
   await app.ask('mission:start', { missionId: id });
   await app.until(() => app.screen(id).includes('All is safe.'));
-  expect(app.spoken.filter((text) => /conclu/i.test(text))).toEqual(["Card 'Page' concluído."]);
+  expect(app.spoken.filter((text) => /done/i.test(text))).toEqual(["The card 'Page' is done."]);
   await app.stopClean();
 });
 
@@ -256,18 +256,16 @@ test('a maestro with one process for each turn rests while nothing happens', asy
   });
   expect(app.mission(id).maestro).toBe('codex');
   await app.ask('mission:start', { missionId: id });
-  await app.until(() =>
-    app.screen(id).includes('maestro Codex aguardando a resposta do usuário — retoma quando ela chegar.'),
-  );
+  await app.until(() => app.screen(id).includes('the Codex maestro is waiting for your answer'));
   expect(app.pane('pane-812')!.status).toBe('idle');
   expect(maestroStarts(app)).toHaveLength(1);
 
   await app.ask('mission:sendMessage', { missionId: id, text: 'Continuar' });
-  await app.until(() => app.screen(id).includes('encerrou 4 turnos seguidos sem nenhuma ação'));
+  await app.until(() => app.screen(id).includes('ended 4 turns in a row without any action'));
   const answered = maestroStarts(app)[1]!.args!;
   expect(answered.slice(0, 3)).toEqual(['exec', 'resume', expect.stringMatching(/^[\w-]{36}$/)]);
   expect(answered.at(-1)).toBe('[USER MESSAGE DURING MISSION] Continuar');
   expect(maestroStarts(app)).toHaveLength(2 + 4); // one that acts, four that do nothing
-  expect(app.notices.at(-1)).toMatch(/^O maestro parou de avançar a missão/);
+  expect(app.notices.at(-1)).toMatch(/^The maestro has stopped moving the mission on/);
   await app.stopClean();
 });

@@ -245,7 +245,7 @@ const scenario: Scenario = {
         mcp: 'board_read',
         within: 10_000, // the reviewer has no card yet, and works in the same folder
         expect: {
-          cards: [{ attachments: [{ title: 'Evidência: greeting.png', mimeType: 'image/png', addedBy: 'pane-812' }] }],
+          cards: [{ attachments: [{ title: 'Evidence: greeting.png', mimeType: 'image/png', addedBy: 'pane-812' }] }],
         },
       },
       {
@@ -357,8 +357,8 @@ test('a mission from its brief to the merge, and the next one in the same projec
   await expect.poll(() => executors.some(({ pid }) => isRunning(pid!)), { timeout: 3000 }).toBe(false);
 
   // Between two turns there is nothing to interrupt.
-  await app.until(() => app.screen(id).split('turno concluído').length === 3);
-  expect(app.notices.at(-1)).toBe('Close the mission? Opções: Encerrar, Continuar.');
+  await app.until(() => app.screen(id).split('turn finished').length === 3);
+  expect(app.notices.at(-1)).toBe('Close the mission? Options: Encerrar, Continuar.');
   expect(app.mission(id).closeAskedAt).not.toBeNull();
   expect(await app.ask('mission:sendMessage', { missionId: id, text: 'Encerrar' })).toEqual({ accepted: true });
   expect(app.mission(id)).toMatchObject({ closeAskedAt: null, closeConfirmedAt: expect.any(Number) });

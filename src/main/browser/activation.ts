@@ -4,6 +4,7 @@ import type { ActivationFacts, ActivationTarget, Verdict } from './page/contract
 import { redactUrlForHistory } from './address.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageFunction } from './pageScripts.ts';
+import { say } from './texts.ts';
 
 /** Decides which links may be opened without the agent's own decision. */
 export interface Vetting {
@@ -40,7 +41,7 @@ export class NavigationWatch {
     if (allowed) return true;
     this.refused ??= { url, refusal: refusal ?? 'refused' };
     if (this.until !== Infinity) {
-      this.#log(`✗ navegação da página recusada (${refusal ?? 'refused'}) — ${url}`);
+      this.#log(say('navigationRefused', { reason: refusal ?? 'refused', url }));
     }
     return false;
   }
@@ -81,7 +82,7 @@ const navigateVetted = async (pane: BrowserPane, url: string, vetting: Vetting):
     if (watch.refused) {
       const moved = committed() !== committedBefore;
       if (!moved) pane.url = urlBefore;
-      pane.appendLog(`✗ redirecionamento recusado (${watch.refused.refusal}) — ${watch.refused.url}`);
+      pane.appendLog(say('redirectRefused', { reason: watch.refused.refusal, url: watch.refused.url }));
       return { ok: false, reason: 'redirect_refused', moved };
     }
     if (!loaded.ok) return { ok: false, reason: 'navigate_failed', moved: false };

@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
 import type { BrowserPane } from './pane.ts';
 import { pageCall } from './pageScripts.ts';
+import { say } from './texts.ts';
 
 /** The dot needs 0.28 s to get there. */
 const CURSOR_TRAVEL_MS = 300;
@@ -69,7 +70,7 @@ export class PaneInput {
     if (pane.closed) return false;
     await this.pointAt(x, y);
     if (isStillThere && !(await isStillThere())) {
-      pane.appendLog(`✗ click (${x}, ${y}) — a página mexeu no alvo; nada foi enviado`);
+      pane.appendLog(say('targetMoved', { x, y }));
       return false;
     }
     if (pane.closed) return false;
@@ -93,7 +94,7 @@ export class PaneInput {
     await this.#typing;
     if (pane.closed) return false;
     await pane.page().press(key);
-    pane.appendLog(`→ tecla ${key}`);
+    pane.appendLog(say('key', { key }));
     pane.recordAction('press', key);
     return true;
   }
@@ -116,7 +117,7 @@ export class PaneInput {
     };
     const goesOn = () => {
       if (!signal?.aborted) return !pane.closed;
-      pane.appendLog(`✗ digitação interrompida após ${typed} de ${text.length} caracteres`);
+      pane.appendLog(say('typingStopped', { typed, total: text.length }));
       pane.recordAction('type', `(${typed}/${text.length} chars, stopped)`);
       throw new TypingStoppedError(typed);
     };
@@ -126,9 +127,7 @@ export class PaneInput {
         if (!goesOn()) return false;
         const isBroken = await this.#breakLine(lineBreaks);
         if (!isBroken && lineBreaks) {
-          pane.appendLog(
-            `✗ digitação recusada após ${typed} de ${text.length} caracteres: o foco está numa caixa de uma linha`,
-          );
+          pane.appendLog(say('typingRefused', { typed, total: text.length }));
           pane.recordAction('type', `(${typed}/${text.length} chars, single-line)`);
           throw new TypingRefusedError(typed);
         }
@@ -144,7 +143,7 @@ export class PaneInput {
       }
     }
     if (!goesOn()) return false;
-    pane.appendLog(`→ digitar "${cutText(text, 50)}"`);
+    pane.appendLog(say('type', { text: cutText(text, 50) }));
     pane.recordAction('type', `(${text.length} chars)`);
     return true;
   }

@@ -9,6 +9,7 @@ import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts'
 import { Comments } from './comments/comments.ts';
 import { PaneInput } from './input.ts';
 import type { Rect } from './page/contract.ts';
+import { say } from './texts.ts';
 
 const DEFAULT_PANE_SIZE = { width: 1200, height: 800 };
 const MAX_ACTION_HISTORY = 10;
@@ -115,7 +116,7 @@ export class BrowserPane {
   async load(target: string): Promise<LoadResult> {
     const url = normalizeTarget(target);
     this.url = url;
-    this.appendLog(`→ navegar ${url}`);
+    this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
     try {
       await this.page().load(url);
@@ -150,7 +151,7 @@ export class BrowserPane {
     if (!question) return;
     const text = cutText(question.text, 500);
     this.declined = [...this.declined, text].slice(-MAX_ACTION_HISTORY);
-    this.appendLog(`✗ a página perguntou, e ninguém respondeu: ${text}`);
+    this.appendLog(say('unanswered', { text }));
     this.#view?.answer(question.id, false).catch(() => {}); // the page has gone
   }
 
@@ -181,10 +182,10 @@ export class BrowserPane {
     view.on('loaded', () => {
       void this.comments.sync();
       this.title = view.title;
-      this.appendLog(`✓ ${this.title || '(sem título)'} — ${this.url}`);
+      this.appendLog(`✓ ${this.title || say('untitled')} — ${this.url}`);
       changed();
     });
-    view.on('failed', ({ url, reason, code }) => this.appendLog(`✗ falhou: ${reason} (${code}) — ${url}`));
+    view.on('failed', ({ url, reason, code }) => this.appendLog(say('loadFailed', { reason, code, url })));
     view.on('navigated', (url, sameDocument) => {
       this.url = url;
       this.pidIsOld = true;
@@ -207,7 +208,7 @@ export class BrowserPane {
       view.run(`location.assign(${JSON.stringify(url)})`).catch(() => {}); // it has gone
     });
     view.on('crashed', () => {
-      this.appendLog('✗ a página caiu: recarregue-a');
+      this.appendLog(say('crashed'));
       this.setStatus('idle');
     });
   }

@@ -12,6 +12,9 @@ import { Runtime } from '../../runtime/runtime.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
 import { BrowserPaneService } from './service.ts';
+import { followLanguage } from '../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 vi.setConfig({ testTimeout: 30_000 }); // a busy machine draws its pages late
 

@@ -13,6 +13,7 @@ import type { Key, TypeOptions } from './input.ts';
 import type { ActivationTarget, PageProbe, Rect } from './page/contract.ts';
 import { BrowserPane, type LoadResult } from './pane.ts';
 import { probePage } from './reading.ts';
+import { say } from './texts.ts';
 
 export interface BrowserPaneOptions {
   /** Where the pictures of comments are kept: agents read them later. */
@@ -49,7 +50,7 @@ export class BrowserPaneService implements PaneService {
     const paneId = record.id;
     const window = this.#getWindow();
     if (!window || window.closed) {
-      this.#sink({ type: 'error', paneId, message: 'Sem janela para ancorar o navegador.' });
+      this.#sink({ type: 'error', paneId, message: say('noWindow') });
       this.#sink({ type: 'status', paneId, status: 'error' });
       return;
     }
@@ -62,7 +63,7 @@ export class BrowserPaneService implements PaneService {
     });
     this.#panes.set(paneId, pane);
     await pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
-    pane.appendLog('▸ navegador pronto');
+    pane.appendLog(say('ready'));
     pane.setStatus('idle');
   }
 

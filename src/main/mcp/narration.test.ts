@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { narrateToolCall } from './narration.ts';
+import { followLanguage } from '../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const spoken = (tool: string, args: unknown, result: unknown = { ok: true }, maestroVoiceEnabled = true) => {
   const said: unknown[] = [];

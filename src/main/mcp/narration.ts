@@ -1,4 +1,5 @@
 /** What the app says aloud after a call of the maestro. */
+import { say } from './texts.ts';
 
 export type NarrationLevel = 'info' | 'warn' | 'error' | 'final';
 
@@ -41,8 +42,8 @@ const describe = (
     case 'mission_task_update': {
       const task = tasks.find(({ id }) => id === args['taskId']);
       const detail = text('result') && ` ${text('result')}`;
-      if (task?.status === 'done') return [`Tarefa concluída: ${task.title}.${detail}`, 'info'];
-      if (task?.status === 'failed') return [`Tarefa falhou: ${task.title}.${detail}`, 'warn'];
+      if (task?.status === 'done') return [say('taskDone', { title: task.title, detail }), 'info'];
+      if (task?.status === 'failed') return [say('taskFailed', { title: task.title, detail }), 'warn'];
       return;
     }
     case 'mission_finish':
@@ -57,9 +58,9 @@ const describe = (
       const column = boardColumns.find(({ id }) => id === card?.columnId)?.title.toLowerCase();
       if (!card || !column) return;
       if (BUG_WORDS.some((word) => column.includes(word))) {
-        return [`Encontrei um problema no card '${card.title}'.`, 'warn'];
+        return [say('cardProblem', { title: card.title }), 'warn'];
       }
-      if (DONE_WORDS.some((word) => column.includes(word))) return [`Card '${card.title}' concluído.`, 'info'];
+      if (DONE_WORDS.some((word) => column.includes(word))) return [say('cardDone', { title: card.title }), 'info'];
       return;
     }
   }

@@ -1,7 +1,7 @@
 /** The lines by which the chat tells how a mission and its tasks stand. */
-import type { Mission } from '@halvek/shared/domain/mission';
+import { type Mission, shownSummary } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
-import { sentences } from '../common/sentences.ts';
+import { currentLanguage, sentences } from '../common/sentences.ts';
 
 const say = sentences({
   draft: { en: 'draft', pt: 'rascunho' },
@@ -25,6 +25,7 @@ export const taskLine = ({ title, status, result }: Task): string =>
 
 export const missionLine = ({ status, summary }: Mission): string => {
   if (status === 'done') return summary?.trim() ? summary : say('finished');
-  if (summary && (status === 'failed' || status === 'aborted')) return say('ended', { status: say(status), summary });
+  if (summary && (status === 'failed' || status === 'aborted'))
+    return say('ended', { status: say(status), summary: shownSummary(summary, currentLanguage()) });
   return say('changed', { status: say(status) });
 };

@@ -2,6 +2,9 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { expect, test } from 'vitest';
 import { paneRecord } from '../../../test/support/paneRecord.ts';
 import { HalvekPaneService, MaestroPaneService } from './echo.ts';
+import { followLanguage } from '../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 test('a message to the maestro is shown once it has arrived, and a lost one is reported', async () => {
   const events: PaneEvent[] = [];

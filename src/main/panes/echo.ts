@@ -2,6 +2,7 @@
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 import type { PanePid, PaneService, PaneSink } from './contract.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from './scrollback.ts';
+import { say } from './texts.ts';
 
 const AMBER = '\x1b[38;5;214m';
 const WHITE = '\x1b[38;5;255m';
@@ -11,7 +12,10 @@ const RESET = '\x1b[0m';
 /** A message as it is shown once it has arrived. */
 export const echoOf = (who: string, message: string): string =>
   `\r\n${AMBER}❯ ${who}:${RESET} ${WHITE}${message}${RESET}\r\n\r\n`;
-const MAESTRO_GONE = `\r\n${GREY}✗ o maestro não está mais rodando — mensagem não enviada.${RESET}\r\n`;
+/** `via` tells how the person said it, when not by typing into the pane. */
+export const userEcho = (message: string, via?: string): string =>
+  echoOf(via ? `${say('user')} (${via})` : say('user'), message);
+const maestroGone = () => `\r\n${GREY}✗ ${say('maestroGone')}${RESET}\r\n`;
 
 abstract class EchoPaneService implements PaneService {
   protected readonly sink: PaneSink;
@@ -77,7 +81,7 @@ export class MaestroPaneService extends EchoPaneService {
   async send(paneId: string, text: string): Promise<boolean> {
     const missionId = this.missionFor(paneId);
     const accepted = missionId !== undefined && this.#sender !== undefined && this.#sender(missionId, text);
-    this.echo(paneId, accepted ? echoOf('usuário', text) : MAESTRO_GONE);
+    this.echo(paneId, accepted ? userEcho(text) : maestroGone());
     return accepted;
   }
 

@@ -9,6 +9,9 @@ import { MaestroPaneService } from './echo.ts';
 import { MockPaneService } from './mock/mock.ts';
 import { PaneRouter } from './router.ts';
 import { PtyPaneService } from './terminal.ts';
+import { followLanguage } from '../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 // What the start files of the person's own shell do could take a minute.
 const home = mkdtempSync(path.join(tmpdir(), 'evu-home-'));

@@ -19,6 +19,7 @@ import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import { Terminal } from './pty.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
 import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
+import { say } from './texts.ts';
 
 export interface TerminalHooks {
   /** Told the CLI's own session id, with which the pane goes on after a restart. */
@@ -134,7 +135,9 @@ export class PtyPaneService implements PaneService {
         onExit: (code) => session.onExit(code),
       });
     } catch (error) {
-      throw new LaunchFailure(`não consegui subir "${command.bin}": ${(error as Error).message}`, { cause: error });
+      throw new LaunchFailure(say('notLaunched', { program: command.bin, reason: (error as Error).message }), {
+        cause: error,
+      });
     }
     session = new TerminalSession({
       paneId: pane.id,

@@ -8,6 +8,7 @@ import { chooseFolder } from '../../runtime/dialogs.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { AppState } from './index.ts';
 import { openCliLogin } from './panes/cliLogin.ts';
+import { say } from './texts.ts';
 
 const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
 
@@ -30,8 +31,7 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
     'workspace:open': ({ path }) => workspaces.openWorkspace(path),
-    'workspace:pick': async () =>
-      (getWindow() && (await chooseFolder('Escolher pasta do workspace', likelyFolder(state)))) ?? null,
+    'workspace:pick': async () => (getWindow() && (await chooseFolder(say('pickFolder'), likelyFolder(state)))) ?? null,
     'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),
     'workspace:activate': ({ workspaceId }) => workspaces.activateWorkspace(workspaceId),
     'workspace:close': ({ workspaceId }) => workspaces.closeWorkspace(workspaceId),

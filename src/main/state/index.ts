@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { MissionUsageWindow } from '@halvek/shared/domain/mission';
 import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
@@ -52,6 +53,7 @@ export interface AppStateOptions {
   broadcast: Broadcast;
   folders?: Partial<StateFolders>;
   now?: () => number;
+  exists?: (path: string) => boolean;
 }
 
 /** Lists and records are live: a reader sees later changes, and changes them only through the operations. */
@@ -92,7 +94,7 @@ export class AppState extends Engines {
   readonly #ctx: StateContext;
   #end: Promise<void> | undefined;
 
-  constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now }: AppStateOptions) {
+  constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now, exists = existsSync }: AppStateOptions) {
     super();
     followLanguage(() => this.uiLocale());
     let isUnsaved = false;
@@ -119,6 +121,7 @@ export class AppState extends Engines {
       panes,
       folders: { boardAttachments: null, attachments: null, plugins: null, ...folders },
       now,
+      exists,
     };
     this.#ctx = ctx;
     this.settings = createSettingsState(ctx);

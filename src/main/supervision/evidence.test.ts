@@ -5,6 +5,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { aCard, aMission, aPane, testState } from '../state/testing.ts';
 import { EvidenceWatcher } from './evidence.ts';
+import { speakPortuguese } from '../state/testLanguage.ts';
+
+speakPortuguese();
 
 let folder: string;
 let watcher: EvidenceWatcher;

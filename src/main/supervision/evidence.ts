@@ -7,6 +7,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
 import type { StateView } from '../state/index.ts';
+import { say } from './texts.ts';
 
 export const EVIDENCE_EXTENSIONS: readonly string[] =
   '.png .jpg .jpeg .webp .log .txt .json .md .html .zip .webm'.split(' ');
@@ -142,7 +143,7 @@ export class EvidenceWatcher {
     const version = `${info.size}:${info.mtimeMs}`;
     if (this.#seen.get(file) === version) return;
 
-    const title = `Evidência: ${path.basename(file)}`;
+    const title = say('evidenceTitle', { file: path.basename(file) });
     const has = this.#seen.has(file) ? new Set() : await this.#cardsWith(title, info.size);
     this.#seen.set(file, version);
     const { boardCards } = this.#ports.snapshot();
@@ -161,7 +162,7 @@ export class EvidenceWatcher {
     for (const { id } of cards) {
       try {
         await this.#ports.attach(id, file, title, actor);
-        this.#ports.note(id, `evidência detectada em .evu/evidence/${path.basename(file)}`, actor);
+        this.#ports.note(id, say('evidenceNote', { file: path.basename(file) }), actor);
         attached++;
       } catch (error) {
         this.#seen.delete(file); // tried again with the next change; the cards that have it are left out then

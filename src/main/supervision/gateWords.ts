@@ -1,12 +1,11 @@
-/** What is written and said about cards whose reviewer is gone. The maestro reads English, the user hears Portuguese. */
+/** What is written and said about cards whose reviewer is gone. The maestro reads English, the user hears their own language. */
 import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
+import { say } from './texts.ts';
 
 interface GateWords {
   tag: string;
   who: string;
-  whoPt: string;
   stopped: string;
-  stoppedPt: string;
   where: string;
 }
 
@@ -14,17 +13,13 @@ export const GATE_VOICE: Readonly<Record<BoardGate, GateWords>> = {
   reviewer: {
     tag: 'QA recovery',
     who: 'reviewer',
-    whoPt: 'reviewer',
     stopped: 'QA STOPPED',
-    stoppedPt: 'O QA parou',
     where: 'in QA',
   },
   security: {
     tag: 'Security recovery',
     who: 'security pane',
-    whoPt: 'agente de segurança',
     stopped: 'SECURITY GATE STOPPED',
-    stoppedPt: 'O gate de segurança parou',
     where: 'at the security gate',
   },
 };
@@ -60,21 +55,21 @@ export const adoptionTexts = (gate: BoardGate, cardTitle: string, toLabel: strin
 
 export const lossTexts = (loss: Loss): GateTexts & { spoken: string } => {
   const { gate, cardTitle, reason, fromLabel, toLabel } = loss;
-  const { tag, who, whoPt, stopped, stoppedPt, where } = GATE_VOICE[gate];
+  const { tag, who, stopped, where } = GATE_VOICE[gate];
   const why = `${who} ${fromLabel} ${whatHappened(loss)}`;
-  const happenedPt = reason === 'terminated' ? 'saiu' : 'travou com custo parado';
+  const words = { who: say(gate), from: fromLabel, happened: say(reason), card: cardTitle };
   if (toLabel !== null) {
     return {
       note: `${tag}: ${why}; card reassigned to ${who} ${toLabel}`,
       summary: `${tag}: ${why}. Card "${cardTitle}" was reassigned to ${who} ${toLabel} — pane_send it the card (and pane_close the ${reason} ${who}).`,
-      spoken: `O ${whoPt} ${fromLabel} ${happenedPt} segurando o card ${cardTitle}. O card foi passado para o ${whoPt} ${toLabel}.`,
+      spoken: say('cardPassedOn', { ...words, to: toLabel }),
     };
   }
   return {
     note: `${tag}: ${why}; NO ${who} alive — card is ORPHANED until a ${who} takes it`,
     summary: `${stopped}: ${why} and no other ${who} is alive. Card "${cardTitle}" is orphaned ${where}.`,
     needsDecision: `Open a new ${who} now (pane_create agentId=${BOARD_GATES[gate].agentId}): the orphaned card "${cardTitle}" is adopted automatically by the first ${who} of the mission; then pane_send it the card. Do not wait for the user.`,
-    spoken: `${stoppedPt}: o ${whoPt} ${fromLabel} ${happenedPt} e não há outro ${whoPt}. O card ${cardTitle} está sem dono até o maestro abrir um ${whoPt}.`,
+    spoken: say('cardOrphaned', { ...words, stopped: say(`${gate}Stopped`) }),
   };
 };
 

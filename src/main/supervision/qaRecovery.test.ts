@@ -4,6 +4,9 @@ import { expect, test } from 'vitest';
 import { aCard, aColumn, aMission, aPane, testState } from '../state/testing.ts';
 import { lossTexts } from './gateWords.ts';
 import { attachSupervision } from './supervision.ts';
+import { speakPortuguese } from '../state/testLanguage.ts';
+
+speakPortuguese();
 
 const MINUTE = 60_000;
 

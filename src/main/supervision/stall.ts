@@ -2,6 +2,7 @@
 import { isLiveMission, type Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PendingPrompt } from '../panes/contract.ts';
+import { say } from './texts.ts';
 
 export const DEFAULT_STALL_MS = 300_000;
 const MIN_STALL_MS = 10_000;
@@ -42,31 +43,31 @@ export interface StallFacts {
 
 export const diagnoseStall = ({ idleMs, openPanes, pendingPrompt, question, cardQuestions }: StallFacts): Stall => {
   const minutes = Math.max(1, Math.round(idleMs / 60_000));
-  const still = `A missão continua parada há ${minutes} min esperando a sua`;
 
   const executor = openPanes.find(({ engine, status }) => engine !== 'maestro' && status === 'waiting_for_input');
   if (executor) {
     const what = awaited(pendingPrompt(executor.id));
-    const text = `A missão está parada há ${minutes} min: o executor ${executor.label} está esperando ${what}`;
+    const text = say('executorWaits', { minutes, label: executor.label, what });
     return { kind: 'waiting_input', paneId: executor.id, text };
   }
-  if (question !== null) return { kind: 'user_decision', paneId: null, text: `${still} decisão: ${question}` };
+  if (question !== null)
+    return { kind: 'user_decision', paneId: null, text: say('decisionWaits', { minutes, question }) };
 
   const [first, ...others] = cardQuestions;
   if (first) {
-    const more = others.length > 0 ? ` (e mais ${others.length})` : '';
-    const text = `${still} resposta no card ${first.cardTitle}: ${first.text}${more}`;
+    const more = others.length > 0 ? say('more', { others: others.length }) : '';
+    const text = say('cardWaits', { minutes, card: first.cardTitle, question: first.text, more });
     return { kind: 'user_decision', paneId: null, text };
   }
   return {
     kind: 'no_activity',
     paneId: null,
-    text: `A missão está parada há ${minutes} min sem nenhuma atividade do maestro. Verifique o pane do maestro.`,
+    text: say('noActivity', { minutes }),
   };
 };
 
 const awaited = (prompt: ReturnType<StallFacts['pendingPrompt']>): string => {
-  if (prompt?.kind === 'password') return 'a sua senha, que só você pode digitar no pane';
+  if (prompt?.kind === 'password') return say('password');
   const question = prompt?.question.trim();
-  return question ? `uma resposta: ${question}` : 'uma resposta';
+  return question ? say('answerTo', { question }) : say('answer');
 };

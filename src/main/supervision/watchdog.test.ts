@@ -3,6 +3,9 @@ import { expect, test } from 'vitest';
 import { aMission, aPane } from '../state/testRecords.ts';
 import { diagnoseStall, type StallFacts, stallMsFromEnv } from './stall.ts';
 import { MissionWatchdog } from './watchdog.ts';
+import { followLanguage } from '../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const MINUTE = 60_000;
 

@@ -169,7 +169,7 @@ test('pictures in markdown are fetched over https only, and say when they fail',
     <Markdown text={'![plan](http://a.test/1.png) ![ ](data:image/png;base64,AA) ![shot](HTTPS://a.test/2.png)'} />,
   );
   expect(screen.getByText('plan').tagName).toBe('EM');
-  expect(screen.getByText('imagem').tagName).toBe('EM');
+  expect(screen.getByText('image').tagName).toBe('EM');
   const picture = screen.getByRole('img');
   expect(picture.getAttribute('referrerpolicy')).toBe('no-referrer');
   fireEvent.click(picture);
@@ -177,5 +177,5 @@ test('pictures in markdown are fetched over https only, and say when they fail',
   expect(useNativeViewSuspension.getState().holders).not.toEqual({}); // no web page covers it
   fireEvent.keyDown(document.body, { key: 'Escape' });
   fireEvent.error(screen.getByRole('img'));
-  expect(screen.getByText('shot (imagem indisponível)').title).toBe('HTTPS://a.test/2.png');
+  expect(screen.getByText('shot (image unavailable)').title).toBe('HTTPS://a.test/2.png');
 });

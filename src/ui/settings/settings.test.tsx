@@ -183,13 +183,13 @@ test.each<[string, Partial<EvuUsageSummary>, string[], string]>([
 });
 
 test.each<[string, string, object | undefined, object]>([
-  ['the default', '', undefined, { ok: true, routed: false, message: 'tocando no padrão do sistema' }],
+  ['the default', '', undefined, { ok: true, routed: false, message: 'playing on the system default' }],
   ['a device', 'usb', { setSinkId: async () => {} }, { ok: true, routed: true }],
   [
     'a web view that cannot choose',
     'usb',
     undefined,
-    { ok: true, routed: false, message: 'tocando no padrão do sistema' },
+    { ok: true, routed: false, message: 'playing on the system default' },
   ],
   [
     'a device that is gone',

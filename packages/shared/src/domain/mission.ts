@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { count, epochMs } from '../schema.ts';
+import type { Locale } from '../texts/locale.ts';
 import { AdapterId, Effort } from './adapter.ts';
 import { Attachment } from './attachment.ts';
 import { type BoardCard, type BoardColumn, openBoardCards } from './board.ts';
@@ -10,6 +11,10 @@ import { SubscriptionWindowKind } from './subscriptionUsage.ts';
 
 /** The `summary` of a mission that its cost ceiling stopped. */
 export const BUDGET_ABORT_SUMMARY = 'orçamento excedido';
+
+/** That summary is stored in one wording, as it is read back; it is put into English only for showing. */
+export const shownSummary = (summary: string, locale: Locale): string =>
+  summary === BUDGET_ABORT_SUMMARY && locale === 'en' ? 'budget exceeded' : summary;
 
 /** How the user composed the mission; a label only. */
 export const MissionMode = z.enum(['free', 'squad', 'agentic']);

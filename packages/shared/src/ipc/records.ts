@@ -111,14 +111,14 @@ export type AttachmentPickInput = z.infer<typeof AttachmentPickInput>;
 export const AttachmentSaveDataInput = z.object({
   missionId: z.string().optional(),
   name: z.string(),
-  data: z.string().max(MAX_ATTACHMENT_BASE64_LENGTH, 'anexo acima do limite de tamanho'), // base64
+  data: z.string().max(MAX_ATTACHMENT_BASE64_LENGTH, 'attachmentTooLarge'), // base64
 });
 export type AttachmentSaveDataInput = z.infer<typeof AttachmentSaveDataInput>;
 
 export const MAX_VOICE_BASE64_LENGTH = 15 * 1024 * 1024;
 
 export const VoiceTranscribeInput = z.object({
-  data: z.string().max(MAX_VOICE_BASE64_LENGTH, 'áudio acima do limite de tamanho'), // base64
+  data: z.string().max(MAX_VOICE_BASE64_LENGTH, 'audioTooLarge'), // base64
   mimeType: z.string(),
   purpose: z.enum(['dictation', 'wake']).optional(),
 });

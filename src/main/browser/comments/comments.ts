@@ -8,6 +8,7 @@ import { pageKey } from '../address.ts';
 import { BrowserAnnotateError } from '../errors.ts';
 import type { OverlayPin } from '../page/contract.ts';
 import type { BrowserPane } from '../pane.ts';
+import { say } from '../texts.ts';
 import {
   annotationPrefix,
   buildOverlayScript,
@@ -43,7 +44,7 @@ export class Comments {
   async setMode(enabled: boolean): Promise<void> {
     this.enabled = enabled;
     await this.sync();
-    this.#pane.appendLog(`✎ modo comentário ${enabled ? 'ligado' : 'desligado'}`);
+    this.#pane.appendLog(say(enabled ? 'commentsOn' : 'commentsOff'));
     this.#changed();
   }
 
@@ -62,7 +63,7 @@ export class Comments {
     // One after another, so that the numbers follow the order in which the comments were written.
     this.#saved = this.#saved
       .then(() => this.#save(payload))
-      .catch((error: Error) => this.#pane.appendLog(`✗ anotação: ${error.message}`));
+      .catch((error: Error) => this.#pane.appendLog(say('annotationFailed', { reason: error.message })));
   }
 
   update(id: string, comment: string): void {

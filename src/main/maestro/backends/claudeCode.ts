@@ -16,6 +16,7 @@ import { relayServer } from '../mcpFile.ts';
 import { VERSION_PROBE_MS } from '../probe.ts';
 import { findProgram } from '../../cli/cliProcess.ts';
 import { createClaudeRenderer } from '../render/claude.ts';
+import { say } from '../texts.ts';
 import { releaseWhenDone } from './releaseWhenDone.ts';
 import { MAESTRO_PROMPT_FILE, promptPath, startStreamCli } from './streamJson.ts';
 import { systemPromptFor } from './systemPrompt.ts';
@@ -34,8 +35,7 @@ export class ClaudeCodeMaestro implements Maestro {
   async detect(): Promise<MaestroDetection> {
     const { ended, ok, code, stdout } = await run('claude', ['--version'], { timeoutMs: VERSION_PROBE_MS });
     if (ok) return { installed: true, version: stdout.trim(), ready: true };
-    const reason =
-      ended === 'notStarted' ? 'CLI `claude` não encontrado no PATH.' : `\`claude --version\` saiu com ${code}.`;
+    const reason = ended === 'notStarted' ? say('claudeNotFound') : say('claudeFailed', { code });
     return { installed: false, ready: false, reason };
   }
 

@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CodexMaestro } from './codex.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const CLI = `
   const { EVU_MCP_TOKEN_1: token } = process.env;

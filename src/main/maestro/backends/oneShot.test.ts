@@ -4,6 +4,9 @@ import { expect, test, vi } from 'vitest';
 import type { MaestroTurnState } from '../contract.ts';
 import { CONTINUE_NUDGE, startOneShot, type OneShotSpec } from './oneShot.ts';
 import { scratch } from './scratchCli.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 /** Each argument is a word: "tool" calls a tool, "wait" goes on once it may, "fail" and "hang" do so. */
 const CLI = `

@@ -5,6 +5,7 @@ import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
+import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
 
 export interface OneShotSpec {
@@ -85,9 +86,8 @@ class OneShotRun implements MaestroHandle {
     if (this.#isLast || this.#state === 'settled') return false;
     const { label } = this.#spec;
     this.#queue.push(`${MID_MISSION_MARKER} ${text}`);
-    if (this.#state === 'parked') return this.#resumeWithQueue(`retomando o maestro ${label} com a nova mensagem…`);
-    const when = 'a mensagem foi enfileirada e entra quando o turno atual terminar.';
-    this.#notice('info', `steering ao vivo indisponível no maestro ${label}: ${when}`);
+    if (this.#state === 'parked') return this.#resumeWithQueue(say('resumingWithNew', { label }));
+    this.#notice('info', say('queued', { label }));
     return true;
   }
 
@@ -152,7 +152,7 @@ class OneShotRun implements MaestroHandle {
     this.#lastCode = end.code;
     if (end.code !== 0 || this.#isLast) return this.#finish(end);
     if (this.#queue.length > 0) {
-      this.#resumeWithQueue(`retomando o maestro ${this.#spec.label} com a mensagem enfileirada…`);
+      this.#resumeWithQueue(say('resumingWithQueued', { label: this.#spec.label }));
     } else if (this.#spec.keepAlive && this.#resumeArgs('')) {
       this.#followTurn(this.#spec.keepAlive);
     } else {
@@ -166,19 +166,18 @@ class OneShotRun implements MaestroHandle {
     this.#idleTurns = this.#hasUsedTools ? 0 : this.#idleTurns + 1;
     const { awaitingUser, livePanes, openWork } = turnState(keepAlive);
     if (awaitingUser && !livePanes) {
-      this.#park('info', `maestro ${label} aguardando a resposta do usuário — retoma quando ela chegar.`);
+      this.#park('info', say('awaitingUser', { label }));
     } else if (!livePanes && !openWork) {
-      this.#park('info', `maestro ${label} em espera — retoma na próxima mensagem.`);
+      this.#park('info', say('parked', { label }));
     } else if (this.#idleTurns > MAX_IDLE_RESUMES) {
-      const turns = `${this.#idleTurns} turnos seguidos sem nenhuma ação`;
-      this.#park('warn', `maestro ${label} encerrou ${turns} — em espera até a próxima mensagem.`);
+      this.#park('warn', say('parkedIdle', { label, turns: this.#idleTurns }));
       try {
         keepAlive.stalled();
       } catch (error) {
         console.error('[maestro] the user was not told of a stalled maestro:', error);
       }
     } else {
-      this.#resume(CONTINUE_NUDGE, `turno do maestro ${label} terminou com a missão aberta — continuando…`);
+      this.#resume(CONTINUE_NUDGE, say('continuing', { label }));
     }
   }
 
@@ -216,8 +215,7 @@ class OneShotRun implements MaestroHandle {
   #finish(end: ProcessEnd): void {
     this.#state = 'settled';
     if (this.#queue.length > 0) {
-      const why = `o maestro ${this.#spec.label} terminou e não há sessão para retomar.`;
-      this.#notice('warn', `mensagem do usuário não entregue — ${why}`);
+      this.#notice('warn', say('notDelivered', { label: this.#spec.label }));
     }
     this.#settle(endRun(end, this.#output));
   }

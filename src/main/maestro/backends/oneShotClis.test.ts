@@ -4,6 +4,9 @@ import { CursorMaestro } from './cursor.ts';
 import { GeminiMaestro } from './gemini.ts';
 import { GrokMaestro } from './grok.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const CLI = `
   const { HOME, CURSOR_CONFIG_DIR, GROK_HOME, GEMINI_CLI_HOME, GEMINI_SYSTEM_MD } = process.env;

@@ -4,6 +4,9 @@ import { expect, test, vi } from 'vitest';
 import { ClaudeCodeMaestro } from './claudeCode.ts';
 import { EvuAgentMaestro } from './evuAgent.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 /** Logs its start and every message; the text decides what it does. */
 const CLI = `

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { createClaudeRenderer } from './claude.ts';
 import { plain } from './plain.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const line = (event: unknown) => `${JSON.stringify(event)}\n`;
 const assistant = (id: string | undefined, ...content: object[]) =>

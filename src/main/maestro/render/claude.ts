@@ -1,6 +1,7 @@
 /** The events of Claude Code and of the agent CLIs that speak like it. */
 import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { say } from '../texts.ts';
 import { ClaudeUsage } from './claudeUsage.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
@@ -33,8 +34,8 @@ export const renderEvent = (event: JsonObject, label: string): RenderedOutput =>
 const started = (event: JsonObject, label: string) => {
   const tools = Array.isArray(event['tools']) ? event['tools'].length : 0;
   const servers = listOf(event['mcp_servers']).map(({ name, status }) => `${shownOf(name)}:${shownOf(status)}`);
-  const details = `· ${tools} tools · mcp: ${servers.join(' ') || 'nenhum'}`;
-  return `${paint('amber', `▸ ${label} iniciado`)} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
+  const details = `· ${tools} tools · mcp: ${servers.join(' ') || say('noServer')}`;
+  return `${paint('amber', say('agentStarted', { label }))} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
 };
 
 const assistant = ({ content }: JsonObject): RenderedOutput => {
@@ -73,6 +74,6 @@ const toolResult = ({ content, is_error: isError }: JsonObject) => {
 
 const turnEnd = ({ num_turns: turns, total_cost_usd: cost }: JsonObject) => {
   const usd = numberOf(cost);
-  const told = usd === undefined ? '' : ` · $${usd.toFixed(4)} (relatado pelo CLI)`;
-  return `${NEWLINE}${paint('amber', '▪ turno concluído')} ${paint('dim', `· ${shownOf(turns)} turnos${told}`)}${NEWLINE}`;
+  const told = usd === undefined ? '' : ` · $${usd.toFixed(4)} (${say('toldByCli')})`;
+  return `${NEWLINE}${paint('amber', say('turnDone'))} ${paint('dim', `· ${say('turns', { turns: shownOf(turns) })}${told}`)}${NEWLINE}`;
 };

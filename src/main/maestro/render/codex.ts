@@ -10,6 +10,7 @@ import {
   shownOf,
   textOf,
 } from '../../common/jsonFields.ts';
+import { say } from '../texts.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
@@ -41,7 +42,7 @@ export const createCodexRenderer = (): MaestroRenderer => {
     const output = countOf(usage['output_tokens']);
     const cacheRead = countOf(usage['cached_input_tokens']);
     const details = paint('dim', `· ${input} in · ${output} out`);
-    const text = `${NEWLINE}${line(`${paint('amber', '▪ turno concluído')} ${details}`)}`;
+    const text = `${NEWLINE}${line(`${paint('amber', say('turnDone'))} ${details}`)}`;
     if (source === 'live') return showing(text);
     source = 'turn';
     const cacheWrite = countOf(usage['cache_write_input_tokens']);
@@ -63,13 +64,13 @@ export const createCodexRenderer = (): MaestroRenderer => {
         source = 'unknown';
         announced.clear(); // each process numbers its items anew
         const thread = paint('dim', `· thread ${shownOf(event['thread_id'])}`);
-        return showing(`${paint('amber', '▸ maestro iniciado (codex)')} ${thread}${NEWLINE}${NEWLINE}`);
+        return showing(`${paint('amber', say('started', { cli: 'codex' }))} ${thread}${NEWLINE}${NEWLINE}`);
       }
       case 'turn.completed':
         return renderTurnEnd(event);
       case 'turn.failed': {
-        const message = shownOf(objectOf(event['error'])['message'], 'erro desconhecido');
-        return showing(`${NEWLINE}${line(paint('red', `✗ turno falhou: ${message}`))}`);
+        const message = shownOf(objectOf(event['error'])['message'], say('unknownError'));
+        return showing(`${NEWLINE}${line(paint('red', `${say('turnFailed')}: ${message}`))}`);
       }
       case 'error':
         return showing(line(paint('red', `✗ ${shownOf(event['message'], 'error')}`)));

@@ -10,6 +10,7 @@ import {
   shownOf,
   textOf,
 } from '../../common/jsonFields.ts';
+import { say } from '../texts.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
@@ -49,7 +50,7 @@ export const createCursorRenderer = (): MaestroRenderer => {
     if (event['subtype'] !== 'completed') return EMPTY;
     const failed = resultFailed(result);
     const told = firstLine(resultBody(result)) || toolNames.get(event['call_id']);
-    return showing(resultLine(failed, told || (failed ? 'erro' : 'ok')));
+    return showing(resultLine(failed, told || (failed ? say('error') : 'ok')));
   };
 
   const turnEnded = (event: JsonObject): RenderedOutput => {

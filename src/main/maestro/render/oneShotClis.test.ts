@@ -3,6 +3,9 @@ import { createCursorRenderer } from './cursor.ts';
 import { createGeminiRenderer } from './gemini.ts';
 import { createGrokRenderer } from './grok.ts';
 import { plain } from './plain.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 const RENDERERS = { cursor: createCursorRenderer, gemini: createGeminiRenderer, grok: createGrokRenderer };
 

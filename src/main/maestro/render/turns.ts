@@ -1,6 +1,7 @@
 /** What the renderers of the CLIs that run one process for each turn share. */
 import type { RenderedOutput } from '../contract.ts';
 import { type JsonObject, shownOf } from '../../common/jsonFields.ts';
+import { say } from '../texts.ts';
 import { showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { proseText } from './text.ts';
@@ -23,10 +24,10 @@ export class Prose {
 
 export const sessionStart = (cli: string, { model, session_id: session }: JsonObject): string => {
   const details = `· ${shownOf(model)} · session ${shownOf(session)}`;
-  return `${paint('amber', `▸ maestro iniciado (${cli})`)} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
+  return `${paint('amber', say('started', { cli }))} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
 };
 
 export const turnEnd = (failed: boolean, details: string): string => {
-  const how = failed ? paint('red', '✗ turno falhou') : paint('amber', '▪ turno concluído');
+  const how = failed ? paint('red', say('turnFailed')) : paint('amber', say('turnDone'));
   return `${NEWLINE}${how}${paint('dim', details)}${NEWLINE}`;
 };

@@ -1,6 +1,7 @@
 /** Puts screenshots on the card that the work is about, so that they outlast the temporary file. */
 import type { BoardCard } from '@halvek/shared/domain/board';
 import type { AppState } from '../../state/index.ts';
+import { say } from '../texts.ts';
 import type { ToolCallContext } from '../tool.ts';
 
 type Caller = Pick<ToolCallContext, 'missionId' | 'paneId'>;
@@ -40,12 +41,12 @@ export const attachAutoEvidence = async (
   path: string,
 ): Promise<string[]> => {
   const actor = caller.paneId === null ? 'maestro' : (state.panes.findPane(caller.paneId)?.label ?? caller.paneId);
-  const title = `Evidência automática: ${tool} ${new Date().toISOString()}`;
+  const title = say('evidenceTitle', { tool, time: new Date().toISOString() });
   const attached: string[] = [];
   for (const { id } of autoEvidenceTargets(state, caller)) {
     try {
       await state.board.boardCardAttach(id, path, title, actor);
-      state.board.boardCardUpdate(id, { note: `evidência automática anexada por ${tool}` }, actor);
+      state.board.boardCardUpdate(id, { note: say('evidenceNote', { tool }) }, actor);
       attached.push(id);
     } catch (error) {
       console.error(`[auto-evidence] failed to attach "${path}" to card ${id}:`, error);

@@ -6,6 +6,9 @@ import { aCard, aColumn, aMission, aPane, pilot, testTools } from '../kit/testin
 import type { ToolKit } from '../kit/index.ts';
 import { boardTools } from './board.ts';
 import { reportTools } from './report.ts';
+import { speakPortuguese } from '../../state/testLanguage.ts';
+
+speakPortuguese();
 
 const tools = (kit: ToolKit) => [...boardTools(kit), ...reportTools(kit)];
 const COLUMNS = ['Backlog', 'In development', 'Waiting for QA', 'In test', 'Bug', 'Done'];

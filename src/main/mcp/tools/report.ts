@@ -5,6 +5,7 @@ import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { JudgedReport } from '../../decisions/contract.ts';
 import type { SuggestedNextAction } from '../../state/inbox/index.ts';
 import type { ToolKit } from '../kit/index.ts';
+import { say } from '../texts.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 const Report = z.object({
@@ -90,10 +91,13 @@ export const reportTools = (kit: ToolKit) => {
         if (isWaiting) {
           const { paneLabel } = entry;
           const what = needsDecision?.trim() || summary.trim();
-          const decision = `precisa de uma decisão: ${what}`;
-          state.notify(`Executor ${paneLabel} ${decision}`, 'warn', { missionId, paneId, ...(cardId && { cardId }) });
-          const spoken = needsDecision ? decision : `travou: ${what}`;
-          state.announceVoice(missionId, `O executor ${paneLabel} ${spoken}`, 'warn');
+          state.notify(say('needsDecision', { paneLabel, what }), 'warn', {
+            missionId,
+            paneId,
+            ...(cardId && { cardId }),
+          });
+          const spoken = say(needsDecision ? 'needsDecisionSpoken' : 'stuckSpoken', { paneLabel, what });
+          state.announceVoice(missionId, spoken, 'warn');
         }
         return {
           ok: true,

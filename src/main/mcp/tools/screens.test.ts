@@ -7,6 +7,9 @@ import type { ToolServices } from '../kit/services.ts';
 import { browserTools } from './browser.ts';
 import type { AutomatedPane, BrowserPlan, PageProbe } from './browserPorts.ts';
 import { desktopTools } from './desktop.ts';
+import { speakPortuguese } from '../../state/testLanguage.ts';
+
+speakPortuguese();
 
 const shotFile = () => {
   const folder = mkdtempSync(join(tmpdir(), 'screens-'));

@@ -4,6 +4,9 @@ import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
 import { assistantTools } from './assistant.ts';
 import { dispatchHint } from './harness.ts';
 import { userTools } from './user.ts';
+import { speakPortuguese } from '../../state/testLanguage.ts';
+
+speakPortuguese();
 
 const fields = () => ({ workspaces: [aWorkspace()], missions: [aMission(), aMission({ id: 'm2' })] });
 

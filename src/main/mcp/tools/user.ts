@@ -2,6 +2,7 @@
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
+import { say } from '../texts.ts';
 import { defineTool, fail } from '../tool.ts';
 
 export const userTools = ({ state, services }: ToolKit) => [
@@ -73,12 +74,12 @@ export const userTools = ({ state, services }: ToolKit) => [
       if (missionId === null) {
         return fail('NO_MISSION', 'ask_user needs a mission identity — the relay was started without --mission.');
       }
-      const asked = choices.length > 0 ? `${question} Opções: ${choices.join(', ')}.` : question;
+      const asked = choices.length > 0 ? say('withChoices', { question, choices: choices.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
       state.watchdog?.askUser(missionId, question);
       state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
       if (closeMission) state.missions.markMissionCloseAsked(missionId);
-      state.announceVoice(missionId, `Preciso de uma decisão sua: ${asked}`, 'warn');
+      state.announceVoice(missionId, say('askSpoken', { asked }), 'warn');
       return {
         ok: true,
         asked: true,

@@ -2,6 +2,9 @@ import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { paneRecord } from '../../../../test/support/paneRecord.ts';
 import { MockPaneService } from './mock.ts';
+import { followLanguage } from '../../common/sentences.ts';
+
+followLanguage(() => 'pt-BR');
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -5,10 +5,11 @@ import { computeUsd } from '@halvek/shared/domain/pricing';
 import { own } from '@halvek/shared/values';
 import type { PanePid, PaneService, PaneSink } from '../contract.ts';
 import { MOCK_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from '../scrollback.ts';
+import { say } from '../texts.ts';
 import { pickTranscript } from './transcripts.ts';
 
 const userLine = (prompt: string) => `\r\n\x1b[48;5;236m\x1b[38;5;255m ❯ ${prompt}\x1b[K\x1b[0m\r\n\r\n`;
-const INTERRUPTED = '\r\n\x1b[38;5;203m⏸ interrompido\x1b[0m\r\n';
+const interrupted = () => `\r\n\x1b[38;5;203m⏸ ${say('interrupted')}\x1b[0m\r\n`;
 
 /** Panes that play a script instead of running a program. */
 export class MockPaneService implements PaneService {
@@ -130,7 +131,7 @@ export class MockPtySession {
   interrupt(): boolean {
     if (!this.#timer) return false;
     this.#stop();
-    this.#show(INTERRUPTED);
+    this.#show(interrupted());
     this.#sink({ type: 'status', paneId: this.#paneId, status: 'idle' });
     return true;
   }

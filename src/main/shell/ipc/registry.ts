@@ -4,6 +4,7 @@ import type { IpcReply } from '@halvek/shared/ipc/reply';
 import type { Window } from '../../../runtime/window.ts';
 import { DomainError } from '../../common/domainError.ts';
 import type { AppState } from '../../state/index.ts';
+import { say } from '../texts.ts';
 import { botHandlers } from './bots.ts';
 import { connectionHandlers } from './connections.ts';
 import { extensionHandlers } from './extensions.ts';
@@ -30,6 +31,10 @@ export const absentHandlers = (context: IpcContext) => ({
 
 const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });
 
+/** The two limits that a person can run into name their sentence. */
+const inputFault = (message = 'badInput'): string =>
+  message === 'badInput' || message === 'attachmentTooLarge' || message === 'audioTooLarge' ? say(message) : message;
+
 export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerRequest => {
   const table = new Map(Object.entries(handlers)) as Map<string, (input: unknown, sender: Window) => unknown>;
   return async (sender, channel, raw) => {
@@ -39,7 +44,7 @@ export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerReque
 
     const given = input.safeParse(raw);
     if (!given.success) {
-      return failure('BAD_INPUT', `${channel}: ${given.error.issues[0]?.message ?? 'entrada inválida'}`);
+      return failure('BAD_INPUT', `${channel}: ${inputFault(given.error.issues[0]?.message)}`);
     }
     let result: unknown;
     try {
@@ -53,6 +58,6 @@ export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerReque
     // Without the values: they may be secrets.
     const issues = checked.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`);
     console.error(`[ipc] saída inválida em ${channel}:`, issues);
-    return failure('BAD_OUTPUT', `${channel}: saída não bate com o schema`);
+    return failure('BAD_OUTPUT', say('badOutput', { channel }));
   };
 };

@@ -6,6 +6,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { testState } from '../testing.ts';
 import { isDeniedAttachmentSource } from './denied.ts';
 import { mimeOf, sanitizeFileName } from './fileName.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 let root: string;
 beforeEach(async () => {

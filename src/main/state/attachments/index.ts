@@ -2,6 +2,7 @@ import { copyFile, mkdir, open, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type Attachment, MAX_ATTACHMENT_BYTES } from '@halvek/shared/domain/attachment';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import { isDeniedAttachmentSource } from './denied.ts';
 import { mimeOf, sanitize, sanitizeFileName } from './fileName.ts';
 
@@ -28,7 +29,7 @@ const UNASSIGNED = 'unassigned';
 
 const checkSize = (name: string, bytes: number) => {
   if (bytes <= MAX_ATTACHMENT_BYTES) return;
-  throw new Error(`"${name}" tem ${(bytes / 1048576).toFixed(1)} MB — o limite por anexo é 50 MB.`);
+  throw new Error(say('attachmentTooLarge', { name, size: (bytes / 1048576).toFixed(1) }));
 };
 
 /** Told from the text alone, before its bytes take any memory. */

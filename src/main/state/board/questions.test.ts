@@ -2,6 +2,9 @@ import { expect, test } from 'vitest';
 import type { MaestroHandle } from '../../maestro/contract.ts';
 import type { AppState } from '../index.ts';
 import { aCard, aColumn, aMission, testState } from '../testing.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 const shot = { id: 'a1', title: 'Shot', path: '/store/a1.png', mimeType: 'image/png', addedBy: 'user', at: 1 };
 

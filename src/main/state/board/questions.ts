@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BoardAttachment, BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
 import type { StateContext } from '../core/context.ts';
 import { BoardError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 import type { Board } from './index.ts';
 import { boardObservers } from './observers.ts';
 
@@ -63,9 +64,12 @@ export const boardQuestions = (ctx: StateContext): Questions => {
       const { missionId, title } = card;
       const sentence =
         asked.length === 1
-          ? `Há uma pergunta esperando você no card ${title}: ${first.text}`
-          : `Há ${asked.length} perguntas esperando você no card ${title}. A primeira: ${first.text}`;
-      state.notify(`${sentence} (${openQuestions(card).length} em aberto)`, 'warn', { missionId, cardId });
+          ? say('oneQuestion', { title, text: first.text })
+          : say('questions', { asked: asked.length, title, text: first.text });
+      state.notify(say('withOpenQuestions', { sentence, open: openQuestions(card).length }), 'warn', {
+        missionId,
+        cardId,
+      });
       state.announceVoice(missionId, sentence, 'warn');
       for (const question of asked) {
         observers.tellPlugins(card, (view) => ({ type: 'board.card_question_asked', ...view, question }));

@@ -12,6 +12,7 @@ export interface StateContext {
   panes: PaneService;
   folders: StateFolders;
   now: () => number;
+  readonly exists: (path: string) => boolean;
 }
 
 export interface StateFolders {

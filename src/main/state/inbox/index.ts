@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { echoOf } from '../../panes/echo.ts';
+import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 
 export type ReportStatus = 'progress' | 'done' | 'blocked' | 'failed';
 
@@ -107,11 +108,11 @@ export const createInbox = ({ state, now }: StateContext): Inbox => {
       return copies;
     },
 
-    tellMaestro(missionId, text, echoLabel = 'resposta no board') {
+    tellMaestro(missionId, text, echoLabel = say('viaBoard')) {
       const isTaken = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
       if (isTaken) {
         const shown = text.replaceAll('\n', '\r\n'); // a terminal needs both
-        state.maestroPanes?.push(missionId, echoOf(`usuário (${echoLabel})`, shown));
+        state.maestroPanes?.push(missionId, userEcho(shown, echoLabel));
       }
       return isTaken;
     },

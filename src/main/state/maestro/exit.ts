@@ -1,5 +1,6 @@
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 
 /** Automatic resumes of one mission, within a sliding window. */
 export const MAESTRO_RESPAWN_LIMIT = 3;
@@ -24,7 +25,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
     state.missions.endMission(mission, { status: 'failed', summary, finishedAt });
 
   const maestroNotResumed = ({ id: missionId, summary }: Mission) =>
-    state.notify(`Não foi possível retomar o maestro da missão: ${summary}`, 'error', { missionId });
+    state.notify(say('notResumed', { summary: summary ?? '' }), 'error', { missionId });
 
   return {
     failMission,
@@ -42,11 +43,7 @@ export const missionFailures = ({ state, now }: StateContext) => {
     /** The maestro was killed from outside, but its executors live: a new one takes over. */
     async resumeKilled(mission: Mission, code: number) {
       mission.status = 'failed'; // only a stopped mission can be resumed
-      state.notify(
-        `O processo do maestro foi encerrado por fora (código ${code}). Retomando a missão automaticamente.`,
-        'warn',
-        { missionId: mission.id },
-      );
+      state.notify(say('maestroKilled', { code }), 'warn', { missionId: mission.id });
       const { status } = await state.missions.resumeMission(mission.id, { externalKill: { code } });
       if (status === 'failed') maestroNotResumed(mission);
     },
@@ -54,12 +51,8 @@ export const missionFailures = ({ state, now }: StateContext) => {
     maestroGaveUp(mission: Mission, code: number) {
       failMission(mission, `Maestro exited without finishing the mission (exit code ${code}).`, now());
       state.watchdog?.forget(mission.id);
-      state.notify(`O maestro encerrou sem finalizar a missão (código ${code}).`, 'error', { missionId: mission.id });
-      state.announceVoice(
-        mission.id,
-        `Atenção: o maestro encerrou sem finalizar a missão, código ${code}. A missão foi marcada como falha.`,
-        'error',
-      );
+      state.notify(say('maestroGaveUp', { code }), 'error', { missionId: mission.id });
+      state.announceVoice(mission.id, say('maestroGaveUpSpoken', { code }), 'error');
     },
   };
 };

@@ -6,6 +6,9 @@ import { expect, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import { MAESTRO_RESPAWN_WINDOW_MS, respawnTimes } from './exit.ts';
 import { maestroState } from './fakeMaestro.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 const notices = (pushed: ReturnType<typeof maestroState>['pushed']) =>
   pushed('user:notify').map(({ level, message }) => `${level}: ${message}`);
@@ -48,6 +51,9 @@ test('a start that cannot succeed fails the mission with the reason', async () =
   const { state, snapshot } = testState({ missions: [aMission()], workspaces: [aWorkspace()] });
   await state.missions.startMission('m1');
   expect(snapshot.missions[0]?.summary).toBe('Orquestração não inicializada.');
+
+  const moved = testState({ missions: [aMission()], workspaces: [aWorkspace()] }, { exists: () => false });
+  expect((await moved.state.missions.startMission('m1')).summary).toContain('/project não existe');
 });
 
 test('a maestro killed from outside is replaced three times, then the mission fails', async () => {

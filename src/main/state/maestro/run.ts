@@ -18,6 +18,7 @@ import type {
   MaestroTurnState,
 } from '../../maestro/contract.ts';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
 import type { IntegrationMcp } from './ports.ts';
@@ -94,9 +95,10 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   /** Finds what the start needs. The mission gets another backend when its own CLI can't run any more. */
   const prepare = async (mission: Mission) => {
     const { bridge } = state;
-    if (!registry || !bridge) throw new NotStarted('Orquestração não inicializada.');
     const workspace = state.workspaces.findWorkspace(mission.workspaceId);
-    if (!workspace) throw new NotStarted('Workspace da missão não existe mais.');
+    if (!workspace) throw new NotStarted(say('workspaceGone'));
+    if (!ctx.exists(workspace.path)) throw new NotStarted(say('folderGone', { path: workspace.path }));
+    if (!registry || !bridge) throw new NotStarted(say('noOrchestration'));
 
     const clis = await state.models.refreshClis().catch(() => state.models.clis ?? []);
     const adapter = backendAdapter(mission.maestro);
@@ -113,7 +115,7 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     if (!maestro) throw new NotStarted(`Maestro backend "${mission.maestro}" is not available.`);
     const env = state.models.maestroEnv();
     const { ready, reason } = await maestro.detect(env);
-    if (!ready) throw new NotStarted(reason || 'Maestro indisponível.');
+    if (!ready) throw new NotStarted(reason || say('maestroUnavailable'));
     return { bridge, workspace, squad, maestro, model, env };
   };
 
@@ -138,10 +140,10 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     const log = outputLog();
     const onOutput = (chunk: string) => {
       log?.write(chunk);
-      const { text, usage, say = [] } = renderer.render(chunk);
+      const { text, usage, say: lines = [] } = renderer.render(chunk);
       if (text) state.maestroPanes?.push(missionId, text);
       if (usage) state.costs.applyMaestroUsage(paneId, usage);
-      for (const line of say) state.maestroSay?.(missionId, line);
+      for (const line of lines) state.maestroSay?.(missionId, line);
     };
     return { onOutput, close: () => log?.end() };
   };

@@ -5,13 +5,14 @@ import { emptyStack } from '@halvek/shared/domain/projectStack';
 import type { Squad } from '@halvek/shared/domain/squad';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { MissionCreateInput } from '@halvek/shared/ipc/records';
+import { say } from '../texts.ts';
 
 const words = (text: string) => text.split(/\s+/).filter(Boolean);
 
 export const briefToName = (brief: string): string => words(brief).slice(0, 4).join(' ');
 
 export const missionName = (input: Pick<MissionCreateInput, 'name' | 'brief'>, squad: Squad | null): string =>
-  input.name?.trim() || briefToName(input.brief) || squad?.name || 'missão';
+  input.name?.trim() || briefToName(input.brief) || squad?.name || say('unnamedMission');
 
 interface Surroundings {
   id: string;

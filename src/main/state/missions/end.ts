@@ -3,15 +3,16 @@ import path from 'node:path';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import type { MissionEnd } from './index.ts';
 
 export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
   const count = (status: Task['status']) => tasks.filter((task) => task.status === status).length;
   const failed = count('failed');
   return [
-    `${count('done')}/${tasks.length} tarefas concluídas`,
-    ...(failed > 0 ? [`${failed} falharam`] : []),
-    `$${usd.toFixed(2)} gastos`,
+    say('tasksDone', { done: count('done'), all: tasks.length }),
+    ...(failed > 0 ? [say('tasksFailed', { failed })] : []),
+    say('spent', { amount: `$${usd.toFixed(2)}` }),
   ].join(' · ');
 };
 
@@ -61,7 +62,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
   return {
     endMission,
 
-    async abortMission(missionId, reason = 'abortada', byBudget = false) {
+    async abortMission(missionId, reason = say('aborted'), byBudget = false) {
       const mission = state.missions.requireMission(missionId);
       state.maestros.stopMaestro(missionId);
       state.missions.clearTimers(missionId);

@@ -7,6 +7,9 @@ import { SQUADS } from '../../catalogue/squads.ts';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace } from '../testing.ts';
 import { planFor } from './scripted.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 afterEach(() => void vi.useRealTimers());
 
@@ -81,6 +84,7 @@ test('a scripted mission plays its plan, and stops with a pause', async () => {
   await state.missions.resumeMission('m1');
   await vi.advanceTimersByTimeAsync(900 + 800);
   expect(panes.sent).toMatchObject([{ prompt: 'Do it' }]);
+  expect(snapshot.panes).toMatchObject([{ engine: 'mock' }]); // never a real agent
   expect(snapshot.tasks).toMatchObject([{ status: 'running', assignedPaneId: snapshot.panes[0]?.id }]);
   await vi.advanceTimersByTimeAsync(9000);
   expect(snapshot.tasks).toMatchObject([{ status: 'done', result: 'entregue' }]);

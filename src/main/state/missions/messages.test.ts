@@ -2,6 +2,9 @@ import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { expect, test } from 'vitest';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aCard, aColumn, aMission, aTask } from '../testing.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 test.each([
   // asked, confirmed, the user's words, then asked, confirmed

@@ -1,15 +1,14 @@
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
-import { echoOf } from '../../panes/echo.ts';
+import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
 
 const CLOSE_CONFIRMED =
   'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
-const STALLED =
-  'O maestro parou de avançar a missão (turnos seguidos sem nenhuma ação). Mande uma mensagem para retomá-lo.';
 
 /**
  * What the user says to a mission. Whether it may be closed is recorded here alone, from the user's own words: nothing
@@ -35,10 +34,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
     return mission !== undefined && mission.maxUsd !== null && mission.usd >= mission.maxUsd;
   };
 
-  const budgetBlockedMessage = () =>
-    state.uiLocale() === 'pt-BR'
-      ? 'Teto atingido — aumente o teto para continuar.'
-      : 'Budget cap reached — raise the cap to continue.';
+  const budgetBlockedMessage = () => say('budgetReached');
 
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
@@ -77,7 +73,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
 
   /** In the maestro's pane, where the answer will stand too. */
   const showMessage = (missionId: string, text: string) =>
-    state.maestroPanes?.push(missionId, echoOf('usuário', text.replaceAll('\n', '\r\n')));
+    state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
 
   const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
     const body = text + formatAttachments(attachments);
@@ -144,8 +140,8 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
     },
 
     maestroStalled(missionId) {
-      state.notify(STALLED, 'warn', { missionId });
-      state.announceVoice(missionId, STALLED, 'warn');
+      state.notify(say('maestroStalled'), 'warn', { missionId });
+      state.announceVoice(missionId, say('maestroStalled'), 'warn');
     },
   };
 };

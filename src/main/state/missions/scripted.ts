@@ -4,6 +4,7 @@ import type { Squad } from '@halvek/shared/domain/squad';
 import { agentById } from '../../catalogue/agents.ts';
 import { squadById } from '../../catalogue/squads.ts';
 import type { AppState } from '../index.ts';
+import { say } from '../texts.ts';
 
 const FIRST_STEP_MS = 900;
 const PROMPT_DELAY_MS = 800;
@@ -16,21 +17,21 @@ export interface ScriptedStep {
 }
 
 const TITLES: Readonly<Record<string, (squad: Squad) => string>> = {
-  'design-scout': () => 'Extrair o design-DNA da referência',
-  pilot: (squad) => `Implementar o núcleo de ${squad.name}`,
-  refactorer: () => 'Refatorar e alinhar ao contrato',
-  reviewer: () => 'Gate de revisão sobre o diff',
-  security: () => 'Auditar segurança do card antes do reviewer',
-  scribe: () => 'Escrever manifesto e handoff',
+  'design-scout': () => say('mock.design'),
+  pilot: (squad) => say('mock.implement', { squad: squad.name }),
+  refactorer: () => say('mock.refactor'),
+  reviewer: () => say('mock.review'),
+  security: () => say('mock.audit'),
+  scribe: () => say('mock.manifest'),
 };
 
 export const planFor = (squad: Squad | undefined, brief: string): ScriptedStep[] => {
-  if (!squad) return [{ title: 'Executar o brief', agentId: 'pilot', durationMs: 9000, prompt: brief }];
+  if (!squad) return [{ title: say('mock.brief'), agentId: 'pilot', durationMs: 9000, prompt: brief }];
   const { agentIds } = squad;
   const first = agentIds[0] ?? 'pilot';
 
   const steps = agentIds.map((agentId, at): ScriptedStep => {
-    const title = TITLES[agentId]?.(squad) ?? `Tarefa de ${agentId}`;
+    const title = TITLES[agentId]?.(squad) ?? say('mock.other', { agentId });
     return { title, agentId, durationMs: 7000 + at * 3500, prompt: `${title} — ${brief}` };
   });
   const audit = agentIds.indexOf('security');
@@ -39,24 +40,24 @@ export const planFor = (squad: Squad | undefined, brief: string): ScriptedStep[]
       audit + 1,
       0,
       {
-        title: 'Corrigir vulnerabilidade apontada pela auditoria de segurança',
+        title: say('mock.fix'),
         agentId: agentIds.find((id) => id !== 'security' && id !== 'reviewer') ?? first,
         durationMs: 6500,
-        prompt: `Corrigir a vulnerabilidade reprovada na auditoria de segurança — ${brief}`,
+        prompt: say('mock.fixPrompt', { brief }),
       },
       {
-        title: 'Reauditar segurança após a correção',
+        title: say('mock.reaudit'),
         agentId: 'security',
         durationMs: 5000,
-        prompt: `Reauditar o card corrigido e aprovar o gate de segurança — ${brief}`,
+        prompt: say('mock.reauditPrompt', { brief }),
       },
     );
   }
   steps.push({
-    title: 'Revisar o diff e fazer merge no worktree da missão',
+    title: say('mock.merge'),
     agentId: agentIds.includes('reviewer') ? 'reviewer' : first,
     durationMs: 6000,
-    prompt: `Revise o diff da missão e faça merge se os ${squad.gates} gates passarem.`,
+    prompt: say('mock.mergePrompt', { gates: squad.gates }),
   });
   return steps;
 };
@@ -102,7 +103,7 @@ export const runScriptedMission = (
     startsAt += step.durationMs;
     after(startsAt, () => {
       if (!isRunning()) return;
-      state.tasks.updateTask(task.id, 'done', 'entregue', null);
+      state.tasks.updateTask(task.id, 'done', say('mock.delivered'), null);
       if (at === steps.length - 1) state.missions.finishMission(mission.id);
     });
   }

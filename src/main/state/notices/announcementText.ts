@@ -1,6 +1,7 @@
 import { isLiveMission, type Mission } from '@halvek/shared/domain/mission';
 import { MAX_VOICE_SYNTHESIZE_CHARS } from '@halvek/shared/ipc/records';
 import { cutText } from '@halvek/shared/values';
+import { say } from '../texts.ts';
 
 type Told = Pick<Mission, 'name' | 'status' | 'archived' | 'workspaceId'>;
 
@@ -13,6 +14,6 @@ export const announcementText = (
 ): string => {
   const isAmbiguous =
     mission !== undefined && (missions.filter(isLiveMission).length > 1 || mission.workspaceId !== activeWorkspaceId);
-  const spoken = isAmbiguous ? `Missão ${mission.name}: ${text}` : text;
+  const spoken = isAmbiguous ? say('ofMission', { name: mission.name, text }) : text;
   return spoken.length > MAX_VOICE_SYNTHESIZE_CHARS ? `${cutText(spoken, MAX_VOICE_SYNTHESIZE_CHARS - 1)}…` : spoken;
 };

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import { aMission, aWorkspace, testState } from '../testing.ts';
 import { announcementText } from './announcementText.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 const api = aMission({ name: 'API', status: 'running' });
 const other = aMission({ id: 'm2', status: 'paused' });

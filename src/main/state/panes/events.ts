@@ -2,6 +2,7 @@ import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { StateContext } from '../core/context.ts';
 import { addSessionMetrics } from '../costs/arithmetic.ts';
+import { say } from '../texts.ts';
 import { decide } from './checkpoint.ts';
 import type { Panes } from './index.ts';
 import type { PaneMemory } from './memory.ts';
@@ -87,7 +88,7 @@ export const paneEvents = (
       }
       if (pane && event.type === 'tool_use') onToolUse(pane, event.tool, event.detail);
       if (event.type === 'prompt' && event.kind === 'password') {
-        state.notify('Um pane precisa da sua senha sudo — digite no campo do pane.', 'warn', { paneId });
+        state.notify(say('needsPassword'), 'warn', { paneId });
       }
       store.push('pane:event', pushed);
       if (pane && (event.type === 'status' || event.type === 'metrics')) maybeCheckpointNudge(pane);

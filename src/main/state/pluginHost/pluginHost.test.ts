@@ -2,6 +2,9 @@ import type { InstalledPlugin } from '@halvek/shared/domain/plugin';
 import { expect, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
 import type { PluginEvent } from './events.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 const aPlugin = (pluginId: string, settings: Record<string, string> = {}) =>
   ({ pluginId, settings }) as Partial<InstalledPlugin> as InstalledPlugin;

@@ -1,6 +1,7 @@
 import type { InstalledPlugin } from '@halvek/shared/domain/plugin';
 import type { StateContext } from '../core/context.ts';
 import { PluginError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 
 /** The installed plug-ins, as the state keeps them. */
 export interface PluginRecordStore {
@@ -24,7 +25,7 @@ export const createPluginRecords = ({ store }: StateContext): PluginRecordStore 
     list: () => snapshot.plugins,
     require(pluginId) {
       const record = snapshot.plugins[find(pluginId)];
-      if (!record) throw new PluginError('PLUGIN_NOT_FOUND', `plugin ${pluginId} não está instalado`);
+      if (!record) throw new PluginError('PLUGIN_NOT_FOUND', say('pluginMissing', { pluginId }));
       return record;
     },
     upsert(record) {

@@ -6,6 +6,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PaneRouter } from '../../panes/router.ts';
 import { aPane, FakePanes, testState } from '../testing.ts';
 import { claudeSessionFile, codexSessionsRoot, paneUsageResumes } from '../../cli/sessionFiles.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 let home: string;
 beforeEach(() => {

@@ -1,5 +1,6 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 
 /** Lets a dormant pane start its program when there is memory for it. A refusal is told once until it is let in. */
 export const createWakeGate = ({ state, store }: StateContext): ((pane: Pane) => Promise<boolean>) => {
@@ -20,7 +21,11 @@ export const createWakeGate = ({ state, store }: StateContext): ((pane: Pane) =>
     }
     if (!wakeRefusedNotified.has(pane.id)) {
       wakeRefusedNotified.add(pane.id);
-      const text = `Sem memória livre para retomar ${pane.label}: ${verdict.reason} ${verdict.suggestion}`.trim();
+      const text = say('noMemoryToWake', {
+        label: pane.label,
+        reason: verdict.reason,
+        suggestion: verdict.suggestion,
+      }).trim();
       state.notify(text, 'warn', { paneId: pane.id, ...(pane.missionId && { missionId: pane.missionId }) });
       store.push('pane:event', { type: 'error', paneId: pane.id, message: text }); // the window shows no notices
     }

@@ -2,6 +2,7 @@ import { findModelOption } from '@halvek/shared/domain/modelCatalog';
 import type { Settings, SettingsPatch } from '@halvek/shared/ipc/settings';
 import type { StateContext } from '../core/context.ts';
 import { SettingsError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 import { applySettingsPatch } from './patch.ts';
 
 /** The user's settings: defaults, repair of stored ones, patches. */
@@ -14,7 +15,7 @@ export const createSettingsState = ({ state, store }: StateContext): SettingsSta
   updateSettings(patch) {
     const { maestroModel } = patch;
     if (typeof maestroModel === 'string' && !findModelOption(maestroModel)) {
-      throw new SettingsError('SETTINGS_INVALID', `modelo de maestro desconhecido: ${maestroModel}`);
+      throw new SettingsError('SETTINGS_INVALID', say('unknownMaestroModel', { model: maestroModel }));
     }
     const before = store.snapshot.settings;
     const after = applySettingsPatch(before, patch);

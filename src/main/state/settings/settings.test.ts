@@ -4,6 +4,9 @@ import { testState } from '../testing.ts';
 import { defaultSettings } from './defaults.ts';
 import { mergeSettings } from './merge.ts';
 import { applySettingsPatch } from './patch.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 test('a stored record loses only what is invalid in it', () => {
   const stored = {

@@ -4,6 +4,7 @@ import { definedOnly } from '@halvek/shared/values';
 import { SKILL_REVIEW_BRIEF } from '../../maestro/brief/skillReview.ts';
 import type { StateContext } from '../core/context.ts';
 import { SkillReviewError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 import type { SkillReviews } from './index.ts';
 
 export const createSkillReviews = ({ state, now }: StateContext): SkillReviews => {
@@ -27,7 +28,7 @@ export const createSkillReviews = ({ state, now }: StateContext): SkillReviews =
       mode: 'free',
       squadId: null,
       brief: SKILL_REVIEW_BRIEF,
-      name: state.uiLocale() === 'pt-BR' ? 'Revisão de skills' : 'Skill review',
+      name: say('skillReview'),
       maxUsd: null,
       attachments: [],
       e2e: false,

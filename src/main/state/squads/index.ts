@@ -5,9 +5,11 @@ import type { Squad } from '@halvek/shared/domain/squad';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
 import { CATALOG, resolveEffectiveCatalog } from '../../catalogue/catalogue.ts';
+import { shownSkill, shownSquad } from '../../catalogue/english.ts';
 import { squadById as templateById } from '../../catalogue/squads.ts';
 import type { StateContext } from '../core/context.ts';
 import { SquadError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 import { validateSquad } from './validate.ts';
 
 /** Teams of agents that the user made, and the catalogue. Operations fail with a `SquadError`, and change nothing then. */
@@ -32,9 +34,9 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
     store.persist('customSquads');
   };
 
-  const refuseTemplate = (squadId: string, done: string) => {
+  const refuseTemplate = (squadId: string, refusal: 'templateNotEdited' | 'templateNotRemoved') => {
     if (!templateById(squadId)) return;
-    throw new SquadError('SQUAD_TEMPLATE_READONLY', `squads template não podem ser ${done}`);
+    throw new SquadError('SQUAD_TEMPLATE_READONLY', say(refusal));
   };
 
   /** Our own agent CLI stands in for every other, so it counts without a look. */
@@ -55,9 +57,9 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
     },
 
     updateSquad(input) {
-      refuseTemplate(input.id, 'editados');
+      refuseTemplate(input.id, 'templateNotEdited');
       if (!snapshot.customSquads.some(({ id }) => id === input.id)) {
-        throw new SquadError('SQUAD_NOT_FOUND', `squad ${input.id} não existe`);
+        throw new SquadError('SQUAD_NOT_FOUND', say('squadMissing', { id: input.id }));
       }
       validateSquad(input);
       const squad: Squad = { ...input, source: 'custom' };
@@ -66,13 +68,10 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
     },
 
     deleteSquad(squadId) {
-      refuseTemplate(squadId, 'removidos');
+      refuseTemplate(squadId, 'templateNotRemoved');
       const user = snapshot.missions.find((mission) => mission.squadId === squadId && mission.status !== 'done');
       if (user) {
-        throw new SquadError(
-          'SQUAD_IN_USE',
-          `a missão "${user.name}" ainda referencia este squad — exclua a missão antes de remover o squad`,
-        );
+        throw new SquadError('SQUAD_IN_USE', say('squadInUse', { name: user.name }));
       }
       const rest = snapshot.customSquads.filter(({ id }) => id !== squadId);
       if (rest.length === snapshot.customSquads.length) return false;
@@ -82,9 +81,9 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
 
     catalog: () => ({
       agents: resolveEffectiveCatalog(CATALOG.agents, isAgentAdapterUsable),
-      squads: [...CATALOG.squads, ...snapshot.customSquads],
+      squads: [...CATALOG.squads.map(shownSquad), ...snapshot.customSquads],
       recipes: [...CATALOG.recipes],
-      skills: [...CATALOG.skills],
+      skills: CATALOG.skills.map(shownSkill),
     }),
   };
 };

@@ -1,6 +1,9 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { expect, test } from 'vitest';
 import { aCli, aMission, aSquad, testState } from '../testing.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 test.each<[string, Partial<Squad>]>([
   ['o squad precisa de um nome', { name: '  ', agentIds: [] }],

@@ -2,22 +2,23 @@ import { isModelOption } from '@halvek/shared/domain/modelCatalog';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
 import { agentById } from '../../catalogue/agents.ts';
 import { SquadError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 
 /** The first thing that is wrong with a squad, in words for the user. */
 const squadFault = (squad: SquadCreateInput): string | undefined => {
   const { name, agentIds, maestroAgentId, maestroModel, modelPool, agentModels } = squad;
-  if (!name.trim()) return 'o squad precisa de um nome';
-  if (agentIds.length === 0) return 'o squad precisa de pelo menos um agente';
+  if (!name.trim()) return say('squadNeedsName');
+  if (agentIds.length === 0) return say('squadNeedsAgent');
   const strangers = agentIds.filter((id) => !agentById(id));
-  if (strangers.length > 0) return `agentes desconhecidos: ${strangers.join(', ')}`;
-  if (!agentById(maestroAgentId)) return `maestro desconhecido: ${maestroAgentId}`;
+  if (strangers.length > 0) return say('unknownAgents', { agents: strangers.join(', ') });
+  if (!agentById(maestroAgentId)) return say('unknownMaestro', { agent: maestroAgentId });
 
-  if (maestroModel !== null && !isModelOption(maestroModel)) return `modelo de maestro desconhecido: ${maestroModel}`;
+  if (maestroModel !== null && !isModelOption(maestroModel)) return say('unknownMaestroModel', { model: maestroModel });
   const unknown = modelPool.filter((model) => !isModelOption(model));
-  if (unknown.length > 0) return `modelos desconhecidos no pool: ${unknown.join(', ')}`;
+  if (unknown.length > 0) return say('unknownPoolModels', { models: unknown.join(', ') });
   for (const [agentId, model] of Object.entries(agentModels)) {
-    if (!agentIds.includes(agentId)) return `modelo para agente fora do squad: ${agentId}`;
-    if (!isModelOption(model)) return `modelo desconhecido para o agente ${agentId}: ${model}`;
+    if (!agentIds.includes(agentId)) return say('modelForStranger', { agentId });
+    if (!isModelOption(model)) return say('unknownAgentModel', { agentId, model });
   }
   return undefined;
 };

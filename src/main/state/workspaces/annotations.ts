@@ -2,6 +2,7 @@ import type { BrowserAnnotation, BrowserAnnotateState } from '@halvek/shared/dom
 import { cutText } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { MaestroError, PaneError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 import type { Workspaces } from './index.ts';
 
 /** Browser panes and the comments that a person pins to their pages. */
@@ -63,7 +64,7 @@ export const createAnnotationSender = ({ state, store }: StateContext): Workspac
       missionId = await startMission(pane.workspaceId, message, first);
     } else {
       missionId = target.missionId;
-      if (!state.inbox.tellMaestro(missionId, message, 'anotações do navegador')) throw noMaestro();
+      if (!state.inbox.tellMaestro(missionId, message, say('viaAnnotations'))) throw noMaestro();
     }
 
     // Pins that were added meanwhile stay. The message points to the pictures of those that go.

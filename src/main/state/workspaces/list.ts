@@ -4,6 +4,7 @@ import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { WorkspaceCloseResult } from '@halvek/shared/ipc/records';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import type { WorkspaceList } from './index.ts';
 
 const newWorkspace = (folder: string, now: number): Workspace => ({
@@ -49,10 +50,7 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
     if (closed) return false;
     const busy = missionsOf(id).find(({ status }) => BUSY_MISSION.includes(status));
     if (!busy) return true;
-    state.notify(
-      `A missão "${busy.name}" ainda está em andamento — pause ou aborte antes de fechar o workspace.`,
-      'warn',
-    );
+    state.notify(say('workspaceBusy', { name: busy.name }), 'warn');
     return false;
   };
 

@@ -8,6 +8,9 @@ import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import type { BrowserPanesPort } from './annotations.ts';
 import { normalizeAppUrl } from './appUrl.ts';
 import { inspectWorkspace } from './inspect.ts';
+import { speakPortuguese } from '../testLanguage.ts';
+
+speakPortuguese();
 
 let folder: string;
 beforeEach(() => {

@@ -1,16 +1,23 @@
 import { useState } from 'react';
+import { withTexts } from '../../texts.ts';
 import { Lightbox } from '../Lightbox.tsx';
+
+const { useText } = withTexts(
+  { image: 'image', unavailable: 'image unavailable' },
+  { image: 'imagem', unavailable: 'imagem indisponível' },
+);
 
 /** A picture in an agent's text. Only https ones are fetched, and without anything that tells who asks. */
 export function MarkdownImage({ src, alt }: { src: string; alt: string }) {
+  const t = useText();
   const [failed, setFailed] = useState(false);
   const [enlarged, setEnlarged] = useState(false);
-  const label = alt.trim() || 'imagem';
+  const label = alt.trim() || t('image');
   if (!/^https:\/\//i.test(src)) return <em className="text-muted">{label}</em>;
   if (failed) {
     return (
       <em className="text-muted" title={src}>
-        {label} (imagem indisponível)
+        {label} ({t('unavailable')})
       </em>
     );
   }

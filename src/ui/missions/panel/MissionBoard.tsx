@@ -1,5 +1,5 @@
 import { formatTokens } from '@halvek/shared/domain/economy';
-import type { Mission } from '@halvek/shared/domain/mission';
+import { type Mission, shownSummary } from '@halvek/shared/domain/mission';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
@@ -60,7 +60,7 @@ function Panel({ mission }: { mission: Mission }) {
         <MissionUsageSection mission={mission} />
         {mission.summary && (
           <Part title={t('missions.summary')}>
-            <p>{mission.summary}</p>
+            <p>{shownSummary(mission.summary, t.locale)}</p>
           </Part>
         )}
       </div>

@@ -1,4 +1,22 @@
 /** The device on which the app speaks, and a tone to hear it by. */
+import { withTexts } from '../../texts.ts';
+
+const { currentText } = withTexts(
+  {
+    output: 'Output {{number}}',
+    notRouted: 'could not route to the device ({{reason}}). Playing on the default.',
+    notPlayed: 'could not play: {{reason}}',
+    onDevice: 'playing on the selected device',
+    onDefault: 'playing on the system default',
+  },
+  {
+    output: 'Saída {{number}}',
+    notRouted: 'não consegui rotear para o dispositivo ({{reason}}). Tocando no padrão.',
+    notPlayed: 'falha ao tocar: {{reason}}',
+    onDevice: 'tocando no dispositivo selecionado',
+    onDefault: 'tocando no padrão do sistema',
+  },
+);
 
 export interface OutputDevice {
   deviceId: string;
@@ -27,7 +45,10 @@ export const listOutputDevices = async (): Promise<OutputDevice[]> => {
       // Refused: they keep their numbers.
     }
   }
-  return devices.map(({ deviceId, label }, index) => ({ deviceId, label: label || `Saída ${index + 1}` }));
+  return devices.map(({ deviceId, label }, index) => ({
+    deviceId,
+    label: label || currentText()('output', { number: index + 1 }),
+  }));
 };
 
 const SAMPLE_RATE = 8000;
@@ -65,6 +86,7 @@ type Sink = { setSinkId?: (deviceId: string) => Promise<void> };
 const errorName = (error: unknown) => (error instanceof Error ? error.name : String(error));
 
 export const playTestTone = async (deviceId: string): Promise<ToneResult> => {
+  const t = currentText();
   const tone = new Audio(testToneDataUrl());
   const sink: Sink = tone;
   let routed = false;
@@ -74,16 +96,16 @@ export const playTestTone = async (deviceId: string): Promise<ToneResult> => {
       routed = true;
     } catch (error) {
       tone.play().catch(() => {});
-      const message = `não consegui rotear para o dispositivo (${errorName(error)}). Tocando no padrão.`;
+      const message = t('notRouted', { reason: errorName(error) });
       return { ok: false, routed, message };
     }
   }
   try {
     await tone.play();
   } catch (error) {
-    return { ok: false, routed, message: `falha ao tocar: ${errorName(error)}` };
+    return { ok: false, routed, message: t('notPlayed', { reason: errorName(error) }) };
   }
-  return { ok: true, routed, message: routed ? 'tocando no dispositivo selecionado' : 'tocando no padrão do sistema' };
+  return { ok: true, routed, message: t(routed ? 'onDevice' : 'onDefault') };
 };
 
 /** Sends a sound of the app to the chosen device. Where that fails, it stays on the system's own. */

@@ -1,0 +1,40 @@
+/** The lines of a browser pane's log. */
+import { sentences } from '../common/sentences.ts';
+
+export const say = sentences({
+  navigationRefused: {
+    en: "✗ the page's navigation was refused ({{reason}}) — {{url}}",
+    pt: '✗ navegação da página recusada ({{reason}}) — {{url}}',
+  },
+  redirectRefused: {
+    en: '✗ redirect refused ({{reason}}) — {{url}}',
+    pt: '✗ redirecionamento recusado ({{reason}}) — {{url}}',
+  },
+  targetMoved: {
+    en: '✗ click ({{x}}, {{y}}) — the page moved the target; nothing was sent',
+    pt: '✗ click ({{x}}, {{y}}) — a página mexeu no alvo; nada foi enviado',
+  },
+  key: { en: '→ key {{key}}', pt: '→ tecla {{key}}' },
+  typingStopped: {
+    en: '✗ typing stopped after {{typed}} of {{total}} characters',
+    pt: '✗ digitação interrompida após {{typed}} de {{total}} caracteres',
+  },
+  typingRefused: {
+    en: '✗ typing refused after {{typed}} of {{total}} characters: the focus is in a one-line field',
+    pt: '✗ digitação recusada após {{typed}} de {{total}} caracteres: o foco está numa caixa de uma linha',
+  },
+  type: { en: '→ type "{{text}}"', pt: '→ digitar "{{text}}"' },
+  ready: { en: '▸ browser ready', pt: '▸ navegador pronto' },
+  noWindow: { en: 'There is no window to hold the browser.', pt: 'Sem janela para ancorar o navegador.' },
+  commentsOn: { en: '✎ comment mode on', pt: '✎ modo comentário ligado' },
+  commentsOff: { en: '✎ comment mode off', pt: '✎ modo comentário desligado' },
+  annotationFailed: { en: '✗ annotation: {{reason}}', pt: '✗ anotação: {{reason}}' },
+  navigate: { en: '→ navigate {{url}}', pt: '→ navegar {{url}}' },
+  unanswered: {
+    en: '✗ the page asked, and nobody answered: {{text}}',
+    pt: '✗ a página perguntou, e ninguém respondeu: {{text}}',
+  },
+  untitled: { en: '(untitled)', pt: '(sem título)' },
+  loadFailed: { en: '✗ failed: {{reason}} ({{code}}) — {{url}}', pt: '✗ falhou: {{reason}} ({{code}}) — {{url}}' },
+  crashed: { en: '✗ the page has crashed: reload it', pt: '✗ a página caiu: recarregue-a' },
+});

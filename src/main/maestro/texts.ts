@@ -1,0 +1,53 @@
+/** What the app itself writes into the maestro's pane. */
+import { sentences } from '../common/sentences.ts';
+
+export const say = sentences({
+  claudeNotFound: { en: 'The `claude` CLI was not found on the PATH.', pt: 'CLI `claude` não encontrado no PATH.' },
+  claudeFailed: { en: '`claude --version` exited with {{code}}.', pt: '`claude --version` saiu com {{code}}.' },
+  textTooLong: {
+    en: 'the text is too long for this CLI; shorten it or choose another maestro',
+    pt: 'o texto é longo demais para este CLI; encurte-o ou escolha outro maestro',
+  },
+  notStarted: { en: 'the maestro did not start: {{reason}}', pt: 'o maestro não iniciou: {{reason}}' },
+  resumingWithNew: {
+    en: 'resuming the {{label}} maestro with the new message…',
+    pt: 'retomando o maestro {{label}} com a nova mensagem…',
+  },
+  queued: {
+    en: 'the {{label}} maestro cannot be steered live: the message is queued and goes in when this turn ends.',
+    pt: 'steering ao vivo indisponível no maestro {{label}}: a mensagem foi enfileirada e entra quando o turno atual terminar.',
+  },
+  resumingWithQueued: {
+    en: 'resuming the {{label}} maestro with the queued message…',
+    pt: 'retomando o maestro {{label}} com a mensagem enfileirada…',
+  },
+  awaitingUser: {
+    en: 'the {{label}} maestro is waiting for your answer — it resumes when that comes.',
+    pt: 'maestro {{label}} aguardando a resposta do usuário — retoma quando ela chegar.',
+  },
+  parked: {
+    en: 'the {{label}} maestro is on hold — it resumes with the next message.',
+    pt: 'maestro {{label}} em espera — retoma na próxima mensagem.',
+  },
+  parkedIdle: {
+    en: 'the {{label}} maestro ended {{turns}} turns in a row without any action — on hold until the next message.',
+    pt: 'maestro {{label}} encerrou {{turns}} turnos seguidos sem nenhuma ação — em espera até a próxima mensagem.',
+  },
+  continuing: {
+    en: "the {{label}} maestro's turn ended with the mission open — continuing…",
+    pt: 'turno do maestro {{label}} terminou com a missão aberta — continuando…',
+  },
+  notDelivered: {
+    en: 'your message was not delivered — the {{label}} maestro has ended and there is no session to resume.',
+    pt: 'mensagem do usuário não entregue — o maestro {{label}} terminou e não há sessão para retomar.',
+  },
+  noServer: { en: 'none', pt: 'nenhum' },
+  agentStarted: { en: '▸ {{label}} started', pt: '▸ {{label}} iniciado' },
+  toldByCli: { en: 'as reported by the CLI', pt: 'relatado pelo CLI' },
+  turns: { en: '{{turns}} turns', pt: '{{turns}} turnos' },
+  turnDone: { en: '▪ turn finished', pt: '▪ turno concluído' },
+  unknownError: { en: 'unknown error', pt: 'erro desconhecido' },
+  error: { en: 'error', pt: 'erro' },
+  started: { en: '▸ maestro started ({{cli}})', pt: '▸ maestro iniciado ({{cli}})' },
+  turnFailed: { en: '✗ turn failed', pt: '✗ turno falhou' },
+});

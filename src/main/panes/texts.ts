@@ -1,0 +1,12 @@
+/** What the app itself writes into a pane. */
+import { sentences } from '../common/sentences.ts';
+
+export const say = sentences({
+  maestroGone: {
+    en: 'the maestro is no longer running — message not sent.',
+    pt: 'o maestro não está mais rodando — mensagem não enviada.',
+  },
+  user: { en: 'user', pt: 'usuário' },
+  interrupted: { en: 'interrupted', pt: 'interrompido' },
+  notLaunched: { en: 'could not start "{{program}}": {{reason}}', pt: 'não consegui subir "{{program}}": {{reason}}' },
+});
