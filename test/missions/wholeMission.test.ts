@@ -16,7 +16,7 @@ const scenario: Scenario = {
       {
         mcp: 'tools/list',
         expect: {
-          count: 67,
+          count: 68,
           tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: null },
         },
       },
