@@ -6,7 +6,7 @@ import { prepareShop, type Scenario, startServices } from '../support/services.t
 const response = (id: string) =>
   JSON.stringify({
     type: 'assistant',
-    message: { id, content: [], usage: { input_tokens: 1000, output_tokens: 320 } },
+    message: { id, content: [], usage: { input_tokens: 1000, output_tokens: 1 } },
   });
 
 /** `$P` and `$R` are the panes of the developer and the reviewer. */
@@ -20,7 +20,7 @@ const scenario: Scenario = {
           tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: null },
         },
       },
-      { usage: [1000, 320] },
+      { usage: [1000, 960] }, // with the output of the two responses that are printed by hand
       { run: 'test "$MCP_TOOL_TIMEOUT" = 900000' },
       {
         mcp: 'harness_detect',
@@ -210,7 +210,7 @@ const scenario: Scenario = {
       {
         mcp: 'mission_finish',
         args: { missionId: '$mission', summary: 'Greeting page delivered' },
-        expect: { usd: 0.061 },
+        expect: { usd: 0.056 },
       },
     ],
   ],
@@ -346,11 +346,11 @@ test('a mission from its brief to the merge, and the next one in the same projec
   await app.until(() => waits() === 3 && app.pane('pane-812')!.status === 'thinking', 60_000);
   await app.chat.sendUserMessage(id, 'Use a friendly tone.');
 
-  await app.until(() => app.mission(id).retiredUsd > 0.03, 60_000);
+  await app.until(() => app.mission(id).retiredUsd > 0.025, 60_000);
   const executors = app.entries().filter(({ args }) => args?.includes('--session-id'));
   expect(executors.map(({ args }) => args!.join(' '))).toEqual([
     expect.stringMatching(
-      /^--model fable --session-id [\w-]{36} --effort high --mcp-config \S+ --permission-mode bypassPermissions$/,
+      /^--model fable --session-id [\w-]{36} --effort high --mcp-config \S+ --permission-mode bypassPermissions --settings \S+$/,
     ),
     expect.stringMatching(/^--model opus /),
   ]);
@@ -387,10 +387,10 @@ test('a mission from its brief to the merge, and the next one in the same projec
     name: 'Shop greeting page',
     summary: 'Greeting page delivered',
     worktree: 'mission/greeting',
-    usd: 0.061,
+    usd: 0.056,
     inputTokens: 6000,
     outputTokens: 2400,
-    retiredUsd: 0.035,
+    retiredUsd: 0.03,
     abortedByBudget: false,
   };
   expect(app.mission(id)).toMatchObject(delivered);
@@ -425,7 +425,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
       qaFailed: 1,
       qaPassed: 1,
       agentCorrections: 1,
-      usd: expect.closeTo(0.025, 6),
+      usd: expect.closeTo(0.02, 6),
     },
   ]);
   expect(await workOf('reviewer')).toMatchObject([{ outcome: 'success' }, { outcome: 'success' }]);
@@ -434,7 +434,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
 
   // After a restart
   const again = await startServices(shop);
-  expect(again.mission(id)).toMatchObject({ ...delivered, retiredUsd: 0.061 });
+  expect(again.mission(id)).toMatchObject({ ...delivered, retiredUsd: 0.056 });
   expect(again.state.get()).toMatchObject({ panes: [], boardCards, tasks });
 
   const next = await again.createMission({
