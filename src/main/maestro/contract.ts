@@ -3,19 +3,20 @@ import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
 import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Squad } from '@halvek/shared/domain/squad';
+import type { Tokens } from '../cli/headless/events.ts';
 import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../cli/integrationServers.ts';
 
 /**
  * An agent CLI that can lead a mission. One instance serves all missions at the same time, so it keeps nothing of a
  * run: `configure` returns the run's configuration, and `start` gets it back.
  */
-export interface Maestro {
+export interface Maestro<Config extends MaestroConfig = MaestroConfig> {
   readonly id: MaestroBackend;
   /** Never rejects. `env` holds credentials that count as configured. */
   detect(env?: Readonly<Record<string, string>>): Promise<MaestroDetection>;
-  configure(options: MaestroConfigureOptions): Promise<MaestroConfig>;
+  configure(options: MaestroConfigureOptions): Promise<Config>;
   /** Answers once the process is spawned. One that can't be started shows in `done` with code -1. */
-  start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle>;
+  start(options: MaestroStartOptions, config: Config): Promise<MaestroHandle>;
   capabilities(): MaestroCapabilities;
   /** A fresh one for each run: it remembers the unfinished line. */
   createRenderer(): MaestroRenderer;
@@ -57,15 +58,8 @@ export interface MaestroConfigureOptions {
 }
 
 export interface MaestroConfig {
-  workspace: string;
   /** Private to the run and removed after it. */
   configDir: string;
-  mcpConfigPath: string;
-  systemPrompt: string;
-  model: string | null;
-  effort?: Effort | null;
-  env: Record<string, string>;
-  command?: string;
 }
 
 export interface MaestroStartOptions {
@@ -120,12 +114,7 @@ export interface MaestroCapabilities {
 
 export const NO_CAPABILITIES: MaestroCapabilities = { memory: false, skills: false, gateway: false, multiModel: false };
 
-export interface MaestroUsage {
-  /** Without what was read from the provider's prompt cache. */
-  input: number;
-  output: number;
-  cacheRead: number;
-  cacheWrite: number;
+export interface MaestroUsage extends Tokens {
   /** The model that the CLI says it runs, which sets the price. */
   model?: string;
   /** More output of requests that are booked already: no request itself. */

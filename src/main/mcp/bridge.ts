@@ -119,6 +119,10 @@ export class McpBridge {
       }));
   }
 
+  tool(name: string): ToolDefinition | undefined {
+    return this.#tools.get(name);
+  }
+
   tokenMatches(candidate: string, identity: RelayIdentity = {}): boolean {
     return this.#tokens.matches(candidate, identity);
   }

@@ -3,11 +3,11 @@ import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText, roundHalfUp } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, listOf, objectOf, textOf } from '../common/jsonFields.ts';
+import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';
-import { UsageDeduper } from './usageDeduper.ts';
 
 /** Claude Code may write its transcript only with the first prompt, which can be hours away. */
 const POLL_MS = 1200;

@@ -16,6 +16,7 @@ import { absentHandlers, answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
+import { wireBots } from './wiring/bots.ts';
 import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
 import { wireDecisions } from './wiring/decisions.ts';
@@ -99,6 +100,15 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   const decisions = wireDecisions({ state, packaged: identity.packaged, env, store: () => null });
   stops.decisions = decisions.stop;
 
+  const bots = wireBots({
+    state,
+    bridge: () => bridge,
+    files: images.service,
+    env,
+    seams: { skillPath: (skillId) => skills.store.pathOf(skillId) },
+  });
+  stops.bots = bots.stop;
+
   const bridge: McpBridge = wireTools(state, identity.root, () =>
     buildToolCatalog(
       state,
@@ -106,6 +116,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         memoryGovernor: () => memory.governor,
         ...decisions.toolServices,
         images: () => images.service,
+        botImages: bots.imageHost,
         evolution: () => evolution.profiles,
         browserPanes: () => panes.browser,
         skills: skills.store,
@@ -114,6 +125,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
       },
       [
         // in the order in which agents see them
+        bots.tools,
         imageTools,
         evolution.tools,
       ],
@@ -155,6 +167,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...telemetry.handlers,
     ...skills.handlers,
     ...images.handlers,
+    ...bots.handlers,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,

@@ -26,9 +26,9 @@ export class McpServers {
     this.#servers = servers;
   }
 
-  /** The server that a step means: the app's own has another name for a maestro than for a pane. */
+  /** The server that a step means: the app's own has one name for a maestro, one for a pane and one for a bot. */
   nameFor({ server }: McpStep): string {
-    return server ?? ['evu', 'evu-board'].find((name) => name in this.#servers) ?? 'evu';
+    return server ?? ['evu', 'evu-board', 'evu-bots'].find((name) => name in this.#servers) ?? 'evu';
   }
 
   /** Answers the text of the result, once it is as expected. */

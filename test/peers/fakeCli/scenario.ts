@@ -5,7 +5,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 export type Step =
@@ -63,6 +63,8 @@ export interface Part {
 interface Script {
   /** What "--version" prints, by the name of the CLI. */
   versions?: Record<string, string>;
+  /** Whoever resumes a conversation is told that there is none. */
+  forgetsSessions?: boolean;
   [role: string]: unknown;
 }
 
@@ -77,9 +79,22 @@ export const flag = (args: readonly string[], ...names: string[]): string | unde
 
 const MODEL_ROLES: Record<string, string> = { fable: 'pilot', opus: 'reviewer' };
 
-/** A run without a terminal leads a mission; in a pane, the model tells the role, else the name of the CLI. */
+/** The bot that this process answers for: the system prompt names it, wherever its CLI takes that from. */
+export const botName = (args: readonly string[]): string | undefined => {
+  if (!basename(process.cwd()).startsWith('evu-bot-')) return undefined;
+  const file = flag(args, '--append-system-prompt-file', '--append-system-prompt') ?? process.env.GEMINI_SYSTEM_MD;
+  const name = /You are \\?"(.+?)\\?".*a bot living inside/.exec(
+    file ? readFileSync(file, 'utf8') : args.join(' '),
+  )?.[1];
+  if (name) writeFileSync('.name', name); // Cursor is told only once
+  return existsSync('.name') ? readFileSync('.name', 'utf8') : undefined;
+};
+
+/** A run without a terminal is the role "bot:Ada", or leads a mission; in a pane, the model tells the role, else the name of the CLI. */
 export const partFor = (name: string, args: readonly string[], inPane: boolean): Part => {
-  const roles = inPane ? [MODEL_ROLES[flag(args, '--model') ?? ''] ?? '', name, 'pane'] : ['maestro', name];
+  const bot = botName(args);
+  const withoutTerminal = bot ? [`bot:${bot}`] : ['maestro', name];
+  const roles = inPane ? [MODEL_ROLES[flag(args, '--model') ?? ''] ?? '', name, 'pane'] : withoutTerminal;
   const part = roles.map((role) => script[role]).find(Boolean) as Step[][] | Partial<Part> | undefined;
   return Array.isArray(part) ? { start: [], turns: part } : { start: [], turns: [], ...part };
 };

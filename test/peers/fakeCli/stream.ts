@@ -3,16 +3,23 @@ import { text } from 'node:stream/consumers';
 import { lineSplitter } from '@halvek/shared/lines';
 import type { Dialect } from './dialects/dialect.ts';
 import { McpServers } from './mcp.ts';
-import { countRun, log, type Part, saveValue } from './scenario.ts';
+import { botName, countRun, log, type Part, saveValue, script, type Step, withSaved } from './scenario.ts';
 import { playSteps, playTurn, Prompts } from './turn.ts';
 
 export const printLine = (event: object): void => void process.stdout.write(`${JSON.stringify(event)}\n`);
 
 export const playStream = async (name: string, args: readonly string[], part: Part, dialect: Dialect) => {
+  if (script.forgetsSessions && (args.includes('--resume') || args[1] === 'resume')) {
+    console.error(
+      name === 'gemini' ? 'Error resuming session: Invalid session identifier.' : 'Error: session not found',
+    );
+    process.exit(name === 'gemini' ? 42 : 1);
+  }
+  const bot = botName(args);
   const { prompt, takesMessages, ownNames, tell } = dialect.stream(args);
   const servers = new McpServers(name, dialect.servers(args), ownNames);
   const ask = () => Promise.reject(new Error('Questions need a terminal.'));
-  const prompts = new Prompts(name);
+  const prompts = new Prompts(bot ?? name);
 
   if (takesMessages) {
     process.stdin.setEncoding('utf8').on(
@@ -30,11 +37,24 @@ export const playStream = async (name: string, args: readonly string[], part: Pa
   for (let next = await prompts.next(); next; next = await prompts.next()) {
     const [, mission] = /^missionId: (\S+)$/m.exec(next.prompt) ?? [];
     if (mission) saveValue('mission', mission);
-    const steps = part.turns[countRun(name)] ?? [{ say: 'ok' }];
-    isFine = await playTurn(next.prompt, steps, { tell, servers, ask, signal: next.signal });
+    const steps = part.turns[countRun(bot ?? name)] ?? [{ say: 'ok' }];
+    isFine = await playTurn(next.prompt, bot ? withTask(steps, bot, next.prompt) : steps, {
+      tell,
+      servers,
+      ask,
+      signal: next.signal,
+    });
   }
   await servers.close();
   process.exitCode = isFine || takesMessages ? 0 : 1;
+};
+
+/** In a bot's steps, "$task" is the last request that it has got from a peer. */
+const withTask = (steps: Step[], bot: string, prompt: string): Step[] => {
+  const name = `taskOf${bot.replace(/\W/g, '')}`;
+  const task = [...prompt.matchAll(/^Task (\S+)\.$/gm)].at(-1)?.[1];
+  if (task) saveValue(name, task);
+  return JSON.parse(JSON.stringify(steps).replace(/\$task\b/g, () => String(withSaved(`$${name}`)))) as Step[];
 };
 
 const readMessage = (line: string, prompts: Prompts) => {

@@ -12,6 +12,8 @@ export interface GeminiHomeOptions extends HomePlace {
   servers: Readonly<Record<string, McpServerSpec>>;
   /** Whether their tools run without a question. */
   trustServers?: boolean;
+  /** The user's own servers stay off. */
+  onlyTheseServers?: boolean;
   /** Tools of the CLI's own that this run must not have. */
   excludedTools?: readonly string[];
   /** Further files of the run, by their name in the home. */
@@ -70,6 +72,7 @@ const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
     }),
   ]);
   settings['mcpServers'] = { ...objectOf(settings['mcpServers']), ...Object.fromEntries(ours) };
+  if (options.onlyTheseServers) settings['mcp'] = { ...objectOf(settings['mcp']), allowed: Object.keys(servers) };
   if (excludedTools) {
     const tools = objectOf(settings['tools']);
     settings['tools'] = { ...tools, exclude: [tools['exclude'] ?? [], excludedTools].flat() };

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
+import { CODEX_LOCKDOWN } from '../headless/codex.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { newestFile } from './files.ts';
 import { ImageError } from './imageError.ts';
@@ -10,11 +11,9 @@ import { UUID } from './store.ts';
 
 /** Its image tool alone: no commands, no user's settings, and nothing to write to. */
 const IMAGES_ONLY = [
-  'exec --json --skip-git-repo-check --ephemeral --ignore-user-config --ignore-rules -s read-only',
-  '--enable image_generation --disable shell_tool --disable unified_exec --disable apps --disable plugins',
-  '--disable browser_use --disable browser_use_external --disable computer_use --disable goals',
-  '-c approval_policy="never"',
-].flatMap((line) => line.split(' '));
+  ...'exec --json --skip-git-repo-check --ephemeral -s read-only --enable image_generation'.split(' '),
+  ...CODEX_LOCKDOWN,
+];
 
 export const codexImageArgs = (model: string | null, scratchDir: string): string[] => [
   ...IMAGES_ONLY,

@@ -2,6 +2,7 @@
 import type { ImageErrorCode } from '@halvek/shared/domain/image';
 import { RunOutput } from '../runOutput.ts';
 import { CliProcess, findProgram, type ProcessEnd } from '../cliProcess.ts';
+import { rateLimitFrom } from '../headless/rateLimit.ts';
 import type { JsonObject } from '../../common/jsonFields.ts';
 import { canceled, ImageError } from './imageError.ts';
 import type { ImageRequestText } from './prompt.ts';
@@ -104,6 +105,6 @@ export const lastErrors = (stderr: string): string => stderr.trim().slice(-500);
 
 /** A run that brought no picture: `code` stands unless the provider wants fewer requests. */
 export const failedRun = (code: ImageErrorCode, text: string, stderr: string, otherwise: string): ImageError => {
-  const isLimited = /rate[ _-]?limit|429|too many requests|overloaded/i.test(`${text}\n${stderr}`);
+  const isLimited = rateLimitFrom(`${text}\n${stderr}`).limited;
   return new ImageError(isLimited ? 'image/rate-limited' : code, text || otherwise);
 };

@@ -8,8 +8,8 @@ import { followLanguage } from '../../common/sentences.ts';
 followLanguage(() => 'pt-BR');
 
 const CLI = `
-  const { EVU_MCP_TOKEN_1: token } = process.env;
-  log({ args, token, stdin: args[1] === 'resume' ? '' : readFileSync(0, 'utf8') });
+  const { EVU_MCP_TOKEN_2: token } = process.env;
+  log({ args, token, stdin: readFileSync(0, 'utf8') });
   const folder = process.env.HOME + '/.codex/sessions/2026/12/26';
   const usage = { input_tokens: 100, cached_input_tokens: 40, output_tokens: 7 };
   const info = { total_token_usage: { ...usage, turn: Date.now() }, last_token_usage: usage };
@@ -53,14 +53,14 @@ test('Codex leads a mission over several processes, with all it must know in the
       'gpt-6-sol',
       'model_reasoning_effort="low"',
       expect.stringMatching(/^developer_instructions="You are the MAESTRO/),
-      'mcp_servers.evu.args=["relay.ts","--token","relay-token"]',
-      'mcp_servers.evu.env={AS_NODE="1"}',
+      'mcp_servers.evu.args=["relay.ts", "--token", "relay-token"]',
+      'mcp_servers.evu.env={AS_NODE = "1"}',
       'mcp_servers.evu.required=true',
       'mcp_servers.figma.default_tools_approval_mode="approve"',
     ]),
   );
   expect(second.args.slice(0, 4)).toEqual(['exec', 'resume', 't1', '--json']);
-  expect(second.args.at(-1)).toBe('[USER MESSAGE DURING MISSION] Go on');
+  expect([second.args.at(-1), second.stdin]).toEqual(['-', '[USER MESSAGE DURING MISSION] Go on']);
   expect(second.args).not.toContain('-C');
   for (const { args, token } of [first, second]) {
     expect(args.join(' ')).not.toMatch(/(figma|vercel)-secret/);

@@ -1,47 +1,21 @@
 import { lstatSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { modelForBackend } from '@halvek/adapters/maestro';
-import { jsonText, writePrivateFile } from '../../cli/homes/configDir.ts';
-import { prepareCursorHome } from '../../cli/homes/cursorHome.ts';
-import { buildBrief } from '../brief/brief.ts';
+import { cursorPlan, resolveCursorBinary } from '../../cli/headless/cursor.ts';
+import type { OneShotPlan } from '../../cli/headless/plan.ts';
 import {
   type Maestro,
-  type MaestroConfig,
   type MaestroConfigureOptions,
   type MaestroDetection,
   type MaestroHandle,
   type MaestroStartOptions,
   NO_CAPABILITIES,
 } from '../contract.ts';
-import { runServers } from '../mcpFile.ts';
-import { detectionOf, hasKey, probeOk, probeVersion } from '../probe.ts';
-import { findProgram } from '../../cli/cliProcess.ts';
+import { detectionOf, hasKey, probeOk } from '../probe.ts';
 import { createCursorRenderer } from '../render/cursor.ts';
-import { textOf } from '../../common/jsonFields.ts';
-import { startOneShot } from './oneShot.ts';
-import { CURSOR_PREAMBLE } from './preambles.ts';
-import { releaseWhenDone } from './releaseWhenDone.ts';
-import { systemPromptFor } from './systemPrompt.ts';
+import { leadTurnByTurn, planOptions } from './lead.ts';
 
-export const CURSOR_BINARIES = ['cursor-agent', 'agent'] as const;
 const STATUS_PROBE_MS = 8000;
-
-/** Refuses every change of a file and every command. */
-export const CURSOR_CLI_CONFIG = {
-  version: 1,
-  editor: { vimMode: false },
-  permissions: { allow: [] as string[], deny: ['Write(**)', 'Shell(*)'] },
-};
-
-export const resolveCursorBinary = async (): Promise<{ command: string; version: string } | null> => {
-  for (const command of CURSOR_BINARIES) {
-    const version = await probeVersion(command);
-    if (version !== null) return { command, version };
-  }
-  return null;
-};
 
 /** Where the CLI may keep its login. */
 export const cursorAuthCandidates = (): string[] => {
@@ -57,7 +31,7 @@ export const cursorAuthCandidates = (): string[] => {
 
 const exists = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
-export class CursorMaestro implements Maestro {
+export class CursorMaestro implements Maestro<OneShotPlan> {
   readonly id = 'cursor';
   readonly capabilities = () => NO_CAPABILITIES;
   readonly createRenderer = createCursorRenderer;
@@ -75,50 +49,11 @@ export class CursorMaestro implements Maestro {
     });
   }
 
-  async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
-    const servers = runServers(options);
-    const home = await prepareCursorHome({ servers, inheritUserConfig: false, label: 'maestro' });
-    const cliConfigDir = join(home.dir, 'config');
-    try {
-      await mkdir(cliConfigDir, { mode: 0o700 });
-      await writePrivateFile(join(cliConfigDir, 'cli-config.json'), jsonText(CURSOR_CLI_CONFIG));
-    } catch (error) {
-      await home.cleanup();
-      throw error;
-    }
-    return {
-      workspace: options.workspace,
-      configDir: home.dir,
-      mcpConfigPath: join(home.dir, 'home/.cursor/mcp.json'),
-      systemPrompt: systemPromptFor(options, this.id),
-      model: modelForBackend(options, this.id),
-      env: { ...options.env, ...home.env, CURSOR_CONFIG_DIR: cliConfigDir },
-      command: (await resolveCursorBinary())?.command ?? CURSOR_BINARIES[0],
-    };
+  configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
+    return cursorPlan(planOptions(options, this.id));
   }
 
-  static commonArgs({ workspace, model }: Pick<MaestroConfig, 'workspace' | 'model'>): string[] {
-    const args = ['--print', '--output-format', 'stream-json', '--force', '--trust', '--workspace', workspace];
-    return model ? [...args, '--model', model] : args;
-  }
-
-  async start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle> {
-    const common = CursorMaestro.commonArgs(config);
-    // The CLI takes no system prompt of its own.
-    const prompt = [CURSOR_PREAMBLE, config.systemPrompt, '---', buildBrief(options)].join('\n\n');
-    const run = startOneShot({
-      label: 'Cursor',
-      command: await findProgram(config.command ?? CURSOR_BINARIES[0]),
-      cwd: config.workspace,
-      env: { ...process.env, ...config.env, NO_COLOR: '1' },
-      args: [...common, prompt],
-      stdinText: null,
-      sessionIdOf: ({ type, subtype, session_id: id }) =>
-        (type === 'system' && subtype === 'init' && textOf(id)) || null,
-      resumeArgs: (sessionId, text) => [...common, '--resume', sessionId, text],
-      onOutput: options.onOutput,
-      keepAlive: options.keepAlive,
-    });
-    return releaseWhenDone(run, config.configDir);
+  start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
+    return leadTurnByTurn(plan, options);
   }
 }

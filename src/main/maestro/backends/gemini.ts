@@ -1,38 +1,26 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { modelForBackend } from '@halvek/adapters/maestro';
-import { geminiTrustEnv } from '../../cli/geminiConfig.ts';
-import { prepareGeminiHome } from '../../cli/homes/geminiHome.ts';
-import { buildBrief } from '../brief/brief.ts';
+import { geminiPlan } from '../../cli/headless/gemini.ts';
+import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import {
   type Maestro,
-  type MaestroConfig,
   type MaestroConfigureOptions,
   type MaestroDetection,
   type MaestroHandle,
   type MaestroStartOptions,
   NO_CAPABILITIES,
 } from '../contract.ts';
-import { runServers } from '../mcpFile.ts';
-import { detectionOf, hasKey, probeVersion } from '../probe.ts';
-import { findProgram } from '../../cli/cliProcess.ts';
-import { textOf } from '../../common/jsonFields.ts';
+import { detectionOf, hasKey } from '../probe.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
-import { startOneShot } from './oneShot.ts';
-import { GEMINI_PREAMBLE } from './preambles.ts';
-import { releaseWhenDone } from './releaseWhenDone.ts';
-import { systemPromptFor } from './systemPrompt.ts';
-
-/** The CLI's own tools that change files or run commands. */
-export const GEMINI_EXCLUDED_TOOLS = ['write_file', 'replace', 'edit', 'run_shell_command'] as const;
+import { leadTurnByTurn, planOptions } from './lead.ts';
 
 const isLoggedIn = (env: Readonly<Record<string, string>>) =>
   ['oauth_creds.json', 'google_accounts.json'].some((file) => existsSync(join(homedir(), '.gemini', file))) ||
   hasKey(env, 'GEMINI_API_KEY') ||
   Boolean(process.env['GOOGLE_API_KEY']);
 
-export class GeminiMaestro implements Maestro {
+export class GeminiMaestro implements Maestro<OneShotPlan> {
   readonly id = 'gemini';
   readonly capabilities = () => NO_CAPABILITIES;
   readonly createRenderer = createGeminiRenderer;
@@ -46,48 +34,11 @@ export class GeminiMaestro implements Maestro {
     });
   }
 
-  async configure(options: MaestroConfigureOptions): Promise<MaestroConfig> {
-    const systemPrompt = systemPromptFor(options, this.id);
-    const home = await prepareGeminiHome({
-      label: 'maestro',
-      servers: runServers(options),
-      trustServers: true,
-      excludedTools: GEMINI_EXCLUDED_TOOLS,
-      files: { 'system.md': `${GEMINI_PREAMBLE}\n\n${systemPrompt}\n` },
-      env: { ...process.env, ...options.env },
-    });
-    return {
-      workspace: options.workspace,
-      configDir: home.dir,
-      mcpConfigPath: join(home.dir, '.gemini', 'settings.json'),
-      systemPrompt,
-      model: modelForBackend(options, this.id),
-      env: { ...options.env, ...home.env },
-    };
+  configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
+    return geminiPlan(planOptions(options, this.id));
   }
 
-  async start(options: MaestroStartOptions, config: MaestroConfig): Promise<MaestroHandle> {
-    const { workspace, configDir, model } = config;
-    const common = ['--output-format', 'stream-json', '--approval-mode', 'yolo', ...(model ? ['-m', model] : [])];
-    const run = startOneShot({
-      label: 'Gemini',
-      command: await findProgram('gemini'),
-      cwd: workspace,
-      env: {
-        ...process.env,
-        ...config.env,
-        GEMINI_SYSTEM_MD: join(configDir, 'system.md'),
-        ...(await geminiTrustEnv(workspace, process.env)),
-        GEMINI_SANDBOX: 'false', // this approval mode would start a container
-        NO_COLOR: '1',
-      },
-      args: ['-p', buildBrief(options), ...common],
-      stdinText: null,
-      sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
-      resumeArgs: (sessionId, text) => ['--resume', sessionId, '-p', text, ...common],
-      onOutput: options.onOutput,
-      keepAlive: options.keepAlive,
-    });
-    return releaseWhenDone(run, configDir);
+  start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
+    return leadTurnByTurn(plan, options);
   }
 }

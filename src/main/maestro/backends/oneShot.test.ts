@@ -34,7 +34,7 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
     args,
     stdinText: null,
     sessionIdOf: ({ session }) => (typeof session === 'string' ? session : null),
-    resumeArgs: (id, text) => ['resume', id, text],
+    resume: (id, text) => ({ args: ['resume', id, text], stdinText: null }),
     onOutput: (text) => (output += text),
     keepAlive: { turnEnded: () => turns.shift() ?? WAITING, stalled },
     ...changes,

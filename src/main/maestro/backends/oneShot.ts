@@ -3,23 +3,22 @@ import { MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
+import type { Launch } from '../../cli/headless/plan.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
 
-export interface OneShotSpec {
+/** Its `Launch` is that of the first process. */
+export interface OneShotSpec extends Launch {
   /** The CLI's name in notices. */
   label: string;
   command: Program;
   cwd: string;
   env: NodeJS.ProcessEnv;
-  args: readonly string[];
-  /** What the first process reads; null when its prompt stands in the arguments. */
-  stdinText: string | null;
   sessionIdOf: (event: JsonObject) => string | null;
-  /** Continues the session with a prompt; null when that is impossible. */
-  resumeArgs: (sessionId: string, text: string) => readonly string[] | null;
+  /** Continues the session with a prompt. */
+  resume: (sessionId: string, text: string) => Launch;
   onOutput: (text: string) => void;
   /** Asked after each turn. Without it, the first clean end is the end of the run. */
   keepAlive?: MaestroKeepAlive;
@@ -79,7 +78,7 @@ class OneShotRun implements MaestroHandle {
     this.#settle = resolve;
     this.#spec = spec;
     this.#output = new RunOutput(spec.onOutput);
-    this.#launch(spec.args, spec.stdinText);
+    this.#launch(spec);
   }
 
   send(text: string): boolean {
@@ -101,7 +100,7 @@ class OneShotRun implements MaestroHandle {
     this.#process?.stop();
   }
 
-  #launch(args: readonly string[], stdinText: string | null = null): boolean {
+  #launch({ args, stdinText }: Launch): boolean {
     const { command: program, cwd, env } = this.#spec;
     this.#state = 'running';
     this.#launchedAt = Date.now();
@@ -153,7 +152,7 @@ class OneShotRun implements MaestroHandle {
     if (end.code !== 0 || this.#isLast) return this.#finish(end);
     if (this.#queue.length > 0) {
       this.#resumeWithQueue(say('resumingWithQueued', { label: this.#spec.label }));
-    } else if (this.#spec.keepAlive && this.#resumeArgs('')) {
+    } else if (this.#spec.keepAlive && this.#sessionId) {
       this.#followTurn(this.#spec.keepAlive);
     } else {
       this.#finish(end);
@@ -186,10 +185,6 @@ class OneShotRun implements MaestroHandle {
     this.#notice(level, notice);
   }
 
-  #resumeArgs(text: string): readonly string[] | null {
-    return this.#sessionId ? this.#spec.resumeArgs(this.#sessionId, text) : null;
-  }
-
   #resumeWithQueue(notice: string): boolean {
     this.#idleTurns = 0;
     const isResumed = this.#resume(this.#queue.join('\n\n'), notice);
@@ -199,13 +194,12 @@ class OneShotRun implements MaestroHandle {
 
   /** Ends the run when there is no session to resume. */
   #resume(text: string, notice: string): boolean {
-    const args = this.#resumeArgs(text);
-    if (!args) {
+    if (!this.#sessionId) {
       this.#finish({ code: this.#lastCode });
       return false;
     }
     this.#notice('info', notice);
-    return this.#launch(args);
+    return this.#launch(this.#spec.resume(this.#sessionId, text));
   }
 
   #notice(level: NoticeLevel, text: string): void {

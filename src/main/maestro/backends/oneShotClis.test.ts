@@ -16,7 +16,7 @@ const CLI = `
       return readFileSync(path, 'utf8');
     } catch {}
   });
-  log({ args, files });
+  log({ args: GEMINI_SYSTEM_MD ? [...args, readFileSync(0, 'utf8')] : args, files });
   print({ type: 'system', subtype: 'init', session_id: 's1' });
   print({ type: 'init', session_id: 's1' });
   print({ type: 'end', sessionId: 's1' });`;
@@ -31,8 +31,8 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     (shop) => {
       const common = `--print --output-format stream-json --force --trust --workspace ${shop} --model m`;
       return {
-        first: new RegExp(`^${common} You are an autonomous .*You are the MAESTRO.*\n\n---\n\nmissionId: m1\n`, 's'),
-        resumed: `${common} --resume s1 ${MESSAGE}`,
+        first: new RegExp(`^${common} -- You are an autonomous .*You are the MAESTRO.*\n\n---\n\nmissionId: m1\n`, 's'),
+        resumed: `${common} --resume s1 -- ${MESSAGE}`,
         files: /relay-token.*Shell\(\*\)/,
       };
     },
@@ -42,8 +42,8 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     new GeminiMaestro(),
     'GEMINI_API_KEY',
     () => ({
-      first: /^-p missionId: m1\n.* --output-format stream-json --approval-mode yolo -m m$/s,
-      resumed: `--resume s1 -p ${MESSAGE} --output-format stream-json --approval-mode yolo -m m`,
+      first: /^--output-format stream-json --approval-mode yolo -m m missionId: m1\n/,
+      resumed: `--resume s1 --output-format stream-json --approval-mode yolo -m m ${MESSAGE}`,
       files: /relay-token.*660000.*run_shell_command.*You are an autonomous .*You are the MAESTRO/,
     }),
   ],

@@ -1,14 +1,10 @@
 /** Runs a CLI that takes messages and tells events as JSON lines, in one process for the whole start of a mission. */
-import { join } from 'node:path';
 import { buildBrief, MID_MISSION_MARKER } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type Program } from '../../cli/cliProcess.ts';
+import { userMessage } from '../../cli/headless/claude.ts';
 import { endRun } from './endRun.ts';
-
-/** Holds the standing instructions, in the run's private folder. */
-export const MAESTRO_PROMPT_FILE = 'system-prompt.md';
-export const promptPath = (configDir: string): string => join(configDir, MAESTRO_PROMPT_FILE);
 
 interface StreamCli {
   program: Program;
@@ -17,17 +13,10 @@ interface StreamCli {
   env: NodeJS.ProcessEnv;
 }
 
-const toLine = (message: object) => `${JSON.stringify(message)}\n`;
-
-export const userMessage = (text: string): string =>
-  toLine({ type: 'user', message: { role: 'user', content: [{ type: 'text', text }] } });
-
-const interruptMessage = (count: number) =>
-  toLine({
-    type: 'control_request',
-    request_id: `evu-interrupt-${count}-${Date.now()}`,
-    request: { subtype: 'interrupt' },
-  });
+const interruptMessage = (count: number) => {
+  const id = `evu-interrupt-${count}-${Date.now()}`;
+  return `${JSON.stringify({ type: 'control_request', request_id: id, request: { subtype: 'interrupt' } })}\n`;
+};
 
 export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): MaestroHandle => {
   const output = new RunOutput(options.onOutput);

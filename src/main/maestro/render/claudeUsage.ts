@@ -1,5 +1,6 @@
-import { countOf, isObject, type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
-import { UsageDeduper } from '../../panes/usageDeduper.ts';
+import { readUsage } from '../../cli/headless/events.ts';
+import { UsageDeduper } from '../../cli/headless/usageDeduper.ts';
+import { countOf, type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import type { MaestroUsage } from '../contract.ts';
 
 /**
@@ -21,8 +22,8 @@ export class ClaudeUsage {
       this.#model = textOf(event['model'])?.replace(/\[\w+\]$/, ''); // "[1m]" names the context, not the model
     } else if (event['type'] === 'assistant') {
       const { id, usage } = objectOf(event['message']);
-      if (!isObject(usage) || !this.#counted.isNew(textOf(id))) return null;
-      const used = usageOf(usage);
+      const used = readUsage(usage);
+      if (!used || !this.#counted.isNew(textOf(id))) return null;
       this.#outputOfTurn += used.output;
       return used;
     } else if (event['type'] === 'result') {
@@ -33,10 +34,3 @@ export class ClaudeUsage {
     return null;
   }
 }
-
-const usageOf = (usage: JsonObject): MaestroUsage => ({
-  input: countOf(usage['input_tokens']),
-  output: countOf(usage['output_tokens']),
-  cacheRead: countOf(usage['cache_read_input_tokens']),
-  cacheWrite: countOf(usage['cache_creation_input_tokens']),
-});

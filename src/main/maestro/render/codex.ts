@@ -1,4 +1,5 @@
 /** The events of `codex exec --json`. */
+import { codexUsage } from '../../cli/headless/codex.ts';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
 import {
   countOf,
@@ -40,13 +41,11 @@ export const createCodexRenderer = (): MaestroRenderer => {
     const usage = objectOf(event['usage']);
     const input = countOf(usage['input_tokens']);
     const output = countOf(usage['output_tokens']);
-    const cacheRead = countOf(usage['cached_input_tokens']);
     const details = paint('dim', `· ${input} in · ${output} out`);
     const text = `${NEWLINE}${line(`${paint('amber', say('turnDone'))} ${details}`)}`;
     if (source === 'live') return showing(text);
     source = 'turn';
-    const cacheWrite = countOf(usage['cache_write_input_tokens']);
-    return { text, usage: { input: Math.max(0, input - cacheRead), output, cacheRead, cacheWrite } };
+    return { text, usage: codexUsage(usage) };
   };
 
   return createLineRenderer((event) => {

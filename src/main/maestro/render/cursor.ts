@@ -1,15 +1,7 @@
 /** The events of the Cursor CLI ("stream-json"). */
-import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import {
-  countOf,
-  isObject,
-  type JsonObject,
-  listOf,
-  numberOf,
-  objectOf,
-  shownOf,
-  textOf,
-} from '../../common/jsonFields.ts';
+import { assistantText, cursorFailed, cursorUsage, describeToolCall } from '../../cli/headless/cursor.ts';
+import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
+import { isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { say } from '../texts.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
@@ -54,7 +46,7 @@ export const createCursorRenderer = (): MaestroRenderer => {
   };
 
   const turnEnded = (event: JsonObject): RenderedOutput => {
-    const failed = event['is_error'] === true || (event['subtype'] ?? 'success') !== 'success';
+    const failed = cursorFailed(event);
     const duration = numberOf(event['duration_ms']);
     const result = textOf(event['result']);
     const details = [
@@ -80,36 +72,6 @@ export const createCursorRenderer = (): MaestroRenderer => {
   });
 };
 
-export const assistantText = (event: JsonObject): string => {
-  const { content } = objectOf(event['message']);
-  const texts = listOf(content).map(({ type, text }) => (type === 'text' && textOf(text)) || '');
-  return textOf(content) ?? texts.join('');
-};
-
-const parseArgs = (raw: unknown): unknown => {
-  if (typeof raw !== 'string') return raw;
-  try {
-    return JSON.parse(raw);
-  } catch {
-    return undefined;
-  }
-};
-
-/** The record has one member: its name tells the kind of tool. */
-export const describeToolCall = (record: unknown): { name: string; input?: unknown; result?: unknown } => {
-  if (!isObject(record)) return { name: 'tool' };
-  const [kind = 'tool', value] = Object.entries(record)[0] ?? [];
-  const { name, args, arguments: rawArgs, result } = objectOf(value);
-  if (kind === 'function') return { name: textOf(name) ?? 'tool', input: parseArgs(rawArgs), result };
-  if (kind !== 'mcpToolCall') return { name: kind.replace(/ToolCall$/, ''), input: args, result };
-
-  const call = objectOf(args);
-  const provider = textOf(call['providerIdentifier']);
-  const tool = textOf(call['toolName']) ?? textOf(call['name']) ?? 'mcp';
-  const isComplete = !provider || tool.startsWith(provider);
-  return { name: isComplete ? tool : `${provider}_${tool}`, input: call['args'] ?? call, result };
-};
-
 export const resultFailed = (result: unknown): boolean =>
   isObject(result) &&
   ('error' in result || 'rejected' in result || result['isError'] === true || saysNotOk(resultBody(result)));
@@ -130,14 +92,3 @@ export const resultBody = (result: unknown): string => {
 };
 
 const partText = ({ text }: JsonObject) => textOf(text) ?? shownOf(objectOf(text)['text'], '');
-
-export const cursorUsage = (usage: unknown): MaestroUsage | null => {
-  const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens } = objectOf(usage);
-  const turn = {
-    input: countOf(inputTokens),
-    output: countOf(outputTokens),
-    cacheRead: countOf(cacheReadTokens),
-    cacheWrite: countOf(cacheWriteTokens),
-  };
-  return Object.values(turn).some(Boolean) ? turn : null;
-};

@@ -1,5 +1,6 @@
 /** The events of the Gemini CLI ("stream-json"). */
-import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import { geminiUsage } from '../../cli/headless/gemini.ts';
+import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
@@ -43,7 +44,7 @@ export const createGeminiRenderer = (): MaestroRenderer => {
       case 'result':
         return {
           ...prose.flush(turnEnd(event['status'] === 'error', endDetails(event))),
-          usage: usageOf(event['stats']),
+          usage: geminiUsage(event['stats']),
         };
       default:
         return EMPTY;
@@ -55,11 +56,4 @@ const endDetails = ({ stats, error }: JsonObject) => {
   const { input_tokens: input, output_tokens: output, tool_calls: tools } = objectOf(stats);
   const counts = ` · ${countOf(input)} in · ${countOf(output)} out · ${countOf(tools)} tools`;
   return `${isObject(stats) ? counts : ''}${isObject(error) ? ` · ${shownOf(error['message'], '')}` : ''}`;
-};
-
-const usageOf = (stats: unknown): MaestroUsage | null => {
-  if (!isObject(stats)) return null;
-  const cacheRead = countOf(stats['cached']);
-  const input = stats['input'] ?? Math.max(0, countOf(stats['input_tokens']) - cacheRead);
-  return { input: countOf(input), output: countOf(stats['output_tokens']), cacheRead, cacheWrite: 0 };
 };

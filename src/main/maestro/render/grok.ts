@@ -1,6 +1,8 @@
 /** The events of the Grok CLI ("streaming-json"). */
+import { readUsage, remainder } from '../../cli/headless/events.ts';
+import { grokFailure, unwrapUseTool } from '../../cli/headless/grok.ts';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
-import { countOf, isObject, type JsonObject, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { type JsonObject, numberOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { accumulate, createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
@@ -18,8 +20,7 @@ export const createGrokRenderer = (): MaestroRenderer => {
 
   const toolCall = (event: JsonObject): RenderedOutput => {
     const id = event['toolCallId'];
-    const given = textOf(event['toolName']) ?? shownOf(event['title'], 'tool');
-    const { name, input } = unwrapUseTool(given, event['rawInput']);
+    const { name, input } = unwrapUseTool(event);
     const tool = name.replace(OUR_PREFIX, '');
     toolNames.set(id, tool);
     // The first event of a call may not know yet which tool it is for.
@@ -36,7 +37,7 @@ export const createGrokRenderer = (): MaestroRenderer => {
   };
 
   const request = (event: JsonObject): RenderedOutput => {
-    const usage = grokUsage(event['usage']);
+    const usage = readUsage(event['usage']);
     if (!usage || !Object.values(usage).some(Boolean)) return EMPTY;
     counted = accumulate(counted, usage);
     return { text: '', usage };
@@ -64,11 +65,11 @@ export const createGrokRenderer = (): MaestroRenderer => {
         const message = textOf(event['message']) ?? shownOf(event['data'], 'error');
         return {
           ...prose.flush(`${paint('red', `✗ ${message}`)}${NEWLINE}`),
-          usage: rest(grokUsage(event['usage'])),
+          usage: rest(readUsage(event['usage'])),
         };
       }
       case 'end': {
-        const output = { ...prose.flush(end(event)), usage: rest(grokUsage(event['usage'])) };
+        const output = { ...prose.flush(end(event)), usage: rest(readUsage(event['usage'])) };
         counted = null;
         return output;
       }
@@ -79,43 +80,10 @@ export const createGrokRenderer = (): MaestroRenderer => {
 };
 
 const end = (event: JsonObject) => {
-  const usage = grokUsage(event['usage']);
+  const usage = readUsage(event['usage']);
   const turns = numberOf(event['num_turns']);
   const reason = shownOf(event['stopReason'], '');
-  const failed = ['error', 'refusal', 'cancelled'].includes(reason);
+  const failed = grokFailure(event) !== null;
   const counts = usage ? ` · ${usage.input + usage.cacheRead} in · ${usage.output} out` : '';
   return turnEnd(failed, `${counts}${turns === undefined ? '' : ` · ${turns} turnos`}${failed ? ` · ${reason}` : ''}`);
-};
-
-/** The tool behind a call of the CLI's own tool for MCP servers. */
-export const unwrapUseTool = (toolName: string, rawInput: unknown): { name: string; input: unknown } => {
-  const { tool_name: target, tool_input: input } = toolName === 'use_tool' ? objectOf(rawInput) : {};
-  if (typeof target !== 'string' || !target) return { name: toolName, input: rawInput };
-  if (typeof input !== 'string') return { name: target, input };
-  try {
-    return { name: target, input: JSON.parse(input) as unknown };
-  } catch {
-    return { name: target, input };
-  }
-};
-
-export const grokUsage = (usage: unknown): MaestroUsage | null =>
-  isObject(usage)
-    ? {
-        input: countOf(usage['input_tokens']),
-        output: countOf(usage['output_tokens']),
-        cacheRead: countOf(usage['cache_read_input_tokens']),
-        cacheWrite: countOf(usage['cache_creation_input_tokens']),
-      }
-    : null;
-
-export const remainder = (total: MaestroUsage | null, booked: MaestroUsage | null): MaestroUsage | null => {
-  if (!total || !booked) return total;
-  const left = {
-    input: Math.max(0, total.input - booked.input),
-    output: Math.max(0, total.output - booked.output),
-    cacheRead: Math.max(0, total.cacheRead - booked.cacheRead),
-    cacheWrite: Math.max(0, total.cacheWrite - booked.cacheWrite),
-  };
-  return Object.values(left).some(Boolean) ? left : null;
 };

@@ -1,5 +1,6 @@
 /** Renders a CLI's output, one JSON event on each line, for the maestro's pane, the costs and the mission's chat. */
 import { lineSplitter } from '@halvek/shared/lines';
+import { addUsage } from '../../cli/headless/events.ts';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
 import { isObject, type JsonObject } from '../../common/jsonFields.ts';
 import { NOTICE, renderNotice } from './notice.ts';
@@ -8,16 +9,9 @@ import { NEWLINE, paint } from './palette.ts';
 export const EMPTY: RenderedOutput = { text: '', usage: null };
 export const showing = (text: string): RenderedOutput => ({ text, usage: null });
 
+/** With any request in it, the sum is one. */
 export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
-  a
-    ? {
-        ...(a.isRest ? b : a), // with any request in it, the sum is one
-        input: a.input + b.input,
-        output: a.output + b.output,
-        cacheRead: a.cacheRead + b.cacheRead,
-        cacheWrite: a.cacheWrite + b.cacheWrite,
-      }
-    : b;
+  a ? { ...(a.isRest ? b : a), ...addUsage(a, b) } : b;
 
 const join = (a: RenderedOutput, b: RenderedOutput): RenderedOutput => {
   const say = [...(a.say ?? []), ...(b.say ?? [])];

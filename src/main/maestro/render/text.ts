@@ -1,6 +1,7 @@
 /** Shortens and wraps what a maestro's pane shows. */
 import { cutText } from '@halvek/shared/values';
-import { isObject, listOf, objectOf, textOf } from '../../common/jsonFields.ts';
+import { describeInput, shorten } from '../../cli/headless/events.ts';
+import { listOf, objectOf, textOf } from '../../common/jsonFields.ts';
 import { NEWLINE, paint } from './palette.ts';
 
 const WIDTH = 100;
@@ -19,17 +20,6 @@ const wrapLine = (line: string): string[] => {
     rest = rest.slice(piece.length).trimStart();
   }
   return [...pieces, rest];
-};
-
-const shorten = (text: string, max: number) => (text.length > max ? `${cutText(text, max)}…` : text);
-
-const TELLING_FIELDS = ['paneId', 'branch', 'title', 'key', 'missionId', 'prompt', 'message'];
-
-/** The most telling part of a tool call's arguments. */
-export const describeInput = (input: unknown): string => {
-  if (!isObject(input)) return '';
-  const telling = TELLING_FIELDS.map((name) => input[name]).find((value) => typeof value === 'string');
-  return telling === undefined ? Object.keys(input).slice(0, 3).join(', ') : shorten(telling, 60);
 };
 
 export const firstLine = (text: string): string => {

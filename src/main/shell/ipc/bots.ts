@@ -1,13 +1,17 @@
-/** Answers for bots, taught skills and web accounts. No request carries a password: people type it into the site itself. */
+/** Answers for schedules, taught skills and web accounts. No request carries a password: people type it into the site itself. */
+import type { conversationChannels } from '@halvek/shared/ipc/channels/bots';
 import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../../runtime/window.ts';
 import type { IpcContext } from './registry.ts';
-import { refusing, type BotServicePort, type TeachServicePort, type WebSessionServicePort } from './services.ts';
+import { refusing, type BotSchedulesPort, type TeachServicePort, type WebSessionServicePort } from './services.ts';
 
-type Names = Exclude<ChannelsOf<'bots' | 'web'>, `bots:image${string}`>;
+type Names = Exclude<ChannelsOf<'bots' | 'web'>, keyof typeof conversationChannels>;
 
 export const botHandlers = ({ options }: IpcContext) => {
-  const bots = options.bots ?? refusing<BotServicePort>('bots/unavailable', 'Bots are not available in this build.');
+  const without = (message: string) => options.botSchedules ?? refusing<BotSchedulesPort>('bots/unavailable', message);
+  const schedules = without('The bot scheduler is not attached in this build.');
+  const harness = without('The schedule harness is not attached in this build.');
+  const journeys = without('Journey memory is not attached in this build.');
   const web =
     options.webSessions ??
     refusing<WebSessionServicePort>('web/unavailable', 'Web accounts are not available in this build.');
@@ -15,53 +19,28 @@ export const botHandlers = ({ options }: IpcContext) => {
   const teach = () => options.teach?.() ?? noTeaching;
 
   return {
-    'bots:list': () => bots.listBots(),
-    'bots:create': async (input) => ({ bot: await bots.createBot(input) }),
-    'bots:update': async ({ botId, patch }) => ({ bot: await bots.updateBot(botId, patch) }),
-    'bots:delete': ({ botId }) => bots.deleteBot(botId),
-    'bots:conversations': async ({ botId }) => ({ conversations: await bots.listConversations(botId) }),
-    'bots:conversationCreate': async ({ botId, title }) => ({
-      conversation: await bots.createConversation(botId, title),
-    }),
-    'bots:conversationDelete': ({ conversationId }) => bots.deleteConversation(conversationId),
-    'bots:conversationClear': ({ conversationId }) => bots.clearConversation(conversationId),
-    'bots:messages': (input) => bots.listMessages(input),
-    'bots:attachmentUpload': (input) => bots.uploadAttachment(input),
-    'bots:attachmentDiscard': (input) => bots.discardAttachment(input),
-    'bots:send': (input) => bots.send(input),
-    'bots:cancel': ({ runId }) => bots.cancel(runId),
-    'bots:activeRuns': async () => ({ runs: await bots.activeRuns() }),
-    'bots:approve': async ({ delegationId, decision }) => ({
-      delegation: await bots.decideApproval(delegationId, decision),
-    }),
-    'bots:delegationRetry': ({ delegationId }) => bots.retryDelegation(delegationId),
-    'bots:delegationSkip': ({ delegationId }) => bots.skipDelegation(delegationId),
-    'bots:delegationCancel': ({ delegationId }) => bots.cancelDelegation(delegationId),
-    'bots:grantSet': async ({ fromBotId, toBotId, mode }) => ({ grant: await bots.setGrant(fromBotId, toBotId, mode) }),
-    'bots:grantRevoke': async ({ fromBotId, toBotId }) => ({ revoked: await bots.revokeGrant(fromBotId, toBotId) }),
-
-    'bots:schedules': async ({ botId }) => ({ schedules: await bots.listSchedules(botId) }),
-    'bots:scheduleCreate': async (input) => ({ schedule: await bots.createSchedule(input) }),
+    'bots:schedules': async ({ botId }) => ({ schedules: await schedules.listSchedules(botId) }),
+    'bots:scheduleCreate': async (input) => ({ schedule: await schedules.createSchedule(input) }),
     'bots:scheduleUpdate': async ({ scheduleId, patch }) => ({
-      schedule: await bots.updateSchedule(scheduleId, patch),
+      schedule: await schedules.updateSchedule(scheduleId, patch),
     }),
-    'bots:scheduleDelete': ({ scheduleId }) => bots.deleteSchedule(scheduleId),
-    'bots:scheduleRunNow': ({ scheduleId }) => bots.runScheduleNow(scheduleId),
-    'bots:harness': ({ scheduleId }) => bots.getHarness(scheduleId),
-    'bots:harnessFactCreate': (input) => bots.createHarnessFact(input),
-    'bots:harnessFactUpdate': ({ scheduleId, factId, patch }) => bots.updateHarnessFact(scheduleId, factId, patch),
-    'bots:harnessFactDelete': ({ scheduleId, factId }) => bots.deleteHarnessFact(scheduleId, factId),
-    'bots:harnessClear': ({ scheduleId }) => bots.clearHarness(scheduleId),
-    'bots:harnessSetEnabled': ({ scheduleId, enabled }) => bots.setHarnessEnabled(scheduleId, enabled),
-    'bots:journey': ({ scheduleId }) => bots.getJourney(scheduleId),
-    'bots:journeySetEnabled': ({ scheduleId, enabled }) => bots.setJourneyEnabled(scheduleId, enabled),
-    'bots:journeyPlaybookSet': ({ scheduleId, playbook }) => bots.setJourneyPlaybook(scheduleId, playbook),
-    'bots:journeyEntities': (input) => bots.listJourneyEntities(input),
-    'bots:journeyEntity': ({ scheduleId, entityId }) => bots.getJourneyEntity(scheduleId, entityId),
+    'bots:scheduleDelete': ({ scheduleId }) => schedules.deleteSchedule(scheduleId),
+    'bots:scheduleRunNow': ({ scheduleId }) => schedules.runScheduleNow(scheduleId),
+    'bots:harness': ({ scheduleId }) => harness.getHarness(scheduleId),
+    'bots:harnessFactCreate': (input) => harness.createHarnessFact(input),
+    'bots:harnessFactUpdate': ({ scheduleId, factId, patch }) => harness.updateHarnessFact(scheduleId, factId, patch),
+    'bots:harnessFactDelete': ({ scheduleId, factId }) => harness.deleteHarnessFact(scheduleId, factId),
+    'bots:harnessClear': ({ scheduleId }) => harness.clearHarness(scheduleId),
+    'bots:harnessSetEnabled': ({ scheduleId, enabled }) => harness.setHarnessEnabled(scheduleId, enabled),
+    'bots:journey': ({ scheduleId }) => journeys.getJourney(scheduleId),
+    'bots:journeySetEnabled': ({ scheduleId, enabled }) => journeys.setJourneyEnabled(scheduleId, enabled),
+    'bots:journeyPlaybookSet': ({ scheduleId, playbook }) => journeys.setJourneyPlaybook(scheduleId, playbook),
+    'bots:journeyEntities': (input) => journeys.listJourneyEntities(input),
+    'bots:journeyEntity': ({ scheduleId, entityId }) => journeys.getJourneyEntity(scheduleId, entityId),
     'bots:journeyEntityUpdate': ({ scheduleId, entityId, patch }) =>
-      bots.updateJourneyEntity(scheduleId, entityId, patch),
-    'bots:journeyEntityDelete': ({ scheduleId, entityId }) => bots.deleteJourneyEntity(scheduleId, entityId),
-    'bots:journeyClear': ({ scheduleId, keepOptOuts }) => bots.clearJourney(scheduleId, keepOptOuts),
+      journeys.updateJourneyEntity(scheduleId, entityId, patch),
+    'bots:journeyEntityDelete': ({ scheduleId, entityId }) => journeys.deleteJourneyEntity(scheduleId, entityId),
+    'bots:journeyClear': ({ scheduleId, keepOptOuts }) => journeys.clearJourney(scheduleId, keepOptOuts),
 
     'bots:teachStart': (input) => teach().start(input),
     'bots:teachStop': ({ recordingId }) => teach().stop(recordingId),

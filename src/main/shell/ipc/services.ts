@@ -11,30 +11,7 @@ type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
 /** The one field that a reply wraps a service's result in. */
 type Field<C extends ChannelName, K extends keyof Result<C>> = Result<C>[K] | Promise<Result<C>[K]>;
 
-export interface BotServicePort {
-  listBots(): Answer<'bots:list'>;
-  createBot(input: Input<'bots:create'>): Field<'bots:create', 'bot'>;
-  updateBot(botId: string, patch: Input<'bots:update'>['patch']): Field<'bots:update', 'bot'>;
-  deleteBot(botId: string): Answer<'bots:delete'>;
-  listConversations(botId?: string): Field<'bots:conversations', 'conversations'>;
-  createConversation(botId: string, title?: string): Field<'bots:conversationCreate', 'conversation'>;
-  deleteConversation(conversationId: string): Answer<'bots:conversationDelete'>;
-  clearConversation(conversationId: string): Answer<'bots:conversationClear'>;
-  listMessages(input: Input<'bots:messages'>): Answer<'bots:messages'>;
-  uploadAttachment(input: Input<'bots:attachmentUpload'>): Answer<'bots:attachmentUpload'>;
-  discardAttachment(input: Input<'bots:attachmentDiscard'>): Answer<'bots:attachmentDiscard'>;
-  send(input: Input<'bots:send'>): Answer<'bots:send'>;
-  cancel(runId: string): Answer<'bots:cancel'>;
-  activeRuns(): Field<'bots:activeRuns', 'runs'>;
-  decideApproval(
-    delegationId: string,
-    decision: Input<'bots:approve'>['decision'],
-  ): Field<'bots:approve', 'delegation'>;
-  retryDelegation(delegationId: string): Answer<'bots:delegationRetry'>;
-  skipDelegation(delegationId: string): Answer<'bots:delegationSkip'>;
-  cancelDelegation(delegationId: string): Answer<'bots:delegationCancel'>;
-  setGrant(fromBotId: string, toBotId: string, mode: Input<'bots:grantSet'>['mode']): Field<'bots:grantSet', 'grant'>;
-  revokeGrant(fromBotId: string, toBotId: string): Field<'bots:grantRevoke', 'revoked'>;
+export interface BotSchedulesPort {
   listSchedules(botId?: string): Field<'bots:schedules', 'schedules'>;
   createSchedule(input: Input<'bots:scheduleCreate'>): Field<'bots:scheduleCreate', 'schedule'>;
   updateSchedule(
@@ -215,7 +192,7 @@ export interface ContextEngineReader {
 export interface RegisterIpcOptions {
   remote?: RemotePort;
   pluginViews?: PluginViewsPort;
-  bots?: BotServicePort;
+  botSchedules?: BotSchedulesPort;
   webSessions?: WebSessionServicePort;
   integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
 

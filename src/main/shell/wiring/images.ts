@@ -14,6 +14,8 @@ export const wireImages = ({ state, folder, getWindow }: ImagesOptions) => {
     folder,
     clis: () => state.models.clisFresh(true),
     attachToCard: (...attachment) => state.board.boardCardAttach(...attachment),
+    whichModel: async (question, signal) =>
+      (await import('../../bots/asks/images.ts')).askWhichImageModel(state.ovix, question, signal),
     paneCwd: (paneId) => {
       const pane = state.panes.findPane(paneId);
       return pane ? (pane.worktree ?? pane.cwd) : null;

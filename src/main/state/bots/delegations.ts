@@ -15,9 +15,9 @@ export const botDelegations = ({ store }: StateContext): BotDelegations => {
           (rootMessageId === undefined || row.rootMessageId === rootMessageId),
       ),
 
-    upsertBotDelegation(delegation) {
+    upsertBotDelegation(delegation, { quiet = false } = {}) {
       putRow(snapshot.botDelegations, delegation);
-      store.patch('botDelegations');
+      if (!quiet) store.patch('botDelegations');
       store.persistRow('botDelegations', delegation.id);
       return delegation;
     },

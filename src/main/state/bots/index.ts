@@ -66,7 +66,8 @@ export interface BotConversations {
 export interface BotDelegations {
   getBotDelegation(delegationId: string): BotDelegation | null;
   listBotDelegations(filter?: { conversationId?: string; rootMessageId?: string }): BotDelegation[];
-  upsertBotDelegation(delegation: BotDelegation): BotDelegation;
+  /** `quiet`: saved, but the page is not sent the whole list again. */
+  upsertBotDelegation(delegation: BotDelegation, options?: { quiet?: boolean }): BotDelegation;
 }
 
 /** The scheduler announces its changes itself. */

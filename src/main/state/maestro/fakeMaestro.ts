@@ -62,8 +62,7 @@ export class FakeMaestro implements Maestro {
   }
   async configure(options: MaestroConfigureOptions) {
     this.configured.push(options);
-    const { workspace, env } = options;
-    return { workspace, env, configDir: '', mcpConfigPath: '', systemPrompt: '', model: null };
+    return { configDir: '' };
   }
   async start(options: MaestroStartOptions): Promise<FakeRun> {
     const { gate } = this;

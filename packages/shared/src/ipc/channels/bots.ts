@@ -33,7 +33,7 @@ const EdgeInput = z.object({ fromBotId: z.string(), toBotId: z.string() });
 const Hop = z.object({ delegationId: z.string(), status: BotDelegationStatus });
 
 /** Replies are lean: messages, answers and cards arrive as events, and the rows in the snapshot as patches. */
-const conversationChannels = {
+export const conversationChannels = {
   'bots:list': channel(z.void(), z.object({ bots: z.array(Bot), guards: BotGuards })),
   'bots:create': channel(BotCreateInput, z.object({ bot: Bot })),
   'bots:update': channel(BotIdInput.extend({ patch: BotUpdateInput }), z.object({ bot: Bot })),

@@ -1,0 +1,236 @@
+import type { Bot, BotUpdateInput } from '@halvek/shared/domain/bot/bot';
+import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
+import type { ImageStore } from '../cli/images/store.ts';
+import type { BotImageHost } from '../mcp/tools/images.ts';
+import { BotError } from '../state/core/errors.ts';
+import type { AppState } from '../state/index.ts';
+import { delegationAsks } from './asks/delegation.ts';
+import { Uploads } from './attachments/uploads.ts';
+import type { BotRunEnding, BotSeams, BotSendInput, BotTurnContext, LiveTurn } from './contract.ts';
+import { isOpen } from './delegation/guards.ts';
+import { BotRouter } from './delegation/router.ts';
+import { BotImageDropBox, turnKey } from './images/dropBox.ts';
+import { DelegationImageLedger } from './images/handBack.ts';
+import type { BotRuntimePort } from './runtime/port.ts';
+import { addBotUsage } from './runtime/usage.ts';
+import { IDLE, type Presence, presenceOf } from './turns/presence.ts';
+import { Runs } from './turns/runs.ts';
+import { CalleeTasks } from './turns/tasks.ts';
+import { type TurnResult, Turns } from './turns/turns.ts';
+
+export interface BotServiceOptions {
+  state: AppState;
+  runtime: BotRuntimePort;
+  files: ImageStore;
+  seams: BotSeams;
+}
+
+/** Joins all that makes bots answer, and holds the rules that need more than one part of it. */
+export class BotService {
+  readonly router: BotRouter;
+  readonly uploads: Uploads;
+  readonly peerImages: DelegationImageLedger;
+  readonly imageHost: BotImageHost;
+  readonly #options: BotServiceOptions;
+  readonly #turns: Turns;
+  readonly #runs: Runs;
+  readonly #tasks: CalleeTasks;
+  readonly #shown = new Map<string, Presence>();
+  readonly #lastTurnFailed = new Set<string>();
+  #isClosed = false;
+
+  constructor(options: BotServiceOptions) {
+    const { state, runtime, files, seams } = options;
+    const records = state.bots;
+    const images = new BotImageDropBox();
+    const asks = delegationAsks(() => state.ovix);
+    const turns = new Turns({
+      records,
+      runtime,
+      images,
+      onSealed: (context, result) => this.#sealed(context, result),
+      onWaitChanged: (botId) => this.#showPresence(botId),
+    });
+    const tasks = new CalleeTasks({
+      records,
+      turns,
+      runtime,
+      asks,
+      router: () => router,
+      requireOpen: () => this.#requireOpen(),
+      onChange: ({ context }) => this.#workChanged(context),
+    });
+    const router: BotRouter = new BotRouter({
+      records,
+      tasks,
+      asks,
+      onChange: ({ fromBotId }) => this.#showPresence(fromBotId),
+    });
+    this.#options = options;
+    this.#turns = turns;
+    this.#tasks = tasks;
+    this.#runs = new Runs({ state, turns, router, files, seams, onChange: (run) => this.#workChanged(run) });
+    this.router = router;
+    this.uploads = new Uploads(records, files);
+    this.peerImages = new DelegationImageLedger(images, files);
+    this.imageHost = {
+      resolve: ({ botId }) => {
+        const turn = botId === null ? null : this.liveTurn(botId);
+        const bot = turn && records.getBot(turn.botId);
+        return bot ? { ...turn, bot, runId: turnKey(turn) } : { code: 'image/unavailable' };
+      },
+      count: (key) => images.peek(key).length,
+      deliver: (key, image) => images.deliver(key, image),
+    };
+  }
+
+  /** Never a task that is only queued: its CLI has not been told of it, so no call can be meant for it. */
+  liveTurn(botId: string): LiveTurn | null {
+    return this.#turns.liveTurn(botId);
+  }
+
+  send({ conversationId, text: typed, attachmentIds = [], trigger = 'chat' }: BotSendInput) {
+    this.#requireOpen();
+    const records = this.#options.state.bots;
+    const text = typed.trim();
+    if (!text && attachmentIds.length === 0) {
+      throw new BotError(CODES.NOT_FOUND, 'An empty message has nothing to answer.');
+    }
+    const conversation = records.getBotConversation(conversationId);
+    if (!conversation) throw new BotError(CODES.NOT_FOUND, `conversation ${conversationId} not found`);
+    const bot = records.requireBot(conversation.botId);
+    const { runs, tasks } = this.#workWhere((work) => work.conversationId === conversationId);
+    if (runs.length > 0) throw new BotError(CODES.BUSY, `${bot.name} is still answering the previous message.`);
+    if (tasks.length > 0) throw new BotError(CODES.BUSY, `${bot.name} is answering another bot right now.`);
+    const runId = this.uploads.claim(conversationId, attachmentIds, (attachments) =>
+      this.#runs.start(bot.id, conversationId, { text, attachments, trigger }),
+    );
+    return { runId, messageId: runId };
+  }
+
+  cancel(runId: string) {
+    const hops = this.router.cancelRun(runId);
+    const { runs, tasks } = this.#workWhere((work) => work.runId === runId);
+    for (const { controller } of [...tasks, ...runs]) controller.abort(); // also peers that talk on after their answer
+    return { runId, canceled: hops + runs.length > 0 };
+  }
+
+  activeRuns(): BotActiveRun[] {
+    return [...this.#runs.inFlight.values()].map(({ runId, conversationId, botId, startedAt, trigger }) => {
+      return { runId, conversationId, botId, startedAt, trigger };
+    });
+  }
+
+  runEnding(runId: string): Promise<BotRunEnding> {
+    return this.#runs.runEnding(runId);
+  }
+
+  /** A running turn ends with its CLI: what the bot may do is fixed into that. */
+  updateBot(botId: string, patch: BotUpdateInput): Bot {
+    const bot = this.#options.state.bots.updateBot(botId, patch);
+    void this.#options.runtime.release(botId);
+    return bot;
+  }
+
+  deleteBot(botId: string) {
+    const { state, seams } = this.#options;
+    return this.#remove({ botId }, () => {
+      const schedules = state.bots.listBotSchedules(botId);
+      const deleted = state.bots.deleteBot(botId);
+      seams.afterBotDeleted?.(schedules);
+      return deleted;
+    });
+  }
+
+  /** `remove` clears or deletes its records. */
+  emptyConversation<T>(conversationId: string, remove: () => T): Promise<T> {
+    const botId = this.#options.state.bots.getBotConversation(conversationId)?.botId;
+    return botId === undefined ? Promise.try(remove) : this.#remove({ botId, conversationId }, remove);
+  }
+
+  /** Ends when the half answers are stored and the CLIs are gone. */
+  async shutdown(): Promise<void> {
+    this.#isClosed = true;
+    const sealed = this.#stopWork(() => true);
+    this.router.dispose();
+    await Promise.all([sealed, this.#options.runtime.shutdown()]);
+  }
+
+  #requireOpen(): void {
+    if (this.#isClosed) throw new BotError(CODES.UNAVAILABLE, 'The bot runtime is shutting down.');
+  }
+
+  #workWhere(fits: (work: Pick<BotTurnContext, 'botId' | 'conversationId' | 'runId'>) => boolean) {
+    return {
+      runs: [...this.#runs.inFlight.values()].filter(fits),
+      tasks: [...this.#tasks.inFlight.values()].filter(({ context }) => fits(context)),
+    };
+  }
+
+  /** Cancels the runs, hops and tasks of these conversations. null when none is left to wait for. */
+  #stopWork(holds: (conversationId: string | null) => boolean): Promise<unknown> | null {
+    const records = this.#options.state.bots;
+    const { runs, tasks } = this.#workWhere(({ conversationId }) => holds(conversationId));
+    for (const { runId } of runs) this.cancel(runId);
+    for (const { id, conversationId, calleeConversationId } of records.listBotDelegations().filter(isOpen)) {
+      const isOurs = holds(conversationId) || holds(calleeConversationId);
+      if (isOurs && isOpen(records.getBotDelegation(id)!)) this.router.cancelDelegation(id); // it may go with its parent
+    }
+    for (const { controller } of tasks) controller.abort();
+    const seals = [...runs.map(({ ending }) => ending), ...tasks.flatMap(({ turns }) => [...turns])];
+    return seals.length > 0 ? Promise.all(seals) : null;
+  }
+
+  /** Nothing may write into a thread after its records have gone, and no CLI may remember it. */
+  async #remove<T>(scope: { botId: string; conversationId?: string }, removeRecords: () => T): Promise<T> {
+    const { state, runtime, files } = this.#options;
+    const { botId, conversationId } = scope;
+    const threads = () =>
+      conversationId ? [conversationId] : state.bots.listBotConversations(botId).map(({ id }) => id);
+    const stop = () => this.#stopWork((id) => id !== null && threads().includes(id));
+    for (let sealed = stop(); sealed; sealed = stop()) await sealed;
+    const emptied = threads();
+    const result = removeRecords();
+    for (const id of emptied) this.uploads.forget(id);
+    void runtime.release(botId, conversationId);
+    await files.purge({ kind: 'bot', ...scope });
+    return result;
+  }
+
+  #sealed(context: BotTurnContext, { status, usage, retryAfterSec }: TurnResult): void {
+    if (status === 'error' && retryAfterSec === null) this.#lastTurnFailed.add(context.botId);
+    else this.#lastTurnFailed.delete(context.botId);
+    if (!usage) return;
+    const run = this.#runs.inFlight.get(context.runId);
+    if (run) run.usage = addBotUsage(run.usage, usage);
+    this.router.noteSpend(context, usage);
+  }
+
+  #workChanged({ botId, runId }: Pick<BotTurnContext, 'botId' | 'runId'>): void {
+    const { runs, tasks } = this.#workWhere((work) => work.runId === runId);
+    if (runs.length + tasks.length === 0) {
+      this.#options.state.web.clearWebAnswerCards(runId);
+      this.router.closeRun(runId); // a retry opens it again
+    }
+    this.#showPresence(botId);
+  }
+
+  #showPresence(botId: string): void {
+    const records = this.#options.state.bots;
+    const { runs, tasks } = this.#workWhere((work) => work.botId === botId);
+    const now = presenceOf({
+      awaitsApproval: records
+        .listBotDelegations()
+        .some(({ status, fromBotId }) => status === 'awaiting_approval' && fromBotId === botId),
+      waitsForPeer: this.#turns.waitsForPeer(botId),
+      servingBotId: tasks[0]?.fromBotId ?? null,
+      hasRun: runs.length > 0,
+      lastTurnFailed: this.#lastTurnFailed.has(botId),
+    });
+    const shown = this.#shown.get(botId) ?? IDLE;
+    if (now.presence === shown.presence && now.servingBotId === shown.servingBotId) return;
+    this.#shown.set(botId, now);
+    records.pushBotEvent({ type: 'bot.presence', botId, ...now, at: Date.now() });
+  }
+}

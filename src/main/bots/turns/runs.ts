@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { BotMessageAttachment, BotUsage } from '@halvek/shared/domain/bot/conversation';
+import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
+import type { ImageStore } from '../../cli/images/store.ts';
+import type { AppState } from '../../state/index.ts';
+import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } from '../contract.ts';
+import type { BotRouter } from '../delegation/router.ts';
+import { scopeOf } from '../images/handBack.ts';
+import type { BotTurnOutcome } from '../runtime/port.ts';
+import { withAdvice } from './compose.ts';
+import type { TurnResult, Turns } from './turns.ts';
+
+const AUTO_RETRY_MAX_SEC = 120;
+/** A quick run ends before the scheduler has asked how. */
+const RECENT_ENDINGS = 64;
+
+/** What one message of the person, or of a schedule, has set going. */
+export interface BotRun extends BotActiveRun {
+  controller: AbortController;
+  /** With all peers that have ended a turn for it. */
+  usage: BotUsage | null;
+  ending: Promise<BotRunEnding>;
+}
+
+interface RunsOptions {
+  state: AppState;
+  turns: Turns;
+  router: BotRouter;
+  files: ImageStore;
+  seams: BotSeams;
+  /** One has started or ended. */
+  onChange: (run: BotRun) => void;
+}
+
+interface Question {
+  text: string;
+  attachments: BotMessageAttachment[];
+  trigger: RunTrigger;
+}
+
+/** Only when the provider has said how long to wait, and that is not long. */
+const autoRetrySec = ({ error }: BotTurnOutcome): number | null => {
+  const seconds = error?.code === CODES.RATE_LIMITED ? error.retryAfterSec : null;
+  return typeof seconds === 'number' && seconds <= AUTO_RETRY_MAX_SEC ? Math.max(0, Math.round(seconds)) : null;
+};
+
+/** The turns that answer the person. */
+export class Runs {
+  readonly inFlight = new Map<string, BotRun>();
+  readonly #options: RunsOptions;
+  readonly #recentEndings = new Map<string, BotRunEnding>();
+
+  constructor(options: RunsOptions) {
+    this.#options = options;
+  }
+
+  /** Fails, and has started nothing, when the message cannot be stored. */
+  start(botId: string, conversationId: string, question: Question): string {
+    const { state, turns, router, onChange } = this.#options;
+    const { text, attachments, trigger } = question;
+    const runId = randomUUID();
+    const context = { botId, conversationId, runId, delegationId: null, chain: [botId], depth: 0 };
+    turns.post(context, { id: runId, role: 'user', text, ...(attachments.length > 0 && { attachments }) });
+
+    const { promise: ending, resolve: end } = Promise.withResolvers<BotRunEnding>();
+    const at = Date.now();
+    const controller = new AbortController();
+    const run: BotRun = { runId, conversationId, botId, startedAt: at, trigger, controller, usage: null, ending };
+    this.inFlight.set(runId, run);
+    router.openRun(runId);
+    state.bots.pushBotEvent({ type: 'run.started', conversationId, botId, runId, at });
+    onChange(run);
+    void this.#answer(context, question, controller.signal).then((how) => {
+      this.#finish(run, context, how);
+      end(how);
+    });
+    return runId;
+  }
+
+  async runEnding(runId: string): Promise<BotRunEnding> {
+    const ending = await (this.inFlight.get(runId)?.ending ?? this.#recentEndings.get(runId));
+    this.#recentEndings.delete(runId);
+    const errorMessage = `run ${runId} is not running`;
+    return ending ?? { status: 'error', errorCode: CODES.NOT_FOUND, errorMessage, toolUses: 0 };
+  }
+
+  async #answer(context: BotTurnContext, question: Question, signal: AbortSignal): Promise<BotRunEnding> {
+    const { state, turns, files, seams } = this.#options;
+    const { botId, conversationId, runId } = context;
+    const { trigger } = question;
+    let hooks: readonly TurnHook[] = [];
+    let toolUses = 0;
+
+    const message = async () => {
+      hooks = (await seams.turnHooks?.(conversationId)) ?? [];
+      const blocks = hooks.flatMap((hook) => hook.beginTurn({ runId, conversationId, trigger }) || []);
+      const bot = state.bots.requireBot(botId);
+      const text = await withAdvice({ bot, text: question.text, signal }, state.ovix, seams);
+      const found = question.attachments.map(async (attachment) => {
+        return { ...attachment, path: await files.attachmentPathOf(scopeOf(context), attachment.id) };
+      });
+      return { text: [text, ...blocks].join('\n\n'), attachments: await Promise.all(found) };
+    };
+    const onToolUse = (name: string) => {
+      if (name !== 'ToolSearch') toolUses += 1; // it only looks for others
+      const tool = name.replace(/[^\w.:-]/g, '').slice(0, 64);
+      if (tool) state.bots.pushBotEvent({ type: 'run.activity', conversationId, runId, botId, tool, at: Date.now() });
+    };
+    const turn = { context, signal, message, fresh: trigger !== 'chat', listener: { onToolUse } };
+
+    let result: BotTurnOutcome & Partial<TurnResult> = await turns.run({
+      ...turn,
+      retryAfter: (outcome) => (signal.aborted ? null : autoRetrySec(outcome)),
+    });
+    if (typeof result.retryAfterSec === 'number') {
+      const mayRetry = await sleep(result.retryAfterSec * 1000, true, { signal, ref: false }).catch(() => false);
+      result = mayRetry ? await turns.run(turn) : { status: 'canceled' };
+    }
+    const { status, error, text = '' } = result;
+    for (const hook of hooks) {
+      try {
+        hook.endTurn(runId, { status: status === 'complete' ? 'ok' : 'failed', text });
+      } catch (failure) {
+        console.error(`[bots] the end of run ${runId} was not noted:`, failure); // the thread must not stay busy
+      }
+    }
+    return { status, errorCode: error?.code ?? null, errorMessage: error?.message ?? null, toolUses };
+  }
+
+  #finish(run: BotRun, context: BotTurnContext, ending: BotRunEnding): void {
+    const { state, turns, router, onChange } = this.#options;
+    const { runId, conversationId, botId, usage } = run;
+    const { status } = ending;
+    if (status !== 'complete') router.cancelRun(runId);
+    router.closeRun(runId);
+    this.inFlight.delete(runId);
+    this.#recentEndings.set(runId, ending);
+    if (this.#recentEndings.size > RECENT_ENDINGS) this.#recentEndings.delete(this.#recentEndings.keys().next().value!);
+    const delegationIds = turns.delegationIdsOf(context);
+    const at = Date.now();
+    state.bots.pushBotEvent({ type: 'run.finished', conversationId, botId, runId, status, usage, delegationIds, at });
+    onChange(run);
+  }
+}

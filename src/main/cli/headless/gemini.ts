@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import { countOf, isObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { geminiTrustEnv } from '../geminiConfig.ts';
+import { prepareGeminiHome } from '../homes/geminiHome.ts';
+import { delta, type Reader, type Tokens, used } from './events.ts';
+import { isOffline, modelArgs, type OneShotPlan, ourServersIn, type PlanOptions } from './plan.ts';
+
+/** The CLI's own tools that change files or run commands. */
+const GEMINI_EXCLUDED_TOOLS = ['write_file', 'replace', 'edit', 'run_shell_command'];
+const GEMINI_WEB_TOOLS = ['web_fetch', 'google_web_search'];
+
+const geminiPreamble = (options: PlanOptions) =>
+  [
+    'You are an autonomous coding agent running inside the Gemini CLI in non-interactive mode.',
+    `Use the tools made available to you (read-only file tools and the MCP tools of ${ourServersIn(options)}) by calling them directly.`,
+    ...(options.prompt.includes('ask_user')
+      ? ['The tool that the instructions call ask_user is named evu_ask_user here.']
+      : []),
+    'Never describe a tool call instead of making it.',
+    'Writing and shell tools are switched off by the app, as the instructions that follow explain.',
+    'Be concise and act.',
+  ].join('\n');
+
+export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
+  const { cwd, servers } = options;
+  const env = { ...process.env, ...options.env };
+  const trust = await geminiTrustEnv(cwd, process.env);
+  const home = await prepareGeminiHome({
+    label: options.role,
+    servers,
+    trustServers: true,
+    onlyTheseServers: !options.keepsUserSetup,
+    excludedTools: [...GEMINI_EXCLUDED_TOOLS, ...(isOffline(options) ? GEMINI_WEB_TOOLS : [])],
+    files: { 'system.md': `${geminiPreamble(options)}\n\n${options.prompt}\n` },
+    env,
+  });
+  const shared = ['--output-format', 'stream-json', '--approval-mode', 'yolo'];
+  shared.push(...(options.args ?? []), ...modelArgs('-m', options));
+  return {
+    kind: 'oneshot',
+    label: 'Gemini',
+    command: 'gemini',
+    cwd,
+    env: {
+      ...env,
+      ...home.env,
+      ...trust,
+      GEMINI_SYSTEM_MD: join(home.dir, 'system.md'),
+      GEMINI_SANDBOX: 'false', // this approval mode would start a container
+      NO_COLOR: '1',
+    },
+    configDir: home.dir,
+    // As the value of `-p`, a text that begins with "-" is taken for a flag.
+    turn: (sessionId, text) => ({ args: sessionId ? ['--resume', sessionId, ...shared] : shared, stdinText: text }),
+    sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
+    createReader: () => readGemini,
+  };
+};
+
+export const geminiUsage = (stats: unknown): Tokens | null => {
+  if (!isObject(stats)) return null;
+  const cacheRead = countOf(stats['cached']);
+  const input = stats['input'] ?? Math.max(0, countOf(stats['input_tokens']) - cacheRead);
+  return { input: countOf(input), output: countOf(stats['output_tokens']), cacheRead, cacheWrite: 0 };
+};
+
+export const readGemini: Reader = (event) => {
+  switch (event['type']) {
+    case 'message':
+      return event['role'] === 'assistant' ? delta(textOf(event['content'])) : [];
+    case 'tool_use':
+      return [{ kind: 'tool', name: shownOf(event['tool_name'], 'tool'), input: event['parameters'] }];
+    case 'error':
+      return [{ kind: 'noise', text: shownOf(event['message'], 'error') }];
+    case 'result': {
+      const failure = event['status'] === 'error' ? shownOf(objectOf(event['error'])['message'], 'turn failed') : null;
+      return [...used(geminiUsage(event['stats'])), { kind: 'result', failure }];
+    }
+    default:
+      return [];
+  }
+};
