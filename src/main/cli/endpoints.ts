@@ -29,3 +29,5 @@ export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_U
 export const updateFeedUrl = (): string | null => firstSet(process.env.EVU_UPDATE_FEED_URL);
 /** The product's pages for people. */
 export const websiteUrl = (): string | null => firstSet(process.env.EVU_WEBSITE_URL);
+/** Holds the repositories of the catalogue's plug-ins, each as `<id>.git`. */
+export const pluginCatalogUrl = (): string | null => firstSet(process.env.EVU_PLUGIN_CATALOG_URL);

@@ -26,6 +26,7 @@ import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
 import { wirePanes } from './wiring/panes.ts';
+import { wirePlugins } from './wiring/plugins.ts';
 import { wireSkills } from './wiring/skills.ts';
 import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
@@ -77,7 +78,6 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     folders: {
       boardAttachments: `${folder}/board-attachments`,
       attachments: `${folder}/attachments`,
-      plugins: `${folder}/plugins`,
     },
   });
   stops.state = () => state.shutdown();
@@ -154,6 +154,9 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   stops.companion = companion.stop;
   await companion.start();
 
+  const plugins = wirePlugins({ state, identity, broadcast, getWindow });
+  stops.plugins = plugins.stop;
+
   const updates = await wireUpdates({ identity, env, broadcast, shutdown });
   stops.updates = updates.stop;
 
@@ -166,6 +169,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...panes.handlers,
     ...telemetry.handlers,
     ...skills.handlers,
+    ...plugins.handlers,
     ...images.handlers,
     ...bots.handlers,
     ...decisions.handlers,
@@ -178,6 +182,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   /** What runs by itself begins once the person has something to look at. */
   const afterWindow = async () => {
     updates.start();
+    plugins.start();
     await state.restart.restorePanes();
   };
   return {

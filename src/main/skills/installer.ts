@@ -1,5 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { installFailure } from '@halvek/shared/texts/installFailures';
 import { isWithin } from '../common/folderWithin.ts';
 import type { SkillInstallResult } from '../mcp/tools/skillPorts.ts';
 import { downloadArchive } from '../sources/download.ts';
@@ -26,7 +27,7 @@ const subfolderOf = async (clone: string, subfolder = '.'): Promise<string> => {
   if (folder === clone) return folder;
   // One that is missing holds no skill, which the search will say.
   if (folder.startsWith(clone + path.sep) && (await isWithin(clone, folder).catch(() => true))) return folder;
-  throw new Error(`a subpasta fica fora do repositório: ${subfolder}`);
+  throw new Error(installFailure('subfolderOutside', subfolder));
 };
 
 /** Brings skills into the store from a link or a path. Nothing that is fetched is run. */
@@ -44,7 +45,7 @@ export class SkillInstaller {
       ? { source: 'github', origin: github.repository }
       : { source: 'url', origin: withoutCredentials(link) };
     if (!github && !/^(?:https?|file|git|ssh):\/\//i.test(link)) {
-      throw new Error('link não reconhecido (use owner/repo do GitHub, URL de repo ou .zip)');
+      throw new Error(installFailure('unknownLink'));
     }
     return this.#installStaged(github?.address ?? withoutCredentials(link), meta, async (folder) => {
       if (!github && /^https?:\/\/.+\.zip$/i.test(link)) {
@@ -59,10 +60,10 @@ export class SkillInstaller {
 
   async installFromPath(source: string): Promise<SkillInstallResult> {
     const status = await stat(source).catch(() => null);
-    if (!status) throw new Error(`caminho não existe: ${source}`);
+    if (!status) throw new Error(installFailure('noSuchPath', source));
     if (status.isDirectory()) return this.#installTree(source, UPLOAD);
     if (!status.isFile() || !/\.zip$/i.test(source)) {
-      throw new Error('upload precisa ser uma pasta com SKILL.md ou um arquivo .zip');
+      throw new Error(installFailure('unknownUpload'));
     }
     return this.#installStaged(source, UPLOAD, (folder) => extractZip(source, folder).then(() => folder));
   }
@@ -76,7 +77,7 @@ export class SkillInstaller {
 
   async #installTree(root: string, meta: InstallMeta): Promise<SkillInstallResult> {
     const folders = await findSkillDirs(root);
-    if (folders.length === 0) throw new Error('nenhum SKILL.md encontrado na fonte');
+    if (folders.length === 0) throw new Error(installFailure('noSkillFound'));
     const result: SkillInstallResult = { installed: [], skipped: [] };
     for (const folder of folders) {
       try {

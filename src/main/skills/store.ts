@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
+import { installFailure } from '@halvek/shared/texts/installFailures';
 import { writeSecretFileAtomic } from '../cli/secretFile.ts';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
@@ -110,16 +111,16 @@ export class SkillStore {
   /** Replaces a skill of the same id. */
   async installFolder(source: string, meta: InstallMeta): Promise<InstalledSkill> {
     const text = await readInside(source, SKILL_FILE);
-    if (!text) throw new Error('pasta não contém SKILL.md');
+    if (!text) throw new Error(installFailure('noSkillFile'));
     const id = slug((await frontMatterOf(text)).name ?? path.basename(source));
     const folder = this.pathOf(id);
     return inTurn(folder, async () => {
       await replaceFolder(source, folder, async (copy) => {
-        if (!(await readInside(copy, SKILL_FILE))) throw new Error('pasta não contém SKILL.md'); // a link into `.git`
+        if (!(await readInside(copy, SKILL_FILE))) throw new Error(installFailure('noSkillFile')); // a link into `.git`
         await writeMeta(copy, meta);
       });
       const skill = await this.describe(id);
-      if (!skill) throw new Error('falha ao ler a skill instalada');
+      if (!skill) throw new Error(installFailure('skillUnreadable'));
       return skill;
     });
   }

@@ -119,7 +119,7 @@ export class AppState extends Engines {
       store: this.#store,
       repo,
       panes,
-      folders: { boardAttachments: null, attachments: null, plugins: null, ...folders },
+      folders: { boardAttachments: null, attachments: null, ...folders },
       now,
       exists,
     };

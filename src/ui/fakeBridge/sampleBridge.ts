@@ -5,6 +5,7 @@ import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { boardReplies } from './board.ts';
 import { botReplies } from './bots.ts';
 import { browserReplies } from './browserPane.ts';
+import { extensionReplies } from './extensions.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
 import { integrationReplies } from './integrations.ts';
@@ -135,6 +136,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         const adapter = state.panes.find(({ id }) => id === paneId)?.adapter;
         return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
       },
+      ...extensionReplies(),
       ...boardReplies(state, patch),
       ...botReplies(state, patch, (event) => bridge.push('bots:event', event)),
       ...integrationReplies(state, patch),

@@ -25,6 +25,7 @@ export { Switch } from './Switch.tsx';
 export { Toggle } from './Toggle.tsx';
 export { useContainerWidth } from './useContainerWidth.ts';
 export { useCopy } from './useCopy.ts';
+export { TierBadge } from './TierBadge.tsx';
 export { type DismissReason, useDismiss } from './useDismiss.ts';
 export { useFocusTrap } from './useFocusTrap.ts';
 export { useSendOnce } from './useSendOnce.ts';

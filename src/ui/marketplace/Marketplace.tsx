@@ -1,15 +1,87 @@
+import type { Squad } from '@halvek/shared/domain/squad';
+import { Download } from 'lucide-react';
+import { useState } from 'react';
+import { InstalledBadge, ListPage, Tile, Tiles } from '../extensions/parts.tsx';
+import { Button, Tabs, TierBadge } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
+import { mergeSquads } from '../store/selectors.ts';
 import { useText } from './texts.ts';
 
-/** Squads, skills and recipes to install. */
+const TABS = ['squads', 'skills', 'recipes'] as const;
+
+interface Item {
+  id: string;
+  name: string;
+  eyebrow: string;
+  description: string;
+  tier: Squad['tier'];
+  builtIn?: boolean;
+}
+
+/** The catalogue's squads, skills and recipes. All can be used as they are: "Install" only marks the tile. */
 export function Marketplace() {
   const t = useText();
+  const catalog = useApp((state) => state.catalog);
+  const customSquads = useApp((state) => state.customSquads);
+  const [tab, setTab] = useState<(typeof TABS)[number]>('squads');
+  const [installed, setInstalled] = useState<string[]>([]);
+
+  const items: Record<typeof tab, Item[]> = {
+    squads: mergeSquads(catalog, customSquads).map((squad) => ({ ...squad, eyebrow: squad.outcome })),
+    skills: (catalog?.skills ?? []).map(({ source, ...skill }) => ({
+      ...skill,
+      eyebrow: source,
+      tier: source === 'marketplace' ? 'pro' : 'free',
+      builtIn: source === 'builtin',
+    })),
+    recipes: (catalog?.recipes ?? []).map(({ id, taskType, agentId, notes }) => ({
+      id,
+      name: taskType,
+      eyebrow: agentId,
+      description: notes,
+      tier: 'free',
+    })),
+  };
+
   return (
-    <div className="page">
-      <div className="page-column">
-        <header className="page-title">
-          <h1>{t('marketplace.title')}</h1>
-        </header>
-      </div>
-    </div>
+    <ListPage title={t('marketplace.title')} subtitle={t('marketplace.subtitle')}>
+      <Tabs
+        label={t('marketplace.title')}
+        options={TABS.map((value) => ({ value, label: t(`marketplace.${value}`) }))}
+        value={tab}
+        onChange={setTab}
+      />
+      <Tiles>
+        {items[tab].map(({ id, name, eyebrow, description, tier, builtIn }) => (
+          <Tile
+            key={id}
+            foot={
+              builtIn || installed.includes(id) ? (
+                <InstalledBadge>{t('marketplace.installed')}</InstalledBadge>
+              ) : (
+                <Button variant="outline" size="xs" onClick={() => setInstalled([...installed, id])}>
+                  <Download className="icon icon-12" />
+                  {t('marketplace.install')}
+                </Button>
+              )
+            }
+          >
+            <div aria-hidden className="bg-base rounded-6 mb-1 flex justify-center gap-2 py-3">
+              <i className="bg-hover rounded-4 h-8 w-6" />
+              <i className="bg-accent/15 border-accent rounded-4 h-8 w-6 border" />
+              <i className="bg-hover rounded-4 h-8 w-6" />
+            </div>
+            <div className="row min-h-5">
+              <span className="dim text-11 cut grow" title={eyebrow}>
+                {eyebrow}
+              </span>
+              <TierBadge tier={tier} />
+            </div>
+            <h2 className="capitalize wrap-anywhere">{name}</h2>
+            <p className="wrap-anywhere">{description}</p>
+          </Tile>
+        ))}
+      </Tiles>
+    </ListPage>
   );
 }

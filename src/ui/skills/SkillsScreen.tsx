@@ -1,15 +1,138 @@
+import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
+import type { Data } from '@halvek/shared/ipc/channels/index';
+import { Download, FileCode, Link, Trash2, Upload } from 'lucide-react';
+import { type SubmitEvent, useEffect, useState } from 'react';
+import { ListPage, type Outcome, OutcomeLine, Tags, Warnings } from '../extensions/parts.tsx';
+import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
+import { Badge, Button, describedBy, Field, FIELD_CLASS, IconButton, Modal } from '../kit/index.ts';
 import { useText } from './texts.ts';
 
-/** The installed skills. */
+const loggedOnly = (error: unknown) => console.error(error);
+
+/** The person's skills: to read, to install and to remove. */
 export function SkillsScreen() {
   const t = useText();
+  const [skills, setSkills] = useState<InstalledSkill[] | null>(null);
+  const [viewing, setViewing] = useState<{ name: string; text: string } | null>(null);
+  const reload = async () => setSkills(await evu.skills.list());
+  useEffect(() => {
+    evu.skills.list().then(setSkills, () => setSkills([]));
+  }, []);
+
+  const view = async ({ id, name }: InstalledSkill) => {
+    const { content } = await evu.skills.view(id);
+    if (content !== null) setViewing({ name, text: content });
+  };
+  const close = () => setViewing(null);
+
   return (
-    <div className="page">
-      <div className="page-column">
-        <header className="page-title">
-          <h1>{t('skills.title')}</h1>
-        </header>
-      </div>
-    </div>
+    <ListPage title={t('skills.title')} subtitle={t('skills.subtitle')}>
+      <InstallBox reload={reload} />
+      <h2 className="label mt-2">
+        {t('skills.installed')} · {skills?.length ?? 0}
+      </h2>
+      {skills?.length === 0 && <p className="empty">{t('skills.empty')}</p>}
+      <ul className="grid grid-cols-1 gap-2">
+        {skills?.map((skill) => (
+          <li key={skill.id} className="card flex items-start gap-3 px-4">
+            <FileCode className="icon dim mt-1" />
+            <div className="grow grid grid-cols-1 gap-1">
+              <div className="row min-h-6">
+                <strong className="cut text-13" title={skill.name}>
+                  {skill.name}
+                </strong>
+                {skill.version && <span className="mono faint cut">v{skill.version}</span>}
+                <Badge>{skill.source}</Badge>
+                {skill.hasScripts && <Badge accent="var(--color-warn)">scripts</Badge>}
+              </div>
+              {skill.description && <p className="wrap-anywhere">{skill.description}</p>}
+              <Tags tags={skill.tags} />
+              <Warnings warnings={skill.warnings} />
+            </div>
+            <Button variant="outline" size="xs" onClick={() => view(skill).catch(loggedOnly)}>
+              {t('skills.view')}
+            </Button>
+            <IconButton
+              danger
+              label={t('skills.remove')}
+              onClick={() => evu.skills.remove(skill.id).then(reload).catch(loggedOnly)}
+            >
+              <Trash2 className="icon" />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+      {viewing && (
+        <Modal
+          label={viewing.name}
+          className="max-h-[80vh] max-w-[760px]"
+          unasked
+          onEscape={close}
+          onPressOutside={close}
+        >
+          <pre className="mono text-12 p-4 whitespace-pre-wrap wrap-anywhere select-text">{viewing.text}</pre>
+        </Modal>
+      )}
+    </ListPage>
+  );
+}
+
+function InstallBox({ reload }: { reload: () => Promise<void> }) {
+  const t = useText();
+  const words = useInstallerWords();
+  const [link, setLink] = useState('');
+  const { busy, outcome, install } = useInstall((error) => (error as Error).message);
+
+  const report = async ({ installed, skipped }: Data<'skill:installLink'>): Promise<Outcome> => {
+    await reload();
+    const names = installed.map(({ name }) => name).join(', ');
+    const parts = [
+      installed.length > 0 && t('skills.reportInstalled', { number: installed.length, names }),
+      skipped.length > 0 && t('skills.reportSkipped', { number: skipped.length }),
+    ];
+    const text = parts.filter(Boolean).join(' · ') || t('skills.reportNothing');
+    return { ok: installed.length > 0, text, detail: words(skipped.join('\n')) };
+  };
+  const fromLink = (event: SubmitEvent) => {
+    event.preventDefault();
+    if (!link.trim()) return;
+    void install(async () => {
+      const result = await evu.skills.installLink(link.trim());
+      setLink('');
+      return report(result);
+    });
+  };
+  const upload = () =>
+    install(async () => {
+      const result = await evu.skills.installUpload();
+      return result.canceled ? null : report(result);
+    });
+
+  return (
+    <form className="card p-4" onSubmit={fromLink}>
+      <Field id="skill-link" label={t('skills.install')} hint={t('skills.installHint')}>
+        <div className="row">
+          <Link className="icon dim" />
+          <input
+            id="skill-link"
+            className={`${FIELD_CLASS} grow`}
+            placeholder={t('skills.linkPlaceholder')}
+            aria-describedby={describedBy('skill-link', true)}
+            spellCheck={false}
+            value={link}
+            onChange={(event) => setLink(event.target.value)}
+          />
+          <Button type="submit" variant="primary" size="md" disabled={busy}>
+            {busy ? <span className="spinner" /> : <Download className="icon" />}
+            {t('skills.installLink')}
+          </Button>
+          <Button variant="outline" size="md" disabled={busy} onClick={upload}>
+            <Upload className="icon" />
+            {t('skills.upload')}
+          </Button>
+        </div>
+      </Field>
+      {outcome && <OutcomeLine {...outcome} />}
+    </form>
   );
 }

@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { Copy, type LucideIcon, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, IconButton, ipcCode, useTwoClicks } from '../kit/index.ts';
+import { Badge, Button, IconButton, ipcCode, TierBadge, useTwoClicks } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
@@ -99,15 +99,6 @@ function DeleteAction({ squadId, onError }: { squadId: string; onError: (text: s
     >
       {armed ? label : <Trash2 className="icon icon-12" />}
     </button>
-  );
-}
-
-function TierBadge({ tier }: Pick<Squad, 'tier'>) {
-  if (tier === 'free') return null;
-  return (
-    <Badge accent={tier === 'ultra' ? 'var(--color-agent-codex)' : 'var(--brand-accent)'} className="uppercase">
-      {tier}
-    </Badge>
   );
 }
 

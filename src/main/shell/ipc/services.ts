@@ -110,34 +110,6 @@ export interface HalvekRealtimePort {
   stop(): unknown;
 }
 
-type Plugin = Result<'plugins:import'>['plugin'];
-
-export interface PluginStorePort {
-  list(): Field<'plugins:list', 'plugins'>;
-  catalog(): Field<'plugins:catalog', 'entries'>;
-  importFrom(origin: Input<'plugins:import'>['origin']): Plugin | Promise<Plugin>;
-  setEnabled(pluginId: string, enabled: boolean): Plugin | Promise<Plugin>;
-  remove(pluginId: string): unknown;
-}
-
-export interface PluginIntegrationsPort {
-  statuses(): Field<'plugins:integrationStatus', 'statuses'>;
-  restart(pluginId: string, integrationId: string): Field<'plugins:integrationRestart', 'status'>;
-}
-
-export interface PluginViewsPort {
-  list(): Field<'plugins:views', 'views'>;
-  open(pluginId: string, viewId: string): Answer<'plugins:view:open'>;
-  setBounds(
-    pluginId: string,
-    viewId: string,
-    bounds: { x: number; y: number; width: number; height: number },
-    visible: boolean,
-  ): boolean | Promise<boolean>;
-  reload(pluginId: string, viewId: string): boolean | Promise<boolean>;
-  openInPane(pluginId: string, viewId: string, workspaceId: string): Answer<'plugins:view:openInPane'>;
-}
-
 /** Tries the connections of a workspace, and lists what they reach. */
 export interface ConnectionsPort {
   testFigma(source: FigmaSource): Answer<'figma:test'>;
@@ -191,7 +163,6 @@ export interface ContextEngineReader {
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
   remote?: RemotePort;
-  pluginViews?: PluginViewsPort;
   botSchedules?: BotSchedulesPort;
   webSessions?: WebSessionServicePort;
   integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
@@ -201,8 +172,6 @@ export interface RegisterIpcOptions {
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;
   halvekRealtime?: () => HalvekRealtimePort | null;
-  plugins?: PluginStorePort;
-  pluginIntegrations?: () => PluginIntegrationsPort | null;
   teach?: () => TeachServicePort | null;
   contextEngine?: () => ContextEngineReader | null;
 }

@@ -20,5 +20,4 @@ export interface StateFolders {
   boardAttachments: string | null;
   /** Files that the person gives with a brief or a message. */
   attachments: string | null;
-  plugins: string | null;
 }

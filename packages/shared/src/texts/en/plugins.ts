@@ -30,7 +30,7 @@ export const plugins = {
   originNpm: 'npm',
   importTitle: 'Import a plugin',
   importHint:
-    'Point at a local folder, a .zip archive, a git repository URL, or an npm package name. Nothing runs — files are copied and the manifest is validated.',
+    'Point at a local folder, a .zip archive, a git repository URL, or an npm package name. Files are copied and the manifest is validated. The plugin’s integrations start after the import, as programs with your rights.',
   importKindFolder: 'Folder',
   importKindZip: '.zip',
   importKindGit: 'Git URL',

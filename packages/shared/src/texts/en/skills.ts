@@ -10,6 +10,9 @@ export const skills = {
   installHint:
     'GitHub owner/repo, a repository URL, or a .zip. Upload accepts a folder with SKILL.md or a .zip. Skills never run on their own — only when an agent uses one.',
   empty: 'No skills installed yet.',
+  reportInstalled: '{{number}} installed: {{names}}',
+  reportSkipped: '{{number}} skipped',
+  reportNothing: 'nothing installed',
   view: 'View',
   remove: 'Remove',
 } as const;

@@ -33,7 +33,7 @@ export const plugins: Translation<typeof en> = {
   originNpm: 'npm',
   importTitle: 'Importar um plugin',
   importHint:
-    'Aponte para uma pasta local, um arquivo .zip, uma URL de repositório git ou o nome de um pacote npm. Nada é executado — os arquivos são copiados e o manifesto é validado.',
+    'Aponte para uma pasta local, um arquivo .zip, uma URL de repositório git ou o nome de um pacote npm. Os arquivos são copiados e o manifesto é validado. As integrações do plugin iniciam após a importação, como programas com as suas permissões.',
   importKindFolder: 'Pasta',
   importKindZip: '.zip',
   importKindGit: 'URL git',

@@ -13,6 +13,9 @@ export const skills: Translation<typeof en> = {
   installHint:
     'owner/repo do GitHub, URL de repositório ou .zip. O upload aceita uma pasta com SKILL.md ou um .zip. Skills nunca rodam sozinhas — só quando um agente usa.',
   empty: 'Nenhuma skill instalada ainda.',
+  reportInstalled: '{{number}} instalada(s): {{names}}',
+  reportSkipped: '{{number}} ignorada(s)',
+  reportNothing: 'nada instalado',
   view: 'Ver',
   remove: 'Remover',
 };

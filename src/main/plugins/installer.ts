@@ -1,0 +1,74 @@
+/** Fetches, checks and copies a plug-in. None of its code runs here. */
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
+import type { InstalledPlugin, PluginOrigin } from '@halvek/shared/domain/plugin';
+import { installFailure } from '@halvek/shared/texts/installFailures';
+import { withStaging } from '../sources/folders.ts';
+import { fetchRepository } from '../sources/git.ts';
+import { runTool, withoutCredentials } from '../sources/tool.ts';
+import { extractZip } from '../sources/zip.ts';
+import { PluginError } from '../state/core/errors.ts';
+import { NPM_NAME } from './installRequest.ts';
+import { readManifest, resolveManifestRoot } from './manifest.ts';
+import type { PluginStore } from './store.ts';
+
+const SAFE_REF = /^[A-Za-z0-9][\w./-]{0,199}$/;
+const NPM_MS = 180_000;
+
+export interface InstallOptions {
+  enabled?: boolean;
+  /** The version that the marketplace has approved. */
+  expectVersion?: string;
+}
+
+const npmPackageName = (specification: string) => /^@?[^@]*/.exec(specification)![0];
+
+const failAs = (code: string, reason: Parameters<typeof installFailure>[0]) => (cause: Error) => {
+  throw new PluginError(code, installFailure(reason, cause.message), { cause });
+};
+
+/** For each kind of source: brings it into the staging folder, if need be, and gives the plug-in's root. */
+const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string) => Promise<string>> = {
+  async folder({ value }) {
+    if ((await stat(value).catch(() => null))?.isDirectory()) return value;
+    throw new PluginError('PLUGIN_SOURCE_NOT_FOUND', installFailure('noFolder', value));
+  },
+  async zip({ value }, staging) {
+    if (!(await stat(value).catch(() => null))) {
+      throw new PluginError('PLUGIN_SOURCE_NOT_FOUND', installFailure('noArchive', value));
+    }
+    await extractZip(value, staging).catch(failAs('PLUGIN_ZIP_UNAVAILABLE', 'badArchive'));
+    return resolveManifestRoot(staging);
+  },
+  async git({ value, ref }, staging) {
+    if (ref !== undefined && !SAFE_REF.test(ref)) {
+      throw new PluginError('PLUGIN_INVALID_REF', `ref inválido: ${ref.slice(0, 60)}`);
+    }
+    await fetchRepository(value, staging, ref).catch(failAs('PLUGIN_GIT_UNAVAILABLE', 'git'));
+    return resolveManifestRoot(staging);
+  },
+  async npm({ value }, staging) {
+    const name = npmPackageName(value);
+    if (!NPM_NAME.test(name)) {
+      throw new PluginError('PLUGIN_MANIFEST_NOT_FOUND', installFailure('noManifest', withoutCredentials(value)));
+    }
+    const args = ['install', '--prefix', staging, '--no-save', '--ignore-scripts', '--no-audit', '--', value];
+    await runTool('npm', args, { timeoutMs: NPM_MS }).catch(failAs('PLUGIN_NPM_UNAVAILABLE', 'npm'));
+    return path.join(staging, 'node_modules', name);
+  },
+};
+
+export const importFrom = (
+  store: PluginStore,
+  origin: PluginOrigin,
+  { enabled = true, expectVersion }: InstallOptions = {},
+): Promise<InstalledPlugin> =>
+  withStaging('evu-plugin-', async (staging) => {
+    const folder = await FETCH[origin.kind](origin, staging);
+    const manifest = await readManifest(folder);
+    if (expectVersion !== undefined && expectVersion !== manifest.version) {
+      const message = `o manifesto declara a versão ${manifest.version}, mas o marketplace aprovou ${expectVersion}`;
+      throw new PluginError('PLUGIN_VERSION_MISMATCH', message);
+    }
+    return store.install(folder, manifest, { ...origin, value: withoutCredentials(origin.value) }, enabled);
+  });

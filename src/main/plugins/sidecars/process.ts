@@ -1,0 +1,94 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { forgetGroup, signalGroup, trackGroup } from '../../cli/processGroup.ts';
+import { commandFor } from '../../cli/program.ts';
+import type { After } from '../after.ts';
+import { splitLines } from './lines.ts';
+import { encode } from './protocol.ts';
+
+const SHUTDOWN_GRACE_MS = 5000;
+const MAX_WAITING_BYTES = 8 * 1024 * 1024;
+/** For its last words, which may still be in the pipe. A helper that has left the group could hold that open. */
+const STREAMS_GRACE_MS = 250;
+
+export interface ProcessListeners {
+  output: (line: string) => void;
+  warning: (line: string) => void;
+}
+
+/** One run of a sidecar's program, in a group of its own that ends with it. */
+export class SidecarProcess {
+  readonly pid: number;
+  /** How it ended, as "code null, signal SIGTERM". */
+  readonly ended: Promise<string>;
+  readonly #child: ChildProcessWithoutNullStreams;
+  readonly #warn: ProcessListeners['warning'];
+  #hasExited = false;
+  #isDropping = false;
+
+  /** Fails when the program cannot be started. */
+  static async start(bin: string, args: string[], cwd: string, env: NodeJS.ProcessEnv, listeners: ProcessListeners) {
+    const command = await commandFor(bin, args);
+    const child = spawn(command.file, command.args, {
+      cwd,
+      env,
+      windowsVerbatimArguments: command.verbatim,
+      windowsHide: true,
+      detached: process.platform !== 'win32',
+    });
+    await once(child, 'spawn');
+    return new SidecarProcess(child, listeners);
+  }
+
+  private constructor(child: ChildProcessWithoutNullStreams, { output, warning }: ProcessListeners) {
+    this.#child = child;
+    this.#warn = warning;
+    this.pid = child.pid!;
+    trackGroup(this.pid);
+    child.stdin.on('error', ({ message }) => warning(`stdin write failed: ${message}`));
+    for (const [stream, onLine] of [
+      [child.stdout, output],
+      [child.stderr, warning],
+    ] as const) {
+      const take = splitLines(onLine);
+      stream.setEncoding('utf8').on('data', take);
+      stream.on('end', () => take('\n')).on('error', () => {}); // the program's end tells what matters
+    }
+    this.ended = new Promise((resolve) => {
+      child.once('exit', (code, signal) => {
+        this.#hasExited = true;
+        signalGroup(this.pid, 'SIGKILL');
+        forgetGroup(this.pid);
+        const finish = () => {
+          clearTimeout(late);
+          child.stdout.destroy();
+          child.stderr.destroy();
+          resolve(`code ${code}${signal ? `, signal ${signal}` : ''}`);
+        };
+        const late = setTimeout(finish, STREAMS_GRACE_MS);
+        child.once('close', finish);
+      });
+    });
+  }
+
+  /** A program that does not read loses messages, rather than we our memory. */
+  send<Message extends { type: string }>(message: Message): void {
+    const { stdin } = this.#child;
+    if (!stdin.writable) return;
+    if (stdin.writableLength === 0) this.#isDropping = false;
+    if (stdin.writableLength <= MAX_WAITING_BYTES) return void stdin.write(Buffer.from(encode(message)));
+    if (!this.#isDropping) this.#warn('not reading its input — dropping events');
+    this.#isDropping = true;
+  }
+
+  /** Asks, then signals, then kills. */
+  async stop(after: After): Promise<void> {
+    const { stdin } = this.#child;
+    if (stdin.writable) stdin.end(encode({ type: 'shutdown' }));
+    const timers = (['SIGTERM', 'SIGKILL'] as const).map((signal, earlier) =>
+      after((earlier + 1) * SHUTDOWN_GRACE_MS, () => this.#hasExited || signalGroup(this.pid, signal)),
+    );
+    await this.ended;
+    for (const cancel of timers) cancel();
+  }
+}

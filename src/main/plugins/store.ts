@@ -1,0 +1,86 @@
+import { rm } from 'node:fs/promises';
+import path from 'node:path';
+import { type InstalledPlugin, KEBAB_CASE, type PluginManifest, type PluginOrigin } from '@halvek/shared/domain/plugin';
+import { inTurn } from '../common/inTurn.ts';
+import { entriesOf } from '../sources/folders.ts';
+import { replaceFolder } from '../sources/replaceFolder.ts';
+import { risksInFiles } from '../sources/risky.ts';
+import { PluginError } from '../state/core/errors.ts';
+import type { PluginRecordStore } from '../state/pluginHost/records.ts';
+import { readManifest, validateViews } from './manifest.ts';
+
+const SCANNED = /\.(?:sh|js|cjs|mjs|py|json)$/i;
+
+const scan = async (folder: string) =>
+  risksInFiles(
+    folder,
+    (await entriesOf(folder)).map(({ name }) => name).filter((name) => SCANNED.test(name)),
+  );
+
+/** The installed plug-ins: a folder each, and a record in the state. */
+export class PluginStore {
+  readonly #folder: string;
+  readonly #records: PluginRecordStore;
+
+  constructor(folder: string, records: PluginRecordStore) {
+    this.#folder = folder;
+    this.#records = records;
+  }
+
+  list(): readonly InstalledPlugin[] {
+    return this.#records.list();
+  }
+
+  get(id: string): InstalledPlugin | undefined {
+    return this.list().find(({ pluginId }) => pluginId === id);
+  }
+
+  require(id: string): InstalledPlugin {
+    const plugin = this.get(id);
+    if (!plugin) throw new PluginError('PLUGIN_NOT_FOUND', `plugin ${id} is not installed`);
+    return plugin;
+  }
+
+  /** Takes the place of an older version, and its settings. */
+  install(source: string, manifest: PluginManifest, origin: PluginOrigin, enabled: boolean): Promise<InstalledPlugin> {
+    const installPath = path.join(this.#folder, manifest.id);
+    return inTurn(installPath, async () => {
+      await validateViews(manifest, source);
+      const warnings = await replaceFolder(source, installPath, scan);
+      return this.#records.upsert({
+        pluginId: manifest.id,
+        manifest,
+        installPath,
+        origin,
+        enabled,
+        installedAt: new Date().toISOString(),
+        warnings,
+        settings: this.get(manifest.id)?.settings ?? {},
+      });
+    });
+  }
+
+  setEnabled(id: string, enabled: boolean): InstalledPlugin {
+    return this.#records.upsert({ ...this.#records.require(id), enabled });
+  }
+
+  async remove(id: string): Promise<boolean> {
+    if (!KEBAB_CASE.test(id)) return false;
+    const folder = path.join(this.#folder, id);
+    return inTurn(folder, async () => {
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
+      return this.#records.remove(id);
+    });
+  }
+
+  /** An older version of the app has dropped the keys that it did not know. What cannot be read stays as recorded. */
+  async refreshManifests(): Promise<void> {
+    for (const { pluginId } of this.list()) {
+      const manifest = await readManifest(path.join(this.#folder, pluginId)).catch(() => null);
+      const record = this.get(pluginId);
+      if (manifest && record && JSON.stringify(manifest) !== JSON.stringify(record.manifest)) {
+        this.#records.upsert({ ...record, manifest });
+      }
+    }
+  }
+}

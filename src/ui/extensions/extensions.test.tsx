@@ -1,0 +1,122 @@
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import type { ReactElement } from 'react';
+import { afterEach, expect, test } from 'vitest';
+import { aSkill, aStatus, aView, extensionReplies } from '../fakeBridge/extensions.ts';
+import { createFakeBridge, refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleCatalog } from '../fakeBridge/sample.ts';
+import { usePluginViews } from '../frame/index.ts';
+import { Marketplace } from '../marketplace/Marketplace.tsx';
+import { PluginsScreen } from '../plugins/PluginsScreen.tsx';
+import { PluginViewScreen } from '../pluginView/PluginViewScreen.tsx';
+import { SkillsScreen } from '../skills/SkillsScreen.tsx';
+import { emptyAppState, useApp } from '../store/app.ts';
+
+afterEach(() => {
+  cleanup();
+  useApp.setState(emptyAppState);
+});
+
+const open = (shown: ReactElement, replies: Replies = {}) => {
+  const bridge = createFakeBridge({ replies: { ...extensionReplies(), ...replies } });
+  bridge.install();
+  render(shown);
+  return bridge;
+};
+const enter = (field: HTMLElement, value: string) => {
+  fireEvent.change(field, { target: { value } });
+  fireEvent.submit(field.closest('form')!);
+};
+const rowOf = async (name: string) => {
+  fireEvent.click(await screen.findByText('Installed · 6'));
+  return within(screen.getByLabelText(name));
+};
+
+test('an install of skills says what came of it; a refused link stays in its field', async () => {
+  const { inputs } = open(<SkillsScreen />, {
+    'skill:installLink': ({ link }) =>
+      link === 'ana/kit'
+        ? { installed: [aSkill('A'), aSkill('B')], skipped: ['c: no'] }
+        : refuse('HANDLER_ERROR', 'nenhum SKILL.md encontrado na fonte'),
+  });
+  const field = screen.getByLabelText<HTMLInputElement>('Install a skill');
+  enter(field, '  ');
+  enter(field, 'ana/empty');
+  await screen.findByText('[HANDLER_ERROR] no SKILL.md found in the source');
+  expect(field.value).toBe('ana/empty');
+  enter(field, ' ana/kit ');
+  await screen.findByText('2 installed: A, B · 1 skipped');
+  expect([field.value, inputs('skill:installLink').length, inputs('skill:list').length]).toEqual(['', 2, 2]);
+});
+
+test('a skill is read and removed', async () => {
+  open(<SkillsScreen />);
+  fireEvent.click((await screen.findAllByText('View'))[1]!);
+  expect((await screen.findByRole('dialog')).textContent).toContain('name: pdf');
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+  fireEvent.click(screen.getAllByLabelText('Remove')[1]!);
+  await screen.findByText('Installed · 1');
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+test("a plug-in's form saves every field, and its status follows the pushes", async () => {
+  const { inputs, push } = open(<PluginsScreen />);
+  const row = await rowOf('newcomer');
+  row.getByText('missing_settings · missing: apiKey');
+  row.getByText('3 settings · 1 integration · 1 view');
+  fireEvent.click(row.getByText('Settings'));
+  fireEvent.click(row.getByLabelText('Quiet'));
+  const key = row.getByLabelText<HTMLInputElement>(/API key/);
+  expect(key.type).toBe('password');
+  enter(key, 's3cret');
+  await row.findByText('Saved');
+  expect(inputs('plugins:setSettings')).toEqual([
+    { pluginId: 'newcomer', settings: { apiKey: 's3cret', team: 'core', quiet: 'true' } },
+  ]);
+  act(() => push('plugins:integrationStatus', aStatus('newcomer', 'running')));
+  row.getByText('running');
+  fireEvent.change(key, { target: { value: '' } });
+  expect(row.queryByText('Saved')).toBeNull();
+});
+
+test('what a plug-in refuses is told beside its cause, without the code', async () => {
+  const no = (message: string) => () => refuse('PLUGIN_NOT_FOUND', message);
+  open(<PluginsScreen />, {
+    'plugins:integrationRestart': no('no restart'),
+    'plugins:remove': no('no removal'),
+    'plugins:import': no('pasta não encontrada: /x'),
+  });
+  const row = await rowOf('crasher');
+  fireEvent.click(row.getByText('Restart'));
+  await row.findByText('no restart');
+  fireEvent.click(row.getByLabelText('Remove'));
+  await screen.findByText('no removal');
+  enter(screen.getByLabelText('Path to the plugin folder'), '/x');
+  await screen.findByText('folder not found: /x');
+  fireEvent.click(row.getByText('Disable'));
+  await row.findByText('Enable');
+  expect(row.queryByText('Open Cards')).toBeNull();
+});
+
+test('a view says why it cannot open, and opens by itself once it can', async () => {
+  let view = aView('mirror', 'missing_settings');
+  useApp.getState().openPluginView('mirror', 'main');
+  const { inputs } = open(<PluginViewScreen />, { 'plugins:view:open': () => view });
+  await screen.findByText(/Fill in the required settings/);
+  expect(inputs('plugins:view:bounds')).toEqual([]);
+  view = aView('mirror', null);
+  act(() => usePluginViews.getState().apply(view));
+  await waitFor(() => expect(inputs('plugins:view:bounds')).toMatchObject([{ pluginId: 'mirror', visible: true }]));
+  expect(inputs('plugins:view:open')).toHaveLength(2);
+});
+
+test('the marketplace marks a tile, and asks nobody', () => {
+  useApp.setState({ catalog: sampleCatalog });
+  const { calls } = open(<Marketplace />);
+  const before = screen.getAllByText('Install');
+  fireEvent.click(before[0]!);
+  expect([screen.queryAllByText('Install').length, screen.getAllByText('Installed').length]).toEqual([
+    before.length - 1,
+    1,
+  ]);
+  expect(calls).toEqual([]);
+});

@@ -1,0 +1,77 @@
+/** What the screens of the marketplace, the skills and the plug-ins share. */
+import { Check, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { BackButton, Badge } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
+
+export function ListPage({ title, subtitle, children }: { title: string; subtitle: string; children: ReactNode }) {
+  const setScreen = useApp((state) => state.setScreen);
+  return (
+    <div className="page">
+      <div className="page-column settings-wide">
+        <BackButton onClick={() => setScreen('cockpit')} />
+        <header className="page-title">
+          <h1>{title}</h1>
+          <p>{subtitle}</p>
+        </header>
+        <div className="grid grid-cols-1 gap-4">{children}</div>
+      </div>
+    </div>
+  );
+}
+
+export function Tiles({ children }: { children: ReactNode }) {
+  return <ul className="grid grid-cols-[repeat(auto-fill,minmax(232px,1fr))] gap-3">{children}</ul>;
+}
+
+/** Its foot stays at the bottom, however long the texts of its neighbours are. */
+export function Tile({ children, foot }: { children: ReactNode; foot: ReactNode }) {
+  return (
+    <li className="card flex flex-col p-4">
+      {children}
+      <div className="row mt-auto min-h-8 items-end justify-end">{foot}</div>
+    </li>
+  );
+}
+
+export function InstalledBadge({ children }: { children: ReactNode }) {
+  return (
+    <Badge accent="var(--color-online)">
+      <Check className="icon icon-12" />
+      {children}
+    </Badge>
+  );
+}
+
+export function Tags({ tags }: { tags: readonly string[] }) {
+  return tags.length > 0 && <p className="faint text-11 wrap-anywhere">{tags.map((tag) => `#${tag}`).join(' ')}</p>;
+}
+
+export function Warnings({ warnings }: { warnings: readonly string[] }) {
+  if (warnings.length === 0) return null;
+  return (
+    <p className="row warn text-11 items-start">
+      <TriangleAlert className="icon icon-12 mt-0.5" />
+      <span className="grow max-h-24 overflow-auto wrap-anywhere">{warnings.join(' · ')}</span>
+    </p>
+  );
+}
+
+export interface Outcome {
+  ok: boolean;
+  text: string;
+  /** The tooltip. */
+  detail?: string;
+}
+
+export function OutcomeLine({ ok, text, detail }: Outcome) {
+  return (
+    <p
+      role={ok ? 'status' : 'alert'}
+      title={detail}
+      className={`whitespace-pre-line wrap-anywhere ${ok ? 'online' : 'error'}`}
+    >
+      {text}
+    </p>
+  );
+}
