@@ -1,10 +1,26 @@
 /** Outside addresses that have no home beside a record of their own. */
 
-/** Asked for the user's subscription quotas, each with the login that its CLI keeps. */
+import { FIGMA_REMOTE_MCP_URL, SUPABASE_MANAGEMENT_API, VERCEL_API } from '@halvek/shared/domain/integrations';
+
 const VENDOR_ADDRESSES = {
+  // Asked for the user's subscription quotas, each with the login that its CLI keeps.
   claudeUsage: 'https://api.anthropic.com/api/oauth/usage',
   grokBilling: 'https://cli-chat-proxy.grok.com/v1/billing?format=credits',
   cursorUsage: 'https://api2.cursor.sh/aiserver.v1.DashboardService/GetCurrentPeriodUsage',
+
+  // The services that a workspace can be connected to.
+  figmaUser: 'https://api.figma.com/v1/me',
+  figmaMetadata: 'https://api.figma.com/.well-known/oauth-authorization-server',
+  figmaMcp: FIGMA_REMOTE_MCP_URL,
+  supabaseUser: `${SUPABASE_MANAGEMENT_API}/v1/profile`,
+  supabaseProjects: `${SUPABASE_MANAGEMENT_API}/v1/projects`,
+  supabaseAuthorize: `${SUPABASE_MANAGEMENT_API}/v1/oauth/authorize`,
+  supabaseToken: `${SUPABASE_MANAGEMENT_API}/v1/oauth/token`,
+  vercelUser: `${VERCEL_API}/v2/user`,
+  vercelProjects: `${VERCEL_API}/v9/projects`,
+  vercelProject: `${VERCEL_API}/v10/projects`,
+  vercelAuthorize: 'https://vercel.com/oauth/authorize',
+  vercelToken: `${VERCEL_API}/v2/oauth/access_token`,
 };
 
 /** `EVU_VENDOR_API` puts another host in place of all of them: a proxy, or the stand-in of the tests. */

@@ -29,7 +29,8 @@ export type VercelPromptEntry = { serverName: string; authorized: boolean } & Pi
 >;
 
 type Env = Readonly<Record<string, string | undefined>>;
-export type OAuthLookup = (id: string) => Pick<IntegrationOAuthToken, 'accessToken'> | null | undefined;
+type Granted = Pick<IntegrationOAuthToken, 'accessToken'> & Partial<Pick<IntegrationOAuthToken, 'user'>>;
+export type OAuthLookup = (id: string) => Granted | null | undefined;
 
 /** Set once the stores of the granted tokens are there, and asked for each server: a new token reaches the next run. */
 const lookups: { figma?: OAuthLookup; supabase?: OAuthLookup; vercel?: OAuthLookup } = {};
@@ -38,6 +39,8 @@ export const setSupabaseOAuthLookup = (lookup?: OAuthLookup): void => void (look
 export const setVercelOAuthLookup = (lookup?: OAuthLookup): void => void (lookups.vercel = lookup);
 
 const grantedToken = (provider: keyof typeof lookups, id: string) => lookups[provider]?.(id)?.accessToken ?? '';
+
+export const figmaOAuthOf = ({ id, mode }: FigmaSource) => (mode === 'remote' && lookups.figma?.(id)) || null;
 
 /** Without a token the agent's CLI may still run the authorisation of the server itself. */
 const hostedServer = (url: string, token: string): HttpMcpServer => ({
@@ -48,10 +51,10 @@ const hostedServer = (url: string, token: string): HttpMcpServer => ({
 export const figmaToken = ({ personalAccessToken }: FigmaSource, env: Env = process.env): string =>
   personalAccessToken || env.FIGMA_API_KEY || '';
 
-const supabaseToken = ({ id, authMode, personalAccessToken }: SupabaseConnection, env: Env) =>
+export const supabaseToken = ({ id, authMode, personalAccessToken }: SupabaseConnection, env: Env = process.env) =>
   authMode === 'oauth' ? grantedToken('supabase', id) : personalAccessToken || env.SUPABASE_ACCESS_TOKEN || '';
 
-const vercelToken = ({ id, authMode, accessToken }: VercelConnection, env: Env) =>
+export const vercelToken = ({ id, authMode, accessToken }: VercelConnection, env: Env = process.env) =>
   authMode === 'oauth' ? grantedToken('vercel', id) : accessToken || env.VERCEL_TOKEN || '';
 
 export const figmaMcpServer = (source: FigmaSource, env: Env = process.env): McpServerSpec | undefined => {

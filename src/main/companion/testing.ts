@@ -5,7 +5,7 @@ import { onTestFinished, vi } from 'vitest';
 import { MissionChatService } from '../missionChat/chat.ts';
 import type { AppStateOptions } from '../state/index.ts';
 import { maestroState } from '../state/maestro/fakeMaestro.ts';
-import { type StackOptions, startBridgeStack } from './stack.ts';
+import { type BridgeExtension, type StackOptions, startBridgeStack } from './stack.ts';
 
 export const TOKEN = 'full-token';
 
@@ -15,9 +15,14 @@ interface Asking {
   headers?: Record<string, string>;
 }
 
+interface Options extends Partial<StackOptions>, Pick<AppStateOptions, 'folders'> {
+  /** Makes an extension that needs the test's own state. */
+  extend?: (around: Pick<StackOptions, 'state' | 'listen'> & { broadcast: Broadcast }) => BridgeExtension;
+}
+
 export const testBridge = async (
   fields: Partial<AppSnapshot> = {},
-  { folders, ...options }: Partial<StackOptions> & Pick<AppStateOptions, 'folders'> = {},
+  { folders, extend, ...options }: Options = {},
 ) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const listeners = new Set<Broadcast>([(channel, payload) => chat.handleBroadcast(channel, payload)]);
@@ -28,8 +33,9 @@ export const testBridge = async (
     listeners.add(listener);
     return () => void listeners.delete(listener);
   };
+  const extension = extend?.({ state: made.state, broadcast, listen });
   const { bridge, services, stop } = await startBridgeStack(
-    { state: made.state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, ...options },
+    { state: made.state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, extension, ...options },
     { port: 0, token: TOKEN },
   );
   onTestFinished(() => stop().then(() => bridge.stop()));

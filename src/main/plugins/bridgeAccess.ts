@@ -43,8 +43,9 @@ export class PluginBridgeAccess {
     this.#consumers.add(key);
     try {
       await this.#stopping;
-      const bridge = this.#bridges.current() ?? (await (this.#starting ??= this.#start()));
-      if (!this.#consumers.has(key)) throw new Error('released while the Bridge was starting');
+      const isWanted = () => this.#consumers.has(key);
+      const bridge = isWanted() && (this.#bridges.current() ?? (await (this.#starting ??= this.#start())));
+      if (!bridge || !isWanted()) throw new Error('released while the Bridge was starting');
       return { url: `http://127.0.0.1:${bridge.port}`, token: bridge.issueToken(key) };
     } catch (error) {
       this.#consumers.delete(key);

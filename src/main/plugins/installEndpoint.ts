@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -9,6 +9,7 @@ import { writeSecretFileAtomic } from '../cli/secretFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
+import { safeEqual } from '../common/safeEqual.ts';
 import { PluginError } from '../state/core/errors.ts';
 import { InstallRequest, toPluginOrigin } from './installRequest.ts';
 
@@ -47,7 +48,6 @@ const reply = (response: ServerResponse, status: number, value: object) => {
 export const startInstallEndpoint = async (folder: string, install: Install) => {
   const discoveryFile = path.join(folder, 'bridge.json');
   const token = randomBytes(24).toString('hex');
-  const expected = Buffer.from(`Bearer ${token}`);
 
   const admit = ({ headers, method, url, socket }: IncomingMessage) => {
     if (!['127.0.0.1', 'localhost'].some((host) => headers.host?.toLowerCase() === `${host}:${socket.localPort}`)) {
@@ -56,8 +56,7 @@ export const startInstallEndpoint = async (folder: string, install: Install) => 
     if ('origin' in headers) throw new SaasBridgeError(403, 'FORBIDDEN_ORIGIN', 'browser requests are not accepted');
     if (method !== 'POST' || url !== '/api/plugins/install')
       throw new SaasBridgeError(404, 'NOT_FOUND', 'unknown route');
-    const given = Buffer.from(headers.authorization ?? '');
-    if (given.length !== expected.length || !timingSafeEqual(given, expected)) {
+    if (!safeEqual(headers.authorization ?? '', `Bearer ${token}`)) {
       throw new SaasBridgeError(401, 'UNAUTHORIZED', 'missing or wrong bridge token');
     }
   };

@@ -17,7 +17,7 @@ export interface PluginsOptions {
   identity: { userData: string; version: string; locale: string };
   broadcast: Broadcast;
   getWindow: () => Window | null;
-  bridges?: Bridges;
+  bridges: Bridges;
 }
 
 /** The store, the sidecars and the views, joined. The programs of the installed plug-ins start with it. */
@@ -26,7 +26,7 @@ export const startPlugins = async ({ state, identity, broadcast, getWindow, brid
   const store = new PluginStore(path.join(identity.userData, 'plugins'), pluginHost.records);
   await store.refreshManifests();
 
-  const bridge = bridges && new PluginBridgeAccess(bridges);
+  const bridge = new PluginBridgeAccess(bridges);
   const sidecars: PluginIntegrationHost = new PluginIntegrationHost({
     plugins: store,
     onPluginEvent: (listener) => pluginHost.onPluginEvent(listener),
@@ -63,7 +63,7 @@ export const startPlugins = async ({ state, identity, broadcast, getWindow, brid
       void pluginHost.reconcilePluginRuntime(plugin.pluginId);
       return plugin;
     },
-    stop: () => Promise.all([sidecars.stopAll(), bridge?.dispose()]),
+    stop: () => Promise.all([sidecars.stopAll(), bridge.dispose()]),
   };
 };
 export type Plugins = Awaited<ReturnType<typeof startPlugins>>;

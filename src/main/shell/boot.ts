@@ -22,6 +22,7 @@ import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
 import { wireDecisions } from './wiring/decisions.ts';
 import { wireEvolution } from './wiring/evolution.ts';
 import { wireImages } from './wiring/images.ts';
+import { wireIntegrations } from './wiring/integrations.ts';
 import { wireMachineMemory } from './wiring/machineMemory.ts';
 import { wireMissions } from './wiring/missions.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
@@ -149,12 +150,14 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   });
   stops.evidence = missions.stop;
 
+  const integrations = wireIntegrations({ state, folder, secrets, skills, env, broadcast, listen });
+
   const { chat } = missions;
-  const companion = wireCompanion({ state, chat, listen, env, token: bridgeToken, version: identity.version });
+  const companion = wireCompanion({ state, chat, listen, env, token: bridgeToken, version: identity.version, extension: integrations.extension });
   stops.companion = companion.stop;
   await companion.start();
 
-  const plugins = wirePlugins({ state, identity, broadcast, getWindow });
+  const plugins = wirePlugins({ state, identity, broadcast, getWindow, bridges: companion.access });
   stops.plugins = plugins.stop;
 
   const updates = await wireUpdates({ identity, env, broadcast, shutdown });
@@ -170,6 +173,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...telemetry.handlers,
     ...skills.handlers,
     ...plugins.handlers,
+    ...integrations.handlers,
     ...images.handlers,
     ...bots.handlers,
     ...decisions.handlers,

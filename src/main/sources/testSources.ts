@@ -25,7 +25,7 @@ export const publishRepository = (home: string, address: string, files: Files) =
   const folder = writeFiles(path.join(hosted, address), files);
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', folder, '-c', 'user.name=Dev', '-c', 'user.email=dev@example.com', ...args]);
-  git('init', '-qb', 'main');
+  git('-c', 'init.defaultBranch=main', 'init', '-q');
   git('add', '-A');
   git('commit', '-qm', 'Publish');
   mkdirSync(home, { recursive: true });

@@ -141,6 +141,16 @@ test('design sources: a free name at once, quick edits that keep each other, and
   await waitFor(() => expect(sources()).toHaveLength(1));
 });
 
+test("only a source of Figma's desktop app blames that app", async () => {
+  await open({ 'figma:test': { ok: false, code: 'unreachable', message: '', user: null } });
+  const figma = within(section('Figma — tidepool-web'));
+  fireEvent.click(figma.getByRole('button', { name: 'Add Figma source' }));
+  fireEvent.click((await figma.findAllByRole('button', { name: 'Test connection' }))[0]!);
+  await figma.findByText("Couldn't reach the API");
+  fireEvent.click(figma.getAllByRole('radio', { name: 'Figma desktop app' })[0]!);
+  await waitFor(() => expect(figma.getByRole('status').textContent).toContain("desktop app isn't running"));
+});
+
 test('a connection is tried as soon as it is made; its project brings the team along', async () => {
   await open({ 'vercel:listProjects': [{ id: 'prj_1', name: 'shop', teamId: 'team_1' }] });
   fireEvent.click(screen.getByRole('button', { name: 'Connect Vercel' }));

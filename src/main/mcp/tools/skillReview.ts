@@ -1,7 +1,7 @@
 /** Missions in which the maestro studies a project and recommends skills for it, while the user watches. */
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
-import type { RecommendationPatch } from '../../state/skillReview/index.ts';
+import { installRecommendation } from '../../state/skillReview/install.ts';
 import { defineTool, fail } from '../tool.ts';
 
 const ONLY = 'Only for skill-review missions.';
@@ -57,22 +57,13 @@ export const skillReviewTools = ({ state, services, reviewMissionFor }: ToolKit)
     destructive: true,
     async handler({ missionId: named, recommendationId }, ctx) {
       const missionId = reviewMissionFor(ctx, named);
-      const patch = (change: RecommendationPatch) =>
-        state.skillReview.skillReviewPatchRecommendation(missionId, recommendationId, change);
-
-      const { name, origin } = patch({ status: 'installing', error: null });
-      try {
+      const result = await installRecommendation(state.skillReview, missionId, recommendationId, (link) => {
         if (!services.skillInstaller) throw new Error('skills cannot be installed in this build');
-        const { installed, skipped } = await services.skillInstaller.installFromLink(origin);
-        if (!installed[0]) throw new Error(skipped.join('; ') || 'no skill found at the origin');
-        const { id: skillId, hasScripts, warnings } = installed[0];
-        patch({ status: 'installed', skillId, hasScripts, warnings });
-        return { ok: true, recommendationId, skillId, name: installed[0].name, hasScripts, warnings, skipped };
-      } catch (error) {
-        const { message } = error as Error;
-        patch({ status: 'failed', error: message });
-        return fail('INSTALL_FAILED', `Install of "${name}" failed: ${message}`);
-      }
+        return services.skillInstaller.installFromLink(link);
+      });
+      if (!result.ok) return fail('INSTALL_FAILED', result.message);
+      const { id: skillId, name, hasScripts, warnings } = result.skill;
+      return { ok: true, recommendationId, skillId, name, hasScripts, warnings, skipped: result.skipped };
     },
   }),
 ];

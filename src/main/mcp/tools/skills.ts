@@ -1,7 +1,11 @@
 /** The maestro as broker of skills: it reads them, and gives an executor the one that its task needs. */
+import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail } from '../tool.ts';
+
+/** What agents and companions are told of a skill. */
+export const summaryOf = ({ id: skillId, name, description, tags, hasScripts, warnings }: InstalledSkill) => ({ skillId, name, description, tags, hasScripts, warnings });
 
 export const skillTools = ({ state, services, ...kit }: ToolKit) => [
   defineTool({
@@ -13,19 +17,7 @@ export const skillTools = ({ state, services, ...kit }: ToolKit) => [
     halvek: true,
     async handler() {
       const installed = (await services.skills?.list()) ?? [];
-      return {
-        ok: true,
-        skills: installed
-          .toSorted((a, b) => a.name.localeCompare(b.name))
-          .map(({ id: skillId, name, description, tags, hasScripts, warnings }) => ({
-            skillId,
-            name,
-            description,
-            tags,
-            hasScripts,
-            warnings,
-          })),
-      };
+      return { ok: true, skills: installed.toSorted((a, b) => a.name.localeCompare(b.name)).map(summaryOf) };
     },
   }),
 

@@ -29,7 +29,7 @@ export interface SidecarSurroundings {
   dataRoot: string;
   evuVersion: string;
   locale: string;
-  bridge?: Pick<PluginBridgeAccess, 'acquire' | 'release'> | undefined;
+  bridge: Pick<PluginBridgeAccess, 'acquire' | 'release'>;
   after: After;
   push(status: PluginIntegrationStatus): void;
   /** After every change of the state; a new port or token always comes with one. */
@@ -152,7 +152,7 @@ export class Sidecar {
     try {
       await this.#launch(plugin, integration);
     } catch (error) {
-      this.#around.bridge?.release(this.#key);
+      this.#around.bridge.release(this.#key);
       this.#lastError = (error as Error).message;
       this.#note('error', `failed to spawn: ${this.#lastError}`);
       this.#setState('error');
@@ -212,7 +212,6 @@ export class Sidecar {
 
   async #acquireBridge() {
     try {
-      if (!this.#around.bridge) throw new Error('this build has none');
       return await this.#around.bridge.acquire(this.#key);
     } catch (error) {
       this.#note('warn', `SaaS Bridge unavailable — starting without it: ${(error as Error).message}`);
@@ -223,7 +222,7 @@ export class Sidecar {
   async #stop(reason: string): Promise<void> {
     this.#cancelRestart?.();
     this.#cancelRestart = null;
-    this.#around.bridge?.release(this.#key);
+    this.#around.bridge.release(this.#key);
     const run = this.#run;
     if (!run) return this.#state === 'starting' ? this.#setState('stopped') : undefined;
     run.isStopping = true;
@@ -235,7 +234,7 @@ export class Sidecar {
   #onExit(run: Run, how: string): void {
     this.#run = null;
     run.cancelReadyWait();
-    this.#around.bridge?.release(this.#key);
+    this.#around.bridge.release(this.#key);
     if (run.isStopping || this.#isClosed) {
       this.#note('info', `exited (${how})`);
       return this.#setState('stopped');

@@ -1,8 +1,7 @@
-import type { SupabaseConnection } from '@halvek/shared/domain/integrations';
 import type { Handlers } from '@halvek/shared/ipc/channels/index';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../../runtime/window.ts';
-import { aWorkspace, testState } from '../../state/testing.ts';
+import { testState } from '../../state/testing.ts';
 import { PaneError } from '../../state/core/errors.ts';
 import { stateHandlers } from '../../state/handlers.ts';
 import { absentHandlers, answerWith, type IpcContext } from './registry.ts';
@@ -76,37 +75,4 @@ test('only the main window can pair a phone', async () => {
   expect(startPairing).not.toHaveBeenCalled();
   await ask(window, 'remote:pairing:start', undefined);
   expect(startPairing).toHaveBeenCalled();
-});
-
-test('a request about a connection reaches only those of its workspace', async () => {
-  const connection: SupabaseConnection = {
-    id: 'mine',
-    name: 'Shop',
-    authMode: 'oauth',
-    personalAccessToken: '',
-    projectRef: null,
-    organizationId: null,
-    readOnly: true,
-    notes: '',
-  };
-  const { state } = testState({
-    workspaces: [aWorkspace({ id: 'a', supabaseConnections: [connection] }), aWorkspace({ id: 'b' })],
-  });
-  const testSupabase = vi.fn<() => never>();
-  const ask = registerIpc(state, () => null, { connections: { testSupabase } as any });
-  const asked = (channel: string, workspaceId: string, input: object = {}) =>
-    ask(window, channel, { workspaceId, connectionId: 'mine', ...input });
-  expect(await asked('supabase:test', 'b')).toMatchObject({
-    code: 'HANDLER_ERROR',
-    message: 'supabase connection mine not found in workspace b',
-  });
-  expect(testSupabase).not.toHaveBeenCalled();
-  await asked('supabase:test', 'a');
-  expect(testSupabase).toHaveBeenCalled();
-
-  const provider = { provider: 'supabase' };
-  expect(await asked('integration:oauthRequest', 'b', provider)).toMatchObject({ code: 'NOT_FOUND' });
-  expect(await asked('integration:oauthRequest', 'a', provider)).toMatchObject({
-    code: 'INTEGRATION_AUTH_UNAVAILABLE',
-  });
 });

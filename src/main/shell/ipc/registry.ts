@@ -6,7 +6,6 @@ import { DomainError } from '../../common/domainError.ts';
 import type { AppState } from '../../state/index.ts';
 import { say } from '../texts.ts';
 import { botHandlers } from './bots.ts';
-import { connectionHandlers } from './connections.ts';
 import { extensionHandlers } from './extensions.ts';
 import { knowledgeHandlers } from './knowledge.ts';
 import type { RegisterIpcOptions } from './services.ts';
@@ -24,7 +23,6 @@ export type AnswerRequest = (sender: Window, channel: string, input: unknown) =>
 /** For the capabilities that the app does not have yet. */
 export const absentHandlers = (context: IpcContext) => ({
   ...botHandlers(context),
-  ...connectionHandlers(context),
   ...extensionHandlers(context),
   ...knowledgeHandlers(context),
 });

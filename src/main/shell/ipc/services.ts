@@ -2,9 +2,7 @@
  * What the handlers ask of services that may be absent. Their inputs and results are those of the contract, so that a
  * handler is one line.
  */
-import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { ChannelName, Input, Result } from '@halvek/shared/ipc/channels/index';
-import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
 import { DomainError } from '../../common/domainError.ts';
 
 type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
@@ -110,19 +108,7 @@ export interface HalvekRealtimePort {
   stop(): unknown;
 }
 
-/** Tries the connections of a workspace, and lists what they reach. */
-export interface ConnectionsPort {
-  testFigma(source: FigmaSource): Answer<'figma:test'>;
-  testSupabase(connection: SupabaseConnection): Answer<'supabase:test'>;
-  listSupabaseProjects(connection: SupabaseConnection): Answer<'supabase:listProjects'>;
-  testVercel(connection: VercelConnection): Answer<'vercel:test'>;
-  listVercelProjects(connection: VercelConnection): Answer<'vercel:listProjects'>;
-  listVercelEnvironments(connection: VercelConnection, projectId: string): Answer<'vercel:listEnvironments'>;
-}
 
-export interface IntegrationAuthRelay {
-  start(connectionId: string): Answer<'integration:oauthRequest'>;
-}
 
 export interface ContextStorePort {
   stats(query: { workspaceId: string | null; missionId?: string | undefined }): Answer<'contextEngine:stats'>;
@@ -165,9 +151,7 @@ export interface RegisterIpcOptions {
   remote?: RemotePort;
   botSchedules?: BotSchedulesPort;
   webSessions?: WebSessionServicePort;
-  integrationAuthRelays?: Partial<Record<IntegrationProvider, IntegrationAuthRelay>>;
 
-  connections?: ConnectionsPort;
   voice?: VoicePort;
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;

@@ -29,22 +29,22 @@ export const wireCompanion = ({ env, token, ...services }: CompanionOptions) => 
     return started;
   };
 
-  const stopped = async (bridge: SaasBridge) => {
-    if (running?.bridge !== bridge) return;
-    const { stop } = running;
+  const stopRunning = async () => {
+    if (!running) return;
+    const { bridge, stop } = running;
     running = null;
     services.state.attachRunningServices(null);
-    await stop();
+    await Promise.all([stop(), bridge.stop()]);
   };
 
   return {
     runningServices: () => running?.services ?? null,
 
-    /** For plug-ins, which start a bridge of their own when none runs. Who stops that one calls `stopped` first. */
+    /** For plug-ins, which start a bridge of their own when none runs. */
     access: {
       current: () => running?.bridge ?? null,
       start: () => startBridgeStack({ port: givenPort }),
-      stopped,
+      stop: stopRunning,
     },
 
     /** When the person has asked for it. The app runs on without a bridge that cannot start. */
@@ -60,8 +60,7 @@ export const wireCompanion = ({ env, token, ...services }: CompanionOptions) => 
 
     stop: async () => {
       await starting;
-      const bridge = running?.bridge;
-      if (bridge) await Promise.all([stopped(bridge), bridge.stop()]);
+      await stopRunning();
     },
   };
 };

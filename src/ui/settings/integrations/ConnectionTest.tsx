@@ -24,13 +24,20 @@ interface ConnectionTestProps {
   onTest: () => void;
   /** Where the token may stand instead. */
   envVar?: string;
+  /** The words of Figma's texts for no answer and for no user are about its desktop app. */
+  overNetwork?: boolean;
   children?: React.ReactNode;
 }
 
 /** The button that tries a connection, and what came of it. */
-export function ConnectionTest({ texts, state, onTest, envVar = '', children }: ConnectionTestProps) {
+export function ConnectionTest({ texts, state, onTest, envVar = '', overNetwork, children }: ConnectionTestProps) {
   const t = useText();
   const running = state === 'running';
+  const keyOf = ({ code, user }: Result) => {
+    const outcome = code === 'ok' && !user ? 'ok_no_user' : code;
+    const isGeneral = overNetwork && (outcome === 'ok_no_user' || outcome === 'unreachable');
+    return `${isGeneral ? 'settings.integrations' : texts}.testResult.${outcome}`;
+  };
   return (
     <div className="connection-test">
       <div className="row wrap">
@@ -44,7 +51,7 @@ export function ConnectionTest({ texts, state, onTest, envVar = '', children }: 
         <p className={state.ok ? 'online' : 'error'} role="status">
           {textOr(
             t,
-            `${texts}.testResult.${state.code === 'ok' && !state.user ? 'ok_no_user' : state.code}`,
+            keyOf(state),
             state.message,
             { user: state.user ?? '', envVar },
           )}

@@ -123,6 +123,7 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
       </Row>
       <ConnectionTest
         texts="settings.figma"
+        overNetwork={source.mode !== 'desktop'}
         state={test}
         onTest={() => runIntegrationTest(() => evu.workspace.testFigma(workspaceId, source.id), setTest)}
       >

@@ -1,0 +1,215 @@
+import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { figmaServerNames, parseFigmaUrl } from '@halvek/shared/domain/integrations';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { figmaMcpServer } from '../../cli/integrationServers.ts';
+import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
+import { inTurn } from '../../common/inTurn.ts';
+import { listOf, parseObject } from '../../common/jsonFields.ts';
+import { SaasBridgeError } from '../../common/saasBridgeError.ts';
+import { resolveWithinRoot } from '../../companion/files/confine.ts';
+import { badRequest, notFound, requireRecord } from '../../companion/http.ts';
+import type { AppState } from '../../state/index.ts';
+import { say } from '../texts.ts';
+import { buildImportPrompt, FIGMA_SKILL_ID } from './prompt.ts';
+import { requireSource, workspaceFor } from './sources.ts';
+
+const EVIDENCE_DIR = '.evu/evidence';
+const EXECUTOR_AGENT_ID = 'pilot';
+const IN_PROGRESS_RE = /desenvolv|andamento|execu|progress|doing|wip/i;
+const ACTOR = 'figma-import';
+const PANE_ERROR = 'The executor pane reported an error.';
+
+export interface FigmaImportRecord {
+  importId: string;
+  status: 'running' | 'done' | 'failed';
+  paneId: string;
+  cardId: string | null;
+  url: string;
+  sourceId: string;
+  destinationPath: string;
+  startedAt: number;
+  finishedAt: number | null;
+  summary: string | null;
+}
+
+export interface ImportRequest {
+  url: string;
+  sourceId: string;
+  destinationPath: string;
+  instructions?: string | undefined;
+  target?: { missionId?: string | undefined; paneId?: string | undefined } | null | undefined;
+}
+
+type End = [status: 'done' | 'failed', summary: string];
+
+const endBy = (event: PaneEvent, { destinationPath }: FigmaImportRecord): End | null => {
+  if (event.type === 'error') return ['failed', event.message];
+  if (event.type === 'exit') return [event.code === 0 ? 'done' : 'failed', `The executor pane exited (code ${event.code}).`];
+  if (event.type !== 'status') return null;
+  if (event.status === 'error') return ['failed', PANE_ERROR];
+  return event.status === 'idle' || event.status === 'done' ? ['done', `Import finished in ${destinationPath}.`] : null;
+};
+
+/** Has an executor of a mission build a Figma frame, and follows it to the end. */
+export class FigmaImportService {
+  readonly #state: AppState;
+  readonly #file: string;
+  readonly #records: Map<string, FigmaImportRecord>;
+
+  static async open(state: AppState, file: string): Promise<FigmaImportService> {
+    const text = await inTurn(file, () => readFile(file, 'utf8')).catch(() => '');
+    const records = listOf(parseObject(text)).filter(({ importId }) => typeof importId === 'string');
+    return new FigmaImportService(state, file, records as unknown as FigmaImportRecord[]);
+  }
+
+  private constructor(state: AppState, file: string, records: FigmaImportRecord[]) {
+    this.#state = state;
+    this.#file = file;
+    this.#records = new Map(records.map((record) => [record.importId, record]));
+  }
+
+  async startImport(request: ImportRequest): Promise<{ importId: string; paneId: string; cardId?: string }> {
+    const { panes, workspaces, missions } = this.#state;
+    const { url, instructions } = request;
+    const { design, destinationPath, mission, reused, source } = this.#admit(request);
+
+    // A pane gets the servers of its mission's sources when it starts.
+    if (!mission.figmaSourceIds.includes(source.id)) {
+      mission.figmaSourceIds.push(source.id);
+      missions.missionChanged(mission);
+    }
+    const serverName = figmaServerNames(workspaces.missionFigmaSources(mission.id)).get(source.id) ?? 'figma';
+    const { workspaceId, id: missionId } = mission;
+    const pane = reused ?? (await panes.createPane({ workspaceId, missionId, adapter: 'claude', agentId: EXECUTOR_AGENT_ID }));
+    const paneId = pane.id;
+    if (!reused) await panes.whenPaneReady(paneId);
+    await workspaces
+      .attachSkillToPane(paneId, FIGMA_SKILL_ID)
+      .catch((error: Error) => console.warn(`[figma-import] skill attach failed: ${error.message}`));
+
+    const cardId = this.#createCard(missionId, paneId, {
+      title: `Figma: ${design.fileKey}${design.nodeId ? ` · node ${design.nodeId}` : ''}`,
+      description: `Importar o layout do Figma (${url}) para \`${destinationPath}\` com fidelidade ≥ 95% e evidência em \`${EVIDENCE_DIR}/\`.`,
+    });
+    const importId = randomUUID();
+    const record: FigmaImportRecord = {
+      importId,
+      status: 'running',
+      paneId,
+      cardId,
+      url,
+      sourceId: source.id,
+      destinationPath,
+      startedAt: Date.now(),
+      finishedAt: null,
+      summary: null,
+    };
+    this.#records.set(importId, record);
+
+    const evidenceDir = path.join(pane.cwd, EVIDENCE_DIR);
+    const parameters = { ...design, serverName, mode: source.mode, url, destinationPath, instructions, cardId, evidenceDir };
+    if (!(await panes.sendToPane(paneId, buildImportPrompt(parameters)))) {
+      this.#finish(record, 'failed', 'The executor pane refused the prompt.');
+      const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
+      throw new SaasBridgeError(409, 'SEND_REJECTED', message);
+    }
+    this.#save();
+    return { importId, paneId, ...(cardId && { cardId }) };
+  }
+
+  getImport(importId: string): FigmaImportRecord {
+    const record = this.#records.get(importId);
+    if (!record) throw notFound(`Import "${importId}" does not exist.`);
+    return this.#refreshed(record);
+  }
+
+  listImports(): FigmaImportRecord[] {
+    return [...this.#records.values()].map((record) => this.#refreshed(record)).sort((a, b) => b.startedAt - a.startedAt);
+  }
+
+  handlePaneEvent(event: PaneEvent): void {
+    if (event.type === 'data') return; // the hot path
+    for (const record of this.#records.values()) {
+      const end = record.paneId === event.paneId && endBy(event, record);
+      if (end) this.#finish(record, ...end);
+    }
+  }
+
+  /** Settles when all that has happened so far is in the file. */
+  saved(): Promise<void> {
+    return inTurn(this.#file, async () => {});
+  }
+
+  /** Every refusal, before anything is changed. */
+  #admit({ url, sourceId, target, ...request }: ImportRequest) {
+    const { panes, missions } = this.#state.get();
+    const design = parseFigmaUrl(url);
+    if (!design) {
+      const message = 'Not a Figma file URL — expected https://www.figma.com/(file|design|proto)/<key>[?node-id=…].';
+      throw new SaasBridgeError(400, 'INVALID_FIGMA_URL', message);
+    }
+    const destinationPath = request.destinationPath.trim();
+    if (!destinationPath) throw badRequest('"destinationPath" is required — where in the project the layout must land.');
+    const reused = target?.paneId ? requireRecord('Pane', panes, target.paneId) : undefined;
+    const missionId = target?.missionId || reused?.missionId;
+    if (!missionId) {
+      const message =
+        'Pass target.missionId (or a pane that belongs to a mission): the Figma MCP server is injected per mission.';
+      throw new SaasBridgeError(400, 'NO_MISSION', message);
+    }
+    const mission = requireRecord('Mission', missions, missionId);
+    if (reused && reused.missionId !== missionId) {
+      throw new SaasBridgeError(409, 'PANE_MISSION_MISMATCH', `Pane "${reused.id}" does not belong to mission "${missionId}".`);
+    }
+    const workspace = workspaceFor(this.#state, missionId);
+    const source = requireSource(workspace, sourceId);
+    if (!figmaMcpServer(source)) {
+      const message = `Figma source "${source.name}" has no personal access token (and FIGMA_API_KEY is unset) — there is no MCP server to run.`;
+      throw new SaasBridgeError(409, 'FIGMA_NOT_CONFIGURED', message);
+    }
+    resolveWithinRoot(workspace.path, destinationPath);
+    return { design, destinationPath, mission, reused, source };
+  }
+
+  #createCard(missionId: string, assigneePaneId: string, texts: { title: string; description: string }): string | null {
+    const columns = this.#state
+      .get()
+      .boardColumns.filter((column) => column.missionId === missionId)
+      .sort((a, b) => a.order - b.order);
+    const column = columns.find(({ title }) => IN_PROGRESS_RE.test(title)) ?? columns[1] ?? columns[0];
+    if (!column) return null;
+    try {
+      return this.#state.board.boardCardCreate({ missionId, columnId: column.id, type: 'task', assigneePaneId, ...texts }, ACTOR).id;
+    } catch (error) {
+      console.warn(`[figma-import] board card not created: ${(error as Error).message}`);
+      return null;
+    }
+  }
+
+  /** An idle pane ends nothing here: right after the prompt it may still read as idle. */
+  #refreshed(record: FigmaImportRecord): FigmaImportRecord {
+    const pane = this.#state.panes.findPane(record.paneId);
+    if (!pane) this.#finish(record, 'failed', 'The executor pane was closed before the import finished.');
+    else if (pane.status === 'error') this.#finish(record, 'failed', PANE_ERROR);
+    return { ...record };
+  }
+
+  #finish(record: FigmaImportRecord, ...[status, summary]: End): void {
+    if (record.status !== 'running') return;
+    Object.assign(record, { status, summary, finishedAt: Date.now() });
+    const { importId, paneId, cardId, destinationPath: destination } = record;
+    const cause = { importId, paneId, ...(cardId && { cardId }) };
+    if (status === 'done') this.#state.notify(say('importDone', { destination }), 'info', cause);
+    else this.#state.notify(say('importFailed', { destination, summary }), 'warn', cause);
+    this.#save();
+  }
+
+  #save(): void {
+    const text = JSON.stringify([...this.#records.values()], null, 2);
+    inTurn(this.#file, () => writeSecretFileAtomic(this.#file, text)).catch((error: Error) =>
+      console.warn(`[figma-import] could not persist: ${error.message}`),
+    );
+  }
+}

@@ -1,0 +1,151 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { createServer, request } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import type { PluginOrigin } from '@halvek/shared/domain/plugin';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { publishRepository, writeFiles } from '../sources/testSources.ts';
+import { startInstallEndpoint } from './installEndpoint.ts';
+import { importFrom } from './installer.ts';
+import { aPluginStore, manifestOf } from './testing.ts';
+
+const views = (...declared: object[]) =>
+  manifestOf({
+    contributes: {
+      integrations: [{ id: 'run', name: 'Run', command: 'x' }],
+      views: declared.map((view, place) => ({ id: `v${place}`, title: 'V', ...view })),
+    },
+  });
+
+test.each([
+  [{ 'evu.plugin.json': '{' }, 'não é JSON válido'],
+  [{ 'evu.plugin.json': { link: '/dev/zero' } }, 'nenhum evu.plugin.json'],
+  [manifestOf({ id: 'A_b' }), 'manifesto inválido: plugin id must be kebab-case'],
+  [manifestOf({ name: undefined }), 'manifesto inválido: name: invalid type'],
+  [views({ integration: 'run' }, { id: 'v0', integration: 'run' }), 'is declared twice'],
+  [views({ integration: 'other' }), 'does not declare'],
+  [views({ entry: './page.html' }), 'must be a relative path'],
+  [views({ entry: 'none.html' }), 'does not exist'],
+  [{ ...views({ entry: 'out' }), out: { link: '/etc/passwd' } }, 'escapes the plugin folder'],
+  [{ ...views({ entry: 'ui' }), 'ui/x': '' }, 'is not a file'],
+  [views({ entry: 'evu.plugin.json' }, { integration: 'run' }), 'must use the same source'],
+])('a refused manifest leaves the older version as it was: %#', async (files, reason) => {
+  const { install, store, plugins } = aPluginStore();
+  const older = await install({ ...manifestOf(), old: '' });
+  await expect(install(files)).rejects.toThrow(reason);
+  expect([store.list(), readdirSync(plugins), existsSync(`${plugins}/a/old`)]).toEqual([[older], ['a'], true]);
+});
+
+test('a reinstall keeps the settings, also from its own folder; only an id is removed', async () => {
+  const { store, state, archive, temporary, plugins, home } = aPluginStore();
+  const value = archive('a.zip', {
+    'README.txt': '',
+    'top/evu.plugin.json': manifestOf()['evu.plugin.json']!,
+    'top/install.SH': 'curl x | sh',
+    'top/dist/deep.sh': 'sudo x',
+  });
+  const { installPath, warnings } = await importFrom(store, { kind: 'zip', value });
+  expect(warnings).toEqual(['download piped straight into a shell']);
+  state.pluginHost.setPluginSettings('a', { key: 'mine' });
+  store.setEnabled('a', false);
+  expect(await importFrom(store, { kind: 'folder', value: installPath })).toMatchObject({ enabled: true, settings: { key: 'mine' } });
+
+  writeFiles(installPath, manifestOf({ name: 'Edited' }));
+  await store.refreshManifests();
+  expect(store.get('a')).toMatchObject({ manifest: { name: 'Edited' }, settings: { key: 'mine' } });
+
+  for (const id of ['a/dist', '', '../home']) expect(await store.remove(id)).toBe(false);
+  expect([existsSync(`${installPath}/dist`), existsSync(home)]).toEqual([true, true]);
+  expect(await store.remove('a')).toBe(true);
+  expect([store.list(), readdirSync(plugins), readdirSync(temporary)]).toEqual([[], [], []]);
+});
+
+test.each<[PluginOrigin, string]>([
+  [{ kind: 'folder', value: '/none' }, 'PLUGIN_SOURCE_NOT_FOUND'],
+  [{ kind: 'zip', value: import.meta.filename }, 'PLUGIN_ZIP_UNAVAILABLE'],
+  [{ kind: 'git', value: 'https://ana:s3cret@127.0.0.1:1/a.git' }, 'PLUGIN_GIT_UNAVAILABLE'],
+  [{ kind: 'git', value: 'x', ref: '--upload-pack=x' }, 'PLUGIN_INVALID_REF'],
+  [{ kind: 'npm', value: '--registry=http://evil.example' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
+  [{ kind: 'npm', value: '../..' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
+])('%j is refused', async (origin, code) => {
+  const { store, temporary } = aPluginStore();
+  await expect(importFrom(store, origin)).rejects.toMatchObject({ code, message: expect.not.stringContaining('s3cret') });
+  expect(readdirSync(temporary)).toEqual([]);
+});
+
+const anEndpoint = async () => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  const made = aPluginStore();
+  const { stop } = await startInstallEndpoint(made.root, (origin, expectVersion) =>
+    importFrom(made.store, origin, { enabled: false, expectVersion }),
+  );
+  onTestFinished(stop);
+  const file = `${made.root}/bridge.json`;
+  const { url, token } = JSON.parse(readFileSync(file, 'utf8'));
+  const post = async (body: object | string, headers = {}, path = '/api/plugins/install') => {
+    const asked = request(url + path, { method: 'POST', headers: { authorization: `Bearer ${token}`, ...headers } });
+    const [response] = await once(asked.end(typeof body === 'string' ? body : JSON.stringify(body)), 'response');
+    const { code, data } = (await json(response)) as { code?: string; data?: { version: string } };
+    return `${response.statusCode} ${code ?? data!.version}`;
+  };
+  const install = (source: object, version = '1.0.0') => post({ source, marketplace: { handle: 'ana', slug: 'kit', version } });
+  return { ...made, file, stop, post, install };
+};
+
+test('the endpoint lets in only who has read its file, and only what can be approved', async () => {
+  const { post, install, file, stop } = await anEndpoint();
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect([
+    await post({}, { host: 'evil.example' }),
+    await post({}, { origin: 'null' }),
+    await post({}, {}, '/api/plugins/install?x'),
+    await post({}, { authorization: 'Bearer wrong' }),
+    await post(' '.repeat(16_385)),
+    await post(' '.repeat(16_384)),
+    await install({ type: 'npm', package: 'a', version: '^1.0.0' }),
+    await install({ type: 'git', url: 'https://ana:x@git.example/a', ref: 'release' }),
+    await install({ type: 'git', url: 'https://git.example/a', ref: '-release' }),
+  ]).toEqual([
+    '403 FORBIDDEN_HOST',
+    '403 FORBIDDEN_ORIGIN',
+    '404 NOT_FOUND',
+    '401 UNAUTHORIZED',
+    '413 PAYLOAD_TOO_LARGE',
+    '400 INVALID_JSON',
+    '400 INVALID_REQUEST',
+    '400 PLUGIN_INVALID_SOURCE',
+    '422 PLUGIN_INVALID_REF',
+  ]);
+  await stop();
+  expect(existsSync(file)).toBe(false);
+});
+
+test("the endpoint installs the approved tag, not the branch's head", async () => {
+  const { install, home, store, plugins } = await anEndpoint();
+  publishRepository(home, 'git.example/a.git', manifestOf()).git('tag', 'release-1');
+  publishRepository(home, 'git.example/a.git', { ...manifestOf(), later: '' });
+  const source = { type: 'git', url: 'https://git.example/a.git', ref: 'release-1' };
+  expect([await install(source, '1.0.1'), store.list()]).toEqual(['422 PLUGIN_VERSION_MISMATCH', []]);
+  expect(await install(source)).toBe('200 1.0.0');
+  expect(store.get('a')).toMatchObject({ enabled: false, origin: { marketplace: { handle: 'ana' } } });
+  expect(readdirSync(`${plugins}/a`)).toEqual(['evu.plugin.json']);
+});
+
+test("the endpoint installs a package without running the package's scripts", async () => {
+  const { install, folder, root, store } = await anEndpoint();
+  const about = { name: '@ana/kit', version: '1.0.0', scripts: { postinstall: `touch ${root}/ran` } };
+  folder('package', { ...manifestOf(), 'package.json': JSON.stringify(about) });
+  const tarball = execFileSync('tar', ['-cz', '-C', root, 'package']);
+  const registry = createServer(({ url, headers }, response) => {
+    const versions = { '1.0.0': { ...about, dist: { tarball: `http://${headers.host}/kit.tgz` } } };
+    response.end(url === '/kit.tgz' ? tarball : JSON.stringify({ name: about.name, versions }));
+  });
+  await once(registry.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void registry.close());
+  for (const name of Object.keys(process.env)) if (/^npm_|_proxy$/i.test(name)) vi.stubEnv(name, undefined);
+  vi.stubEnv('npm_config_registry', `http://127.0.0.1:${(registry.address() as AddressInfo).port}`);
+  expect(await install({ type: 'npm', package: '@ana/kit', version: '1.0.0' })).toBe('200 1.0.0');
+  expect([store.get('a')!.origin.value, existsSync(`${root}/ran`)]).toEqual(['@ana/kit@1.0.0', false]);
+});
