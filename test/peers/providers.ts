@@ -58,7 +58,10 @@ export const startProviders = async (tokenSeconds = 600) => {
     consent: async (link: string): Promise<string> => {
       const cookies = new Map<string, string>();
       while (link.startsWith(origin)) {
-        const response = await fetch(link, { redirect: 'manual', headers: { cookie: [...cookies.values()].join('; ') } });
+        const response = await fetch(link, {
+          redirect: 'manual',
+          headers: { cookie: [...cookies.values()].join('; ') },
+        });
         for (const cookie of response.headers.getSetCookie()) cookies.set(cookie.split('=')[0]!, cookie.split(';')[0]!);
         if (!response.headers.has('location')) throw new Error(await response.text());
         link = new URL(response.headers.get('location')!, origin).href;
@@ -80,7 +83,10 @@ export const startProviders = async (tokenSeconds = 600) => {
       const grant = new oidc.Grant({ accountId: 'ana', clientId: params.client_id as string });
       grant.addOIDCScope(params.scope as string);
       grant.addResourceScope(params.resource as string, params.scope as string);
-      return oidc.interactionFinished(request, response, { login: { accountId: 'ana' }, consent: { grantId: await grant.save() } });
+      return oidc.interactionFinished(request, response, {
+        login: { accountId: 'ana' },
+        consent: { grantId: await grant.save() },
+      });
     }
     if (url === '/token') {
       providers.tokenRequests++;

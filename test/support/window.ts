@@ -201,13 +201,26 @@ export class App {
 
   /** Finds the window. After a crash of the browser, it is another one. */
   async connect(): Promise<void> {
+    await this.#attach(['page', 'app']);
+    await this.#firstScreen();
+  }
+
+  /** The page of a view in the window, to look at and act in like the window itself. */
+  async pageAt(address: string): Promise<App> {
+    const page = new App(this.folder, this.#process, address);
+    await page.#attach(['webview', 'other']);
+    await page.waitFor('document.body !== null');
+    return page;
+  }
+
+  async #attach(types: string[]): Promise<void> {
     const page = await until('the window', async () => {
       if (this.ended) throw new Error('The app has ended');
       // At first the file may be missing, or still name the port of a browser that was killed.
       const [port] = existsSync(portFile(this.folder)) ? readFileSync(portFile(this.folder), 'utf8').split('\n') : [];
       const list = port && (await fetch(`http://127.0.0.1:${port}/json`).catch(() => null));
       const targets = list ? ((await list.json()) as any[]) : [];
-      return targets.find(({ type, url }) => (type === 'page' || type === 'app') && url.startsWith(this.#address));
+      return targets.find(({ type, url }) => types.includes(type) && url.startsWith(this.#address));
     });
     this.#socket = new WebSocket(page.webSocketDebuggerUrl);
     this.#socket.onmessage = ({ data }) => {
@@ -221,7 +234,6 @@ export class App {
       for (const { reject } of this.#replies.values()) reject(new Error('The window has gone'));
     };
     await new Promise((resolve, reject) => Object.assign(this.#socket!, { onopen: resolve, onerror: reject }));
-    await this.#firstScreen();
   }
 
   async reload(): Promise<void> {

@@ -20,10 +20,7 @@ interface Options extends Partial<StackOptions>, Pick<AppStateOptions, 'folders'
   extend?: (around: Pick<StackOptions, 'state' | 'listen'> & { broadcast: Broadcast }) => BridgeExtension;
 }
 
-export const testBridge = async (
-  fields: Partial<AppSnapshot> = {},
-  { folders, extend, ...options }: Options = {},
-) => {
+export const testBridge = async (fields: Partial<AppSnapshot> = {}, { folders, extend, ...options }: Options = {}) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const listeners = new Set<Broadcast>([(channel, payload) => chat.handleBroadcast(channel, payload)]);
   const broadcast: Broadcast = (channel, payload) => listeners.forEach((listener) => listener(channel, payload));

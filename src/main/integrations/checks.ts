@@ -73,7 +73,10 @@ const FIGMA_CHECKS: Record<FigmaSource['mode'], (source: FigmaSource) => Promise
   async token(source) {
     const token = figmaToken(source);
     if (!token) {
-      return failed('no_token', 'No Figma personal access token: set one here or export FIGMA_API_KEY in the environment.');
+      return failed(
+        'no_token',
+        'No Figma personal access token: set one here or export FIGMA_API_KEY in the environment.',
+      );
     }
     return check(vendorUrl('figmaUser'), {
       init: { headers: { 'X-Figma-Token': token } },
@@ -85,12 +88,17 @@ const FIGMA_CHECKS: Record<FigmaSource['mode'], (source: FigmaSource) => Promise
   async remote(source) {
     const granted = figmaOAuthOf(source);
     if (!granted?.accessToken) {
-      const message = 'Remote Figma MCP not authorized yet — start the authorization (it can be completed from any machine).';
+      const message =
+        'Remote Figma MCP not authorized yet — start the authorization (it can be completed from any machine).';
       return failed('remote_oauth', message);
     }
     const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
     return check(vendorUrl('figmaMcp'), {
-      init: { method: 'POST', headers: { ...headers, ...bearer(granted.accessToken) }, body: JSON.stringify(MCP_INITIALIZE) },
+      init: {
+        method: 'POST',
+        headers: { ...headers, ...bearer(granted.accessToken) },
+        body: JSON.stringify(MCP_INITIALIZE),
+      },
       ...wordsOf('Figma MCP'),
       rejected: () => 'Figma MCP rejected the stored authorization — authorize again.',
       accepted: () => connected('Figma', granted.user ?? null, 'Connected to Figma (remote MCP).'),
@@ -100,7 +108,10 @@ const FIGMA_CHECKS: Record<FigmaSource['mode'], (source: FigmaSource) => Promise
     request(FIGMA_DESKTOP_MCP_URL).then(
       () => connected('Figma', null, `Figma desktop Dev Mode MCP server reachable at ${FIGMA_DESKTOP_MCP_URL}.`),
       (error: unknown) =>
-        unreached(error, (why) => `Figma desktop app not running / Dev Mode MCP disabled (${FIGMA_DESKTOP_MCP_URL}: ${why}).`),
+        unreached(
+          error,
+          (why) => `Figma desktop app not running / Dev Mode MCP disabled (${FIGMA_DESKTOP_MCP_URL}: ${why}).`,
+        ),
     ),
 };
 
@@ -110,8 +121,14 @@ export const testSupabaseConnection = async (connection: SupabaseConnection): Pr
   const token = supabaseToken(connection);
   if (!token) {
     return connection.authMode === 'oauth'
-      ? failed('oauth_required', 'Supabase not authorized yet — complete the OAuth relay or set a personal access token.')
-      : failed('no_token', 'No Supabase personal access token: set one here or export SUPABASE_ACCESS_TOKEN in the environment.');
+      ? failed(
+          'oauth_required',
+          'Supabase not authorized yet — complete the OAuth relay or set a personal access token.',
+        )
+      : failed(
+          'no_token',
+          'No Supabase personal access token: set one here or export SUPABASE_ACCESS_TOKEN in the environment.',
+        );
   }
   return check(vendorUrl('supabaseProjects'), {
     init: { headers: bearer(token) },
@@ -146,13 +163,13 @@ const listAtVercel = async (what: string, url: string, connection: VercelConnect
 };
 
 export const listSupabaseProjects = async (connection: SupabaseConnection) =>
-  listOf(await list('Supabase Management API', 'projects', vendorUrl('supabaseProjects'), supabaseToken(connection))).map(
-    ({ id, name, organization_id }) => ({
-      ref: textOf(id) ?? '',
-      name: textOf(name) ?? '',
-      organizationId: textOf(organization_id) ?? null,
-    }),
-  );
+  listOf(
+    await list('Supabase Management API', 'projects', vendorUrl('supabaseProjects'), supabaseToken(connection)),
+  ).map(({ id, name, organization_id }) => ({
+    ref: textOf(id) ?? '',
+    name: textOf(name) ?? '',
+    organizationId: textOf(organization_id) ?? null,
+  }));
 
 export const listVercelProjects = async (connection: VercelConnection) =>
   listOf((await listAtVercel('projects', vendorUrl('vercelProjects'), connection)).projects).map(({ id, name }) => ({

@@ -19,7 +19,12 @@ const find = <T extends { id: string }>(list: readonly T[], id: string, kind: st
 export const integrationHandlers = (workspaces: Workspaces, relays: () => AuthRelays | null) => {
   type Asked = { workspaceId: string; connectionId: string };
   const supabase = ({ workspaceId, connectionId }: Asked) =>
-    find(workspaces.requireWorkspace(workspaceId).supabaseConnections, connectionId, 'supabase connection', workspaceId);
+    find(
+      workspaces.requireWorkspace(workspaceId).supabaseConnections,
+      connectionId,
+      'supabase connection',
+      workspaceId,
+    );
   const vercel = ({ workspaceId, connectionId }: Asked) =>
     find(workspaces.requireWorkspace(workspaceId).vercelConnections, connectionId, 'vercel connection', workspaceId);
 

@@ -37,7 +37,15 @@ const supabase = {
   projectRef: null,
   readOnly: true,
 };
-const vercel = { ...common, id: 'vc', authMode: 'token' as const, accessToken: PERSONAL_TOKEN, teamId: 't1', projectId: null, projectName: null };
+const vercel = {
+  ...common,
+  id: 'vc',
+  authMode: 'token' as const,
+  accessToken: PERSONAL_TOKEN,
+  teamId: 't1',
+  projectId: null,
+  projectName: null,
+};
 const FIGMA_AUTH = '/api/integrations/figma/auth';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {})); // the server warns of its own keys
@@ -52,7 +60,12 @@ const aStack = async (fields: Partial<AppSnapshot> = {}) => {
   for (const [name, value] of Object.entries({ ...providers.env, ...noKeys })) vi.stubEnv(name, value);
   const workspace = aWorkspace({
     path: machine.folder('shop', { 'README.md': '' }),
-    figmaSources: [remote, aSource('good', 'token', PERSONAL_TOKEN), aSource('bad', 'token', 'old'), aSource('none', 'token')],
+    figmaSources: [
+      remote,
+      aSource('good', 'token', PERSONAL_TOKEN),
+      aSource('bad', 'token', 'old'),
+      aSource('none', 'token'),
+    ],
     supabaseConnections: [supabase],
     vercelConnections: [vercel, { ...vercel, id: 'later', authMode: 'oauth' }],
   });
@@ -62,22 +75,36 @@ const aStack = async (fields: Partial<AppSnapshot> = {}) => {
   const bridge = await testBridge(
     { workspaces: [workspace, aWorkspace({ id: 'other' })], activeWorkspaceId: workspace.id, ...fields },
     {
-      extend: ({ state, broadcast, listen }) => async (port) => {
-        listen('test', (channel, payload) => channel === 'user:notify' && notices.push((payload as Error).message));
-        const skills = { store, installer: new SkillInstaller(store) };
-        const options = { state, folder: machine.root, secrets, skills, env: process.env, broadcast, listen };
-        return (stack = await createIntegrationStack(options, port));
-      },
+      extend:
+        ({ state, broadcast, listen }) =>
+        async (port) => {
+          listen('test', (channel, payload) => channel === 'user:notify' && notices.push((payload as Error).message));
+          const skills = { store, installer: new SkillInstaller(store) };
+          const options = { state, folder: machine.root, secrets, skills, env: process.env, broadcast, listen };
+          return (stack = await createIntegrationStack(options, port));
+        },
     },
   );
   bridge.state.attachSkills(store);
   const handlers = integrationHandlers(bridge.state.workspaces, () => stack.relays);
-  const startFigma = async () => (await bridge.ask(`POST ${FIGMA_AUTH}`, { body: { sourceId: 'remote' } })).data.request;
+  const startFigma = async () =>
+    (await bridge.ask(`POST ${FIGMA_AUTH}`, { body: { sourceId: 'remote' } })).data.request;
   const authorizeFigma = async () => {
     const { id, authorizeUrl } = await startFigma();
     return bridge.ask(`POST ${FIGMA_AUTH}/${id}/complete`, { body: { code: await providers.consent(authorizeUrl) } });
   };
-  return { ...machine, ...bridge, stack, store, providers, notices, handlers, workspaceId: workspace.id, startFigma, authorizeFigma };
+  return {
+    ...machine,
+    ...bridge,
+    stack,
+    store,
+    providers,
+    notices,
+    handlers,
+    workspaceId: workspace.id,
+    startFigma,
+    authorizeFigma,
+  };
 };
 
 describe('connections', () => {
@@ -91,12 +118,16 @@ describe('connections', () => {
       { code: 'remote_oauth' },
     ]);
     const asked = { workspaceId, connectionId: 'vc' };
-    expect(await handlers['supabase:test']({ workspaceId, connectionId: 'sb' })).toMatchObject({ code: 'oauth_required' });
+    expect(await handlers['supabase:test']({ workspaceId, connectionId: 'sb' })).toMatchObject({
+      code: 'oauth_required',
+    });
     expect(await handlers['vercel:test'](asked)).toMatchObject({ ok: true, user: 'ana' });
     expect(await handlers['vercel:listProjects'](asked)).toEqual([{ id: 'a/b', name: 'shop-web', teamId: 't1' }]);
     const environments = await handlers['vercel:listEnvironments']({ ...asked, projectId: 'a/b' });
     expect(environments.map(({ keys }) => keys)).toEqual([['URL'], ['URL'], []]);
-    await expect(handlers['vercel:listProjects']({ ...asked, connectionId: 'later' })).rejects.toThrow('HTTP 401 listing');
+    await expect(handlers['vercel:listProjects']({ ...asked, connectionId: 'later' })).rejects.toThrow(
+      'HTTP 401 listing',
+    );
     await expect(handlers['vercel:test']({ ...asked, workspaceId: 'other' })).rejects.toThrow('not found in workspace');
     const foreign = { ...asked, workspaceId: 'other', provider: 'vercel' as const };
     expect(() => handlers['integration:oauthRequest'](foreign)).toThrow('not found in workspace');
@@ -104,7 +135,9 @@ describe('connections', () => {
     vi.stubEnv('FIGMA_API_KEY', 'sec\nret');
     expect((await figma('none')).message).not.toContain('sec');
     providers.stop();
-    await expect.poll(() => figma('good')).toMatchObject({ code: 'unreachable', message: expect.stringContaining('[ECONNREFUSED]') });
+    await expect
+      .poll(() => figma('good'))
+      .toMatchObject({ code: 'unreachable', message: expect.stringContaining('[ECONNREFUSED]') });
   });
 });
 
@@ -119,7 +152,9 @@ describe('authorisations', () => {
     expect((await fetch(back)).status).toBe(400);
     expect(providers.clients).toEqual(['Halvek Evu (evu-supabase)']);
     expect(notices).toEqual(['Supabase (Shop): Authorized on Supabase as ana@example.com.']);
-    expect(await handlers['supabase:listProjects'](asked)).toEqual([{ ref: 'kqzvjx', name: 'shop', organizationId: 'org' }]);
+    expect(await handlers['supabase:listProjects'](asked)).toEqual([
+      { ref: 'kqzvjx', name: 'shop', organizationId: 'org' },
+    ]);
 
     const file = `${root}/integrations-oauth.json`;
     expect(readFileSync(file, 'latin1')).not.toContain(supabaseToken(supabase));
@@ -153,9 +188,14 @@ describe('authorisations', () => {
       '409 INTEGRATION_AUTH_NOT_CONFIGURED',
     ]);
     expect((await ask(`GET ${FIGMA_AUTH}`)).data.request).toEqual(newer);
-    expect((await complete(newer.id, { code: 'wrong' })).data.request).toMatchObject({ status: 'failed', message: expect.stringContaining('invalid_grant') });
+    expect((await complete(newer.id, { code: 'wrong' })).data.request).toMatchObject({
+      status: 'failed',
+      message: expect.stringContaining('invalid_grant'),
+    });
 
-    const denied = await request(`GET ${FIGMA_AUTH}/callback?state=${(await startFigma()).state}&error=<no>`, { token: '' });
+    const denied = await request(`GET ${FIGMA_AUTH}/callback?state=${(await startFigma()).state}&error=<no>`, {
+      token: '',
+    });
     expect([denied.status, await denied.text()]).toEqual([400, expect.stringContaining('authorization: &#60;no&#62;')]);
     const late = await startFigma();
     vi.useFakeTimers({ toFake: ['Date'], now: late.expiresAt });
@@ -224,7 +264,14 @@ describe('Figma', () => {
     const put = async (body: object) => (await ask('PUT /api/integrations/figma', { body })).data.source;
     const made = await put({ kind: 'token', personalAccessToken: 'figd_1' });
     expect(await put({ kind: 'token', id: made.id, label: ' ' })).toEqual(made);
-    expect(made).toEqual({ id: made.id, kind: 'token', label: 'Figma (token)', configured: true, authorized: false, authorizedAs: null });
+    expect(made).toEqual({
+      id: made.id,
+      kind: 'token',
+      label: 'Figma (token)',
+      configured: true,
+      authorized: false,
+      authorizedAs: null,
+    });
     await ask('DELETE /api/integrations/figma/bad');
     expect(state.get().workspaces[0]!.figmaSources.map(({ id }) => id)).toEqual(['remote', 'good', 'none', made.id]);
     await authorizeFigma();
@@ -237,9 +284,19 @@ describe('Figma', () => {
     const boardColumns = ['Backlog', 'QA', 'Em andamento'].map((title, order) => aColumn({ id: title, title, order }));
     const { ask, state, panes, store, root, notices, stack } = await aStack({ missions: [aMission()], boardColumns });
     await store.seedBuiltins(`${import.meta.dirname}/../../../resources/skills`);
-    const body = { url: 'figma.com/design/KEY?node-id=1-2', sourceId: 'good', destinationPath: ' src/ui ', target: { missionId: 'm1' } };
+    const body = {
+      url: 'figma.com/design/KEY?node-id=1-2',
+      sourceId: 'good',
+      destinationPath: ' src/ui ',
+      target: { missionId: 'm1' },
+    };
     const start = (change = {}) => ask('POST /api/figma/import', { body: { ...body, ...change } });
-    const changes = [{ destinationPath: '../site' }, { url: 'x.example/design/K' }, { target: null }, { sourceId: 'none' }];
+    const changes = [
+      { destinationPath: '../site' },
+      { url: 'x.example/design/K' },
+      { target: null },
+      { sourceId: 'none' },
+    ];
     expect((await Promise.all(changes.map(start))).map(({ code }) => code)).toEqual([
       'FORBIDDEN_PATH',
       'INVALID_FIGMA_URL',
@@ -249,7 +306,9 @@ describe('Figma', () => {
     expect(panes.open.size).toBe(0);
 
     const { importId, paneId, cardId } = (await start()).data;
-    expect(state.get().boardCards).toMatchObject([{ id: cardId, columnId: 'Em andamento', title: 'Figma: KEY · node 1:2' }]);
+    expect(state.get().boardCards).toMatchObject([
+      { id: cardId, columnId: 'Em andamento', title: 'Figma: KEY · node 1:2' },
+    ]);
     expect(state.get().missions[0]!.figmaSourceIds).toEqual(['good']);
     expect(panes.sent[0]!.prompt).toContain('`figma` (token mode). Call `get_figma_data`');
     expect(readdirSync(`${root}/shop/.evu/skills`)).toEqual(['figma-to-frontend']);
@@ -263,7 +322,10 @@ describe('Figma', () => {
       'Figma: import failed in src/ui — The executor pane was closed before the import finished.',
     ]);
     await stack.stop();
-    expect(JSON.parse(readFileSync(`${root}/figma-imports.json`, 'utf8'))).toMatchObject([{ status: 'done' }, { status: 'failed' }]);
+    expect(JSON.parse(readFileSync(`${root}/figma-imports.json`, 'utf8'))).toMatchObject([
+      { status: 'done' },
+      { status: 'failed' },
+    ]);
   });
 });
 
@@ -278,7 +340,8 @@ test('a companion starts a skill review, installs what it recommends, and hears 
 
   const offers = ['ana/gone', 'ana/kit'].map((origin) => ({ name: origin, reason: 'Fits', origin }));
   const [gone, kit] = state.skillReview.skillReviewUpsertRecommendations(mission.id, offers);
-  const install = (recommendationId: string) => ask(`POST /api/skill-reviews/${mission.id}/install`, { body: { recommendationId } });
+  const install = (recommendationId: string) =>
+    ask(`POST /api/skill-reviews/${mission.id}/install`, { body: { recommendationId } });
   expect(await install(gone!.id)).toMatchObject({ status: 409, code: 'INSTALL_FAILED' });
   expect((await install(kit!.id)).data.recommendation).toMatchObject({ skillId: 'kit', warnings: ['use of sudo'] });
   expect((await ask('GET /api/skills')).data.skills).toMatchObject([{ skillId: 'kit' }]);
@@ -287,5 +350,14 @@ test('a companion starts a skill review, installs what it recommends, and hears 
     heard
       .filter(({ event }) => event === 'skill-review:update')
       .map(({ data }) => data.skillReview.recommendations.map(({ status }: { status: string }) => status).join());
-  await expect.poll(told).toEqual(['', 'proposed,proposed', 'installing,proposed', 'failed,proposed', 'failed,installing', 'failed,installed']);
+  await expect
+    .poll(told)
+    .toEqual([
+      '',
+      'proposed,proposed',
+      'installing,proposed',
+      'failed,proposed',
+      'failed,installing',
+      'failed,installed',
+    ]);
 });

@@ -12,7 +12,10 @@ import type { AppState } from '../state/index.ts';
 import { installRecommendation } from '../state/skillReview/install.ts';
 import { filledText } from './bodies.ts';
 
-const Start = z.object({ workspaceId: z.string('"workspaceId" must be a string.').optional(), stack: z.unknown().optional() });
+const Start = z.object({
+  workspaceId: z.string('"workspaceId" must be a string.').optional(),
+  stack: z.unknown().optional(),
+});
 const Install = z.object({ recommendationId: filledText('"recommendationId" is required.') });
 
 export interface Skills {
@@ -38,7 +41,8 @@ export const skillReviewRoutes = (state: AppState, { store, installer }: Skills)
       if (!workspaceId) throw notFound('There is no active workspace and none was given.');
       requireRecord('Workspace', workspaces, workspaceId);
       // A review opens no executor, so its mission may stay in planning to its end.
-      const isUnderWay = ({ status, skillReview }: Mission) => (status === 'running' || status === 'planning') && skillReview?.status === 'running';
+      const isUnderWay = ({ status, skillReview }: Mission) =>
+        (status === 'running' || status === 'planning') && skillReview?.status === 'running';
       if (missions.some((mission) => mission.workspaceId === workspaceId && isUnderWay(mission))) {
         const message = `A skill review is already running for workspace "${workspaceId}".`;
         throw new SaasBridgeError(409, 'SKILL_REVIEW_RUNNING', message);

@@ -31,7 +31,8 @@ export interface IntegrationOptions {
 const NOT_APPLICABLE = {
   remote: null,
   token: 'Token sources need no authorization — the personal access token already works from any machine.',
-  desktop: 'Desktop sources use the Figma app on the Evu machine (127.0.0.1:3845) — there is nothing to authorize remotely.',
+  desktop:
+    'Desktop sources use the Figma app on the Evu machine (127.0.0.1:3845) — there is nothing to authorize remotely.',
 };
 const sourceGrantee = ({ id, name, mode }: FigmaSource): Grantee => ({ id, name, notApplicable: NOT_APPLICABLE[mode] });
 
@@ -64,12 +65,14 @@ export const createIntegrationStack = async (
     provider: figmaProvider(),
     oauth: figmaTokens,
     grantee: (id) => sourceGrantee(requireSource(workspaceFor(state), id)),
-    grantees: () => state.workspaces.findWorkspace(state.get().activeWorkspaceId ?? '')?.figmaSources.map(sourceGrantee) ?? [],
+    grantees: () =>
+      state.workspaces.findWorkspace(state.get().activeWorkspaceId ?? '')?.figmaSources.map(sourceGrantee) ?? [],
     fieldsOf: (sourceId) => ({ sourceId, mode: 'remote' as const }),
     push: (request) => broadcast('figma:auth', request),
   });
   const relayOf = (provider: IntegrationProvider) => {
-    const grantees = () => state.get().workspaces.flatMap((workspace) => workspace[`${provider}Connections`].map(connectionGrantee));
+    const grantees = () =>
+      state.get().workspaces.flatMap((workspace) => workspace[`${provider}Connections`].map(connectionGrantee));
     return new AuthRelay({
       ...common,
       provider: integrationProvider(provider, env),

@@ -1,7 +1,10 @@
 import { sentences } from '../common/sentences.ts';
 
 export const say = sentences({
-  importDone: { en: 'Figma: import finished in {{destination}}.', pt: 'Figma: importação concluída em {{destination}}.' },
+  importDone: {
+    en: 'Figma: import finished in {{destination}}.',
+    pt: 'Figma: importação concluída em {{destination}}.',
+  },
   importFailed: {
     en: 'Figma: import failed in {{destination}} — {{summary}}',
     pt: 'Figma: importação falhou em {{destination}} — {{summary}}',

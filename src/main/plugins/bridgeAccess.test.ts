@@ -6,7 +6,11 @@ const anAccess = (alreadyRuns = false) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const tokens = new Set<string>();
   let port = 0;
-  const aBridge = (): Bridge => ({ port: ++port, issueToken: (key) => (tokens.add(key), key), revokeToken: (key) => tokens.delete(key) });
+  const aBridge = (): Bridge => ({
+    port: ++port,
+    issueToken: (key) => (tokens.add(key), key),
+    revokeToken: (key) => tokens.delete(key),
+  });
   let running = alreadyRuns ? aBridge() : null;
   const { after, pass } = stillClock();
   const bridges = {

@@ -50,7 +50,10 @@ test('a reinstall keeps the settings, also from its own folder; only an id is re
   expect(warnings).toEqual(['download piped straight into a shell']);
   state.pluginHost.setPluginSettings('a', { key: 'mine' });
   store.setEnabled('a', false);
-  expect(await importFrom(store, { kind: 'folder', value: installPath })).toMatchObject({ enabled: true, settings: { key: 'mine' } });
+  expect(await importFrom(store, { kind: 'folder', value: installPath })).toMatchObject({
+    enabled: true,
+    settings: { key: 'mine' },
+  });
 
   writeFiles(installPath, manifestOf({ name: 'Edited' }));
   await store.refreshManifests();
@@ -71,7 +74,10 @@ test.each<[PluginOrigin, string]>([
   [{ kind: 'npm', value: '../..' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
 ])('%j is refused', async (origin, code) => {
   const { store, temporary } = aPluginStore();
-  await expect(importFrom(store, origin)).rejects.toMatchObject({ code, message: expect.not.stringContaining('s3cret') });
+  await expect(importFrom(store, origin)).rejects.toMatchObject({
+    code,
+    message: expect.not.stringContaining('s3cret'),
+  });
   expect(readdirSync(temporary)).toEqual([]);
 });
 
@@ -90,7 +96,8 @@ const anEndpoint = async () => {
     const { code, data } = (await json(response)) as { code?: string; data?: { version: string } };
     return `${response.statusCode} ${code ?? data!.version}`;
   };
-  const install = (source: object, version = '1.0.0') => post({ source, marketplace: { handle: 'ana', slug: 'kit', version } });
+  const install = (source: object, version = '1.0.0') =>
+    post({ source, marketplace: { handle: 'ana', slug: 'kit', version } });
   return { ...made, file, stop, post, install };
 };
 

@@ -16,7 +16,8 @@ export const aPluginStore = (...given: Parameters<typeof testState>) => {
   const plugins = path.join(machine.root, 'plugins');
   const store = new PluginStore(plugins, made.state.pluginHost.records);
   let sources = 0;
-  const install = (files: Files) => importFrom(store, { kind: 'folder', value: machine.folder(`source-${++sources}`, files) });
+  const install = (files: Files) =>
+    importFrom(store, { kind: 'folder', value: machine.folder(`source-${++sources}`, files) });
   return { ...machine, ...made, plugins, store, install };
 };
 

@@ -153,7 +153,15 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   const integrations = wireIntegrations({ state, folder, secrets, skills, env, broadcast, listen });
 
   const { chat } = missions;
-  const companion = wireCompanion({ state, chat, listen, env, token: bridgeToken, version: identity.version, extension: integrations.extension });
+  const companion = wireCompanion({
+    state,
+    chat,
+    listen,
+    env,
+    token: bridgeToken,
+    version: identity.version,
+    extension: integrations.extension,
+  });
   stops.companion = companion.stop;
   await companion.start();
 

@@ -46,7 +46,8 @@ type End = [status: 'done' | 'failed', summary: string];
 
 const endBy = (event: PaneEvent, { destinationPath }: FigmaImportRecord): End | null => {
   if (event.type === 'error') return ['failed', event.message];
-  if (event.type === 'exit') return [event.code === 0 ? 'done' : 'failed', `The executor pane exited (code ${event.code}).`];
+  if (event.type === 'exit')
+    return [event.code === 0 ? 'done' : 'failed', `The executor pane exited (code ${event.code}).`];
   if (event.type !== 'status') return null;
   if (event.status === 'error') return ['failed', PANE_ERROR];
   return event.status === 'idle' || event.status === 'done' ? ['done', `Import finished in ${destinationPath}.`] : null;
@@ -82,7 +83,8 @@ export class FigmaImportService {
     }
     const serverName = figmaServerNames(workspaces.missionFigmaSources(mission.id)).get(source.id) ?? 'figma';
     const { workspaceId, id: missionId } = mission;
-    const pane = reused ?? (await panes.createPane({ workspaceId, missionId, adapter: 'claude', agentId: EXECUTOR_AGENT_ID }));
+    const pane =
+      reused ?? (await panes.createPane({ workspaceId, missionId, adapter: 'claude', agentId: EXECUTOR_AGENT_ID }));
     const paneId = pane.id;
     if (!reused) await panes.whenPaneReady(paneId);
     await workspaces
@@ -109,7 +111,16 @@ export class FigmaImportService {
     this.#records.set(importId, record);
 
     const evidenceDir = path.join(pane.cwd, EVIDENCE_DIR);
-    const parameters = { ...design, serverName, mode: source.mode, url, destinationPath, instructions, cardId, evidenceDir };
+    const parameters = {
+      ...design,
+      serverName,
+      mode: source.mode,
+      url,
+      destinationPath,
+      instructions,
+      cardId,
+      evidenceDir,
+    };
     if (!(await panes.sendToPane(paneId, buildImportPrompt(parameters)))) {
       this.#finish(record, 'failed', 'The executor pane refused the prompt.');
       const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
@@ -126,7 +137,9 @@ export class FigmaImportService {
   }
 
   listImports(): FigmaImportRecord[] {
-    return [...this.#records.values()].map((record) => this.#refreshed(record)).sort((a, b) => b.startedAt - a.startedAt);
+    return [...this.#records.values()]
+      .map((record) => this.#refreshed(record))
+      .sort((a, b) => b.startedAt - a.startedAt);
   }
 
   handlePaneEvent(event: PaneEvent): void {
@@ -151,7 +164,8 @@ export class FigmaImportService {
       throw new SaasBridgeError(400, 'INVALID_FIGMA_URL', message);
     }
     const destinationPath = request.destinationPath.trim();
-    if (!destinationPath) throw badRequest('"destinationPath" is required — where in the project the layout must land.');
+    if (!destinationPath)
+      throw badRequest('"destinationPath" is required — where in the project the layout must land.');
     const reused = target?.paneId ? requireRecord('Pane', panes, target.paneId) : undefined;
     const missionId = target?.missionId || reused?.missionId;
     if (!missionId) {
@@ -161,7 +175,11 @@ export class FigmaImportService {
     }
     const mission = requireRecord('Mission', missions, missionId);
     if (reused && reused.missionId !== missionId) {
-      throw new SaasBridgeError(409, 'PANE_MISSION_MISMATCH', `Pane "${reused.id}" does not belong to mission "${missionId}".`);
+      throw new SaasBridgeError(
+        409,
+        'PANE_MISSION_MISMATCH',
+        `Pane "${reused.id}" does not belong to mission "${missionId}".`,
+      );
     }
     const workspace = workspaceFor(this.#state, missionId);
     const source = requireSource(workspace, sourceId);
@@ -181,7 +199,10 @@ export class FigmaImportService {
     const column = columns.find(({ title }) => IN_PROGRESS_RE.test(title)) ?? columns[1] ?? columns[0];
     if (!column) return null;
     try {
-      return this.#state.board.boardCardCreate({ missionId, columnId: column.id, type: 'task', assigneePaneId, ...texts }, ACTOR).id;
+      return this.#state.board.boardCardCreate(
+        { missionId, columnId: column.id, type: 'task', assigneePaneId, ...texts },
+        ACTOR,
+      ).id;
     } catch (error) {
       console.warn(`[figma-import] board card not created: ${(error as Error).message}`);
       return null;

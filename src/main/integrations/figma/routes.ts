@@ -22,7 +22,9 @@ const Import = z.object({
   sourceId: filledText('"sourceId" is required.'),
   destinationPath: z.string('"destinationPath" is required.'),
   instructions: optionalText('instructions'),
-  target: z.object({ missionId: targetId('missionId'), paneId: targetId('paneId') }, '"target" must be an object.').nullish(),
+  target: z
+    .object({ missionId: targetId('missionId'), paneId: targetId('paneId') }, '"target" must be an object.')
+    .nullish(),
 });
 
 /** A companion keeps the design sources of a workspace, and starts and follows imports. */

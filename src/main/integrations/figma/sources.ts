@@ -21,7 +21,14 @@ export const sourceDto = (source: FigmaSource) => {
   const granted = figmaOAuthOf(source);
   const authorized = Boolean(granted?.accessToken);
   const configured = { token: figmaToken(source) !== '', remote: authorized, desktop: true }[source.mode];
-  return { id: source.id, kind: source.mode, label: source.name, configured, authorized, authorizedAs: granted?.user ?? null };
+  return {
+    id: source.id,
+    kind: source.mode,
+    label: source.name,
+    configured,
+    authorized,
+    authorizedAs: granted?.user ?? null,
+  };
 };
 
 export const requireSource = ({ figmaSources }: Workspace, id: string, where = ' in this workspace'): FigmaSource => {

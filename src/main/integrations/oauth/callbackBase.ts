@@ -13,9 +13,11 @@ export interface Caller {
 const namesThisBridge = (base: URL, { host, origin }: Caller, env: NodeJS.ProcessEnv): boolean =>
   LOOPBACK.includes(base.hostname) ||
   host?.trim().toLowerCase() === base.host ||
-  [origin?.trim().replace(/\/+$/, ''), URL.parse(env.EVU_BRIDGE_PUBLIC_URL ?? '')?.origin, ...parseOrigins(env.EVU_BRIDGE_ORIGINS)].some(
-    (trusted) => trusted?.toLowerCase() === base.origin,
-  );
+  [
+    origin?.trim().replace(/\/+$/, ''),
+    URL.parse(env.EVU_BRIDGE_PUBLIC_URL ?? '')?.origin,
+    ...parseOrigins(env.EVU_BRIDGE_ORIGINS),
+  ].some((trusted) => trusted?.toLowerCase() === base.origin);
 
 export const redirectUriFor = (
   provider: Provider,

@@ -125,7 +125,9 @@ export class AuthRelay<Fields> {
   async handleCallback(query: URLSearchParams): Promise<AuthRequest & Fields> {
     this.#expireStale();
     const state = query.get('state') ?? '';
-    const entry = this.#entriesOf().find(({ request }) => request.status === 'pending' && safeEqual(request.state, state));
+    const entry = this.#entriesOf().find(
+      ({ request }) => request.status === 'pending' && safeEqual(request.state, state),
+    );
     if (!entry) throw this.provider.refusal(400, 'BAD_STATE', 'Unknown or already used authorization state.');
     const [error, code] = [query.get('error'), query.get('code')];
     if (error) return this.#refused(entry, [error, query.get('error_description')].filter(Boolean).join(' — '));
@@ -139,7 +141,8 @@ export class AuthRelay<Fields> {
     const { provider } = this;
     const entry = this.#require(id);
     const { status, state } = entry.request;
-    if (status !== 'pending') throw provider.refusal(409, 'NOT_PENDING', `Authorization request is ${status} — start a new one.`);
+    if (status !== 'pending')
+      throw provider.refusal(409, 'NOT_PENDING', `Authorization request is ${status} — start a new one.`);
     let code = pasted.code?.trim();
     const address = pasted.redirectUrl || (code && /^https?:\/\//i.test(code) && code);
     if (address) {
@@ -211,7 +214,12 @@ export class AuthRelay<Fields> {
     const { redirectUri } = request;
     try {
       const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri, code_verifier: verifier };
-      const { accessToken, refreshToken, lifetimeMs, scope = provider.scope } = await this.#server.tokens(client, grant);
+      const {
+        accessToken,
+        refreshToken,
+        lifetimeMs,
+        scope = provider.scope,
+      } = await this.#server.tokens(client, grant);
       const expiresAt = lifetimeMs && Date.now() + lifetimeMs;
       const user = await this.#server.whoAmI(accessToken);
       const record = { accessToken, refreshToken, expiresAt, ...client, redirectUri, scope, user };
@@ -246,7 +254,8 @@ export class AuthRelay<Fields> {
 
   #expireStale(): void {
     for (const entry of this.#entries.values()) {
-      if (entry.request.expiresAt <= Date.now()) this.#end(entry, 'expired', 'The authorization link expired — start again.');
+      if (entry.request.expiresAt <= Date.now())
+        this.#end(entry, 'expired', 'The authorization link expired — start again.');
     }
   }
 

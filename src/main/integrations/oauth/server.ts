@@ -56,7 +56,8 @@ export class AuthorizationServer {
     const answer = parseObject(await response.text()) ?? {};
     const accessToken = textOf(answer.access_token);
     if (!response.ok || !accessToken) {
-      const reason = textOf(answer.error) && [answer.error, textOf(answer.error_description)].filter(Boolean).join(' — ');
+      const reason =
+        textOf(answer.error) && [answer.error, textOf(answer.error_description)].filter(Boolean).join(' — ');
       throw this.#provider.refusal(502, 'REJECTED', reason || `HTTP ${response.status}`);
     }
     const lifetimeMs = Number(answer.expires_in) * 1000 || null;

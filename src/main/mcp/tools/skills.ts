@@ -5,7 +5,14 @@ import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail } from '../tool.ts';
 
 /** What agents and companions are told of a skill. */
-export const summaryOf = ({ id: skillId, name, description, tags, hasScripts, warnings }: InstalledSkill) => ({ skillId, name, description, tags, hasScripts, warnings });
+export const summaryOf = ({ id: skillId, name, description, tags, hasScripts, warnings }: InstalledSkill) => ({
+  skillId,
+  name,
+  description,
+  tags,
+  hasScripts,
+  warnings,
+});
 
 export const skillTools = ({ state, services, ...kit }: ToolKit) => [
   defineTool({

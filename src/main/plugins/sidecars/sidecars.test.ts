@@ -9,7 +9,12 @@ import { afterCrash } from './rules.ts';
 
 /** Runs `script` as the plug-in "a". It can `send` messages and `hear` those of the host. */
 const aSidecar = async (script: string, integration: object = {}, settings: object[] = []) => {
-  const board = { workspaces: [aWorkspace()], missions: [aMission()], boardColumns: [aColumn()], boardCards: [aCard({ id: 'c' })] };
+  const board = {
+    workspaces: [aWorkspace()],
+    missions: [aMission()],
+    boardColumns: [aColumn()],
+    boardCards: [aCard({ id: 'c' })],
+  };
   const { state, store, install, root } = aPluginStore(board);
   const integrations = [{ id: 'run', name: 'Run', command: process.execPath, args: ['run.cjs'], ...integration }];
   const preamble = `const send = (message) => console.log(JSON.stringify(message));
@@ -57,14 +62,19 @@ test('a sidecar starts once it has its settings, hears what it asked for, and wr
   expect(status()).toMatchObject({ state: 'missing_settings', missingSettings: ['key'], pid: null });
   state.pluginHost.setPluginSettings('a', { key: 'k' });
   await host.reconcilePlugin('a');
-  state.pluginHost.emitPluginEvent(() => ({ type: 'mission.renamed', mission: state.pluginHost.pluginMissionRefById('m1')! }));
-  await expect.poll(log).toEqual([
-    'k scoped none a {"key":"k"}',
-    'ready, http port 4321',
-    expect.stringContaining('message card.note failed: '),
-    'board.snapshot',
-    'board.card_updated',
-  ]);
+  state.pluginHost.emitPluginEvent(() => ({
+    type: 'mission.renamed',
+    mission: state.pluginHost.pluginMissionRefById('m1')!,
+  }));
+  await expect
+    .poll(log)
+    .toEqual([
+      'k scoped none a {"key":"k"}',
+      'ready, http port 4321',
+      expect.stringContaining('message card.note failed: '),
+      'board.snapshot',
+      'board.card_updated',
+    ]);
   expect(JSON.stringify(state.get().boardCards[0])).toMatch(/plugin:a.*🔗 link: https:\/\/x.example/);
   expect(host.endpointOf('a', 'run')).toMatchObject({ state: 'running', port: 4321, generation: 1 });
 
@@ -105,7 +115,8 @@ test('a rude one loses events rather than we memory, and is killed with its chil
   pass(10_000);
   expect(status().state).toBe('running');
   const cardIds = ['x'.repeat(2 ** 20)];
-  for (let n = 0; n < 20; n++) state.pluginHost.emitPluginEvent(() => ({ type: 'board.card_deleted', mission: null, cardIds }));
+  for (let n = 0; n < 20; n++)
+    state.pluginHost.emitPluginEvent(() => ({ type: 'board.card_deleted', mission: null, cardIds }));
   expect(log().filter((line) => line.includes('dropping events'))).toHaveLength(1);
 
   store.setEnabled('a', false);
@@ -119,7 +130,9 @@ test('a rude one loses events rather than we memory, and is killed with its chil
 });
 
 test('what a crashed one has started does not outlive it', async () => {
-  const { log } = await aSidecar(`console.log(require('child_process').spawn('/bin/sleep', ['600']).pid); process.exit(1);`);
+  const { log } = await aSidecar(
+    `console.log(require('child_process').spawn('/bin/sleep', ['600']).pid); process.exit(1);`,
+  );
   await expect.poll(log).toHaveLength(2);
   await expect.poll(() => isRunning(Number(log()[0]))).toBe(false);
 });

@@ -146,7 +146,9 @@ test('a view comes back after an alert, a crash and a reload of the window; its 
 test("a sidecar's page gets its answers but never the token, and follows a restart", async () => {
   const integrations = [{ id: 'run', name: 'Run', command: process.execPath, args: ['run.cjs'] }];
   const { open, sidecars } = await aView({
-    ...manifestOf({ contributes: { integrations, views: [{ id: 'main', title: 'Main', integration: 'run', path: '/old' }] } }),
+    ...manifestOf({
+      contributes: { integrations, views: [{ id: 'main', title: 'Main', integration: 'run', path: '/old' }] },
+    }),
     'run.cjs': `process.stdin.on('end', process.exit).once('data', (line) => {
       const { viewToken } = JSON.parse(line).host;
       const server = require('http').createServer(({ url, headers }, response) => {
@@ -161,7 +163,10 @@ test("a sidecar's page gets its answers but never the token, and follows a resta
   });
   const view = await open();
   const shown = () => view.run('document.body.innerText').catch(String);
-  expect([await view.run('location.href'), await shown()]).toEqual(['http://a.plugin.localhost/new?x=1#y', `${sidecars.statuses()[0]!.pid} undefined`]);
+  expect([await view.run('location.href'), await shown()]).toEqual([
+    'http://a.plugin.localhost/new?x=1#y',
+    `${sidecars.statuses()[0]!.pid} undefined`,
+  ]);
   const asked = await view.run(`Promise.all([fetch('/', { method: 'POST', body: 'x' }), fetch('/die')])
     .then(([{ headers }, { status }]) => [headers.get('x-fine'), headers.get('x-leak'), document.cookie, status])`);
   expect(asked).toEqual(['yes', null, '', 502]);

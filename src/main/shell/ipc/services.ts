@@ -108,8 +108,6 @@ export interface HalvekRealtimePort {
   stop(): unknown;
 }
 
-
-
 export interface ContextStorePort {
   stats(query: { workspaceId: string | null; missionId?: string | undefined }): Answer<'contextEngine:stats'>;
   compare(query: { workspaceId: string | null; limit: number }): Answer<'contextEngine:compare'>;

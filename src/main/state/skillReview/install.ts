@@ -16,7 +16,12 @@ export const installRecommendation = async (
     const [skill] = installed;
     if (!skill) throw new Error(skipped.join('; ') || 'no skill found at the origin');
     const { id: skillId, hasScripts, warnings } = skill;
-    return { ok: true as const, skill, skipped, recommendation: patch({ status: 'installed', skillId, hasScripts, warnings }) };
+    return {
+      ok: true as const,
+      skill,
+      skipped,
+      recommendation: patch({ status: 'installed', skillId, hasScripts, warnings }),
+    };
   } catch (error) {
     const { message } = error as Error;
     patch({ status: 'failed', error: message });

@@ -49,12 +49,7 @@ export function ConnectionTest({ texts, state, onTest, envVar = '', overNetwork,
       </div>
       {state && !running && (
         <p className={state.ok ? 'online' : 'error'} role="status">
-          {textOr(
-            t,
-            keyOf(state),
-            state.message,
-            { user: state.user ?? '', envVar },
-          )}
+          {textOr(t, keyOf(state), state.message, { user: state.user ?? '', envVar })}
         </p>
       )}
     </div>
