@@ -21,7 +21,7 @@ const keepPlaces: Plugin = {
 export default defineConfig({
   root: import.meta.dirname,
   plugins: [keepPlaces],
-  ssr: { noExternal: true, external: ['@lydell/node-pty'] },
+  ssr: { noExternal: true, external: ['@lydell/node-pty', 'sqlite-vec'] },
   build: {
     ssr: 'shell/main.ts',
     outDir: output,

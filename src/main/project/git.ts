@@ -4,15 +4,22 @@ import { forgetGroup, killTree, trackGroup } from '../cli/processGroup.ts';
 export interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
   signal?: AbortSignal | undefined;
+  timeoutMs?: number;
+  /** Characters. With more, or after that time, git is ended and the call fails. */
+  maxOutput?: number;
 }
 
 /**
  * Runs git in a folder and gives its output. Fails with what git said. Git has no terminal, so a question (a password, the
  * passphrase of a key) fails at once instead of waiting where nobody looks.
  */
-export const runGit = (folder: string, args: readonly string[], { signal }: GitOptions = {}): Promise<string> =>
+export const runGit = (folder: string, args: readonly string[], options: GitOptions = {}): Promise<string> =>
   new Promise((resolve, reject) => {
-    signal?.throwIfAborted();
+    const { timeoutMs, maxOutput = Infinity } = options;
+    const tooMuch = new AbortController();
+    const tooLate = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
+    const signal = AbortSignal.any([options.signal, tooLate, tooMuch.signal].filter((one) => one !== undefined));
+    signal.throwIfAborted();
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
     const child = spawn('git', ['-C', folder, ...args], {
       env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
@@ -26,7 +33,10 @@ export const runGit = (folder: string, args: readonly string[], { signal }: GitO
     trackGroup(pid);
 
     let [stdout, stderr] = ['', ''];
-    child.stdout.setEncoding('utf8').on('data', (text: string) => (stdout += text));
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      stdout += text;
+      if (stdout.length > maxOutput) tooMuch.abort(new Error(`git said more than ${maxOutput} characters`));
+    });
     child.stderr.setEncoding('utf8').on('data', (text: string) => (stderr += text));
     const end = () => {
       killTree(pid);
@@ -34,10 +44,10 @@ export const runGit = (folder: string, args: readonly string[], { signal }: GitO
       child.stdout.destroy();
       child.stderr.destroy();
     };
-    signal?.addEventListener('abort', end);
+    signal.addEventListener('abort', end);
     child.on('close', (code, ending) => {
-      signal?.removeEventListener('abort', end);
-      if (signal?.aborted) return reject(signal.reason);
+      signal.removeEventListener('abort', end);
+      if (signal.aborted) return reject(signal.reason);
       forgetGroup(pid);
       if (code === 0) return resolve(stdout);
       const said = [stderr.trim(), stdout.trim()].filter(Boolean).join('\n'); // conflicts are told on standard output

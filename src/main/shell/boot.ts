@@ -19,6 +19,7 @@ import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { wireBots } from './wiring/bots.ts';
 import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
+import { wireContextEngine } from './wiring/contextEngine.ts';
 import { wireDecisions } from './wiring/decisions.ts';
 import { wireEvolution } from './wiring/evolution.ts';
 import { wireImages } from './wiring/images.ts';
@@ -85,6 +86,9 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   state.attachBrowser(panes.browser);
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
+  const context = await wireContextEngine({ state, folder, broadcast });
+  stops.context = context.stop;
+
   const evolution = await wireEvolution({ state, db: repository.db, folder, env });
   stops.evolution = evolution.stop;
 
@@ -98,7 +102,12 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   const images = wireImages({ state, folder, getWindow });
   stops.images = images.stop;
 
-  const decisions = wireDecisions({ state, packaged: identity.packaged, env, store: () => null });
+  const decisions = wireDecisions({
+    state,
+    packaged: identity.packaged,
+    env,
+    store: () => context.engine?.store ?? null,
+  });
   stops.decisions = decisions.stop;
 
   const bots = wireBots({
@@ -114,6 +123,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     buildToolCatalog(
       state,
       {
+        contextEngine: context.engine,
         memoryGovernor: () => memory.governor,
         ...decisions.toolServices,
         images: () => images.service,
@@ -178,6 +188,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...absentHandlers({ state, getWindow, options: {} }),
     ...stateHandlers(state, getWindow),
     ...panes.handlers,
+    ...context.handlers,
     ...telemetry.handlers,
     ...skills.handlers,
     ...plugins.handlers,
@@ -195,6 +206,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   const afterWindow = async () => {
     updates.start();
     plugins.start();
+    context.start();
     await state.restart.restorePanes();
   };
   return {

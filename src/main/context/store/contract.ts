@@ -146,11 +146,13 @@ export interface ContextStoreRead {
   status(): ContextEngineStatus;
   getBlocks(workspaceId: string, missionId: string | null): ContextBlock[];
   getBlock(workspaceId: string, missionId: string | null, label: ContextBlockLabel): ContextBlock | null;
+  getBlockById(id: string): ContextBlock | null;
   findFacts(filter: FactFilter): ContextFact[];
   /** As `findFacts`, and counts all that match: 30 ms at 100,000. */
   listFacts(filter: FactFilter): { facts: ContextFact[]; total: number };
   getFact(id: string): ContextFact | null;
   listEpisodes(filter: EpisodeFilter): ContextEpisode[];
+  getEpisode(id: string): ContextEpisode | null;
   getEpisodeByCard(missionId: string, cardId: string): ContextEpisode | null;
   listArtifacts(filter: {
     missionId?: Id;
@@ -158,6 +160,7 @@ export interface ContextStoreRead {
     kind?: ContextArtifactKind;
     limit: number;
   }): ContextArtifactSummary[];
+  getArtifact(id: string): ContextArtifactView | null;
   neighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
   /** Of those paths that the file graph lists. */
   fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null>;

@@ -8,15 +8,15 @@ import {
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ToolCallContext } from '../tool.ts';
+import type { ContextEngineForTools } from '../tools/contextPorts.ts';
 import { ToolRefusal } from './refusal.ts';
-import type { ContextEngine } from './services.ts';
 
 export const PROJECT_BLOCK_LABELS = ContextBlockLabel.options.filter((label) => label.startsWith('project:'));
 export const MISSION_BLOCK_LABELS = ContextBlockLabel.options.filter((label) => label.startsWith('mission:'));
 
-export const contextGuards = (state: AppState, engine: ContextEngine | null) => {
+export const contextGuards = (state: AppState, engine: ContextEngineForTools | null) => {
   /** The engine, when it works. */
-  const contextGuard = (): ContextEngine => {
+  const contextGuard = (): ContextEngineForTools => {
     if (!engine) {
       throw new ToolRefusal(
         'CONTEXT_DEGRADED',

@@ -2,33 +2,17 @@
  * What the tools ask of other services. Each may be absent: its tools then say so, or do without. A function is asked at
  * each use, as the service behind it may come later.
  */
-import type {
-  Briefing,
-  BriefingRequest,
-  PlanCheckResult,
-  PlanCheckTask,
-} from '@halvek/shared/domain/contextEngine/briefing';
-import type {
-  ContextBlock,
-  ContextEpisode,
-  ContextEpisodeOutcome,
-  ContextFact,
-  ContextProvenance,
-} from '@halvek/shared/domain/contextEngine/knowledge';
-import type { ContextFileNotes, ContextQuery, ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
-import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
-import type { ContextDigest } from '@halvek/shared/domain/contextEngine/status';
 import type { PaneDecisions, Recorder, ReportJudge } from '../../decisions/contract.ts';
 import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
-import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
+import type { ContextEngineForTools } from '../tools/contextPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
 import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
 import type { SkillInstalls, SkillReader } from '../tools/skillPorts.ts';
 
 export interface ToolServices {
   /** The one of the start: whether its tools exist does not change while the app runs. */
-  contextEngine?: ContextEngine | null;
+  contextEngine?: ContextEngineForTools | null;
   memoryGovernor?: () => MemoryGovernor | null;
   decisions?: () => PaneDecisions | null;
   decisionLog?: Recorder;
@@ -49,85 +33,6 @@ export interface ToolServices {
 }
 
 type MaybePromise<T> = T | Promise<T>;
-
-export interface ContextEngine {
-  readonly enabled: boolean;
-  readonly settings: ContextEngineSettings;
-  status(): { degraded: boolean; error?: string | null | undefined };
-  search(query: ContextQuery): Promise<ContextSearchResult>;
-  fileNotes(
-    query: { workspaceId: string; missionId: string | null; paths: string[] },
-    live: ContextLiveContext | null,
-  ): Promise<ContextFileNotes[]>;
-  /** The fact replaces an older one of its kind and subject, or the one named. */
-  assertFact(
-    fact: Pick<
-      ContextFact,
-      | 'workspaceId'
-      | 'missionId'
-      | 'kind'
-      | 'subject'
-      | 'statement'
-      | 'tags'
-      | 'confidence'
-      | 'source'
-      | 'sourceRef'
-      | 'paneId'
-    > & { files: string[]; supersedes?: string | undefined },
-  ): Promise<{ fact: ContextFact; superseded: string | null }>;
-  appendBlock(change: BlockChange & { text: string }): BlockResult<'BLOCK_FULL' | 'READ_ONLY' | 'NO_BLOCK'>;
-  replaceBlock(
-    change: BlockChange & { oldText: string; newText: string },
-  ): BlockResult<'BLOCK_FULL' | 'READ_ONLY' | 'NO_BLOCK' | 'NO_MATCH' | 'AMBIGUOUS'>;
-  compiler: {
-    compile(
-      request: BriefingRequest,
-      live: ContextLiveContext,
-      extras?: { images?: string | undefined },
-    ): MaybePromise<Briefing>;
-  };
-  decisions: {
-    digest(live: ContextLiveContext, settings: ContextEngineSettings): Omit<ContextDigest, 'recycle'>;
-    planCheck(
-      plan: { workspaceId: string; missionId: string; tasks: PlanCheckTask[] },
-      live: ContextLiveContext,
-    ): MaybePromise<PlanCheckResult>;
-  };
-  recycle: {
-    /** null while the maestro's context is within its limit. Counts the calls beyond it, and refuses at last. */
-    check(
-      live: ContextLiveContext,
-      settings: ContextEngineSettings,
-    ): NonNullable<ContextDigest['recycle']> | { refuse: string } | null;
-  };
-  store: {
-    getFact(factId: string): ContextFact | null;
-    getBlock(workspaceId: string, missionId: string | null, label: ContextBlock['label']): ContextBlock | null;
-    /** The latest first. */
-    listEpisodes(query: {
-      workspaceId: string;
-      missionId?: string | undefined;
-      cardId?: string | undefined;
-      paths?: string[] | undefined;
-      outcome?: ContextEpisodeOutcome | undefined;
-      limit: number;
-    }): ContextEpisode[];
-    saveBriefing(briefing: Briefing): void;
-    latestBriefingForPane?(paneId: string): Briefing | null;
-    /** Characters that searches have given the pane. */
-    pilotCharsUsed(paneId: string): number;
-    addPilotChars(paneId: string, chars: number): number;
-    /** Keeps what an automated browser step has done. Not every store can. */
-    logAutomateStep?(entry: object, workspaceId: string, missionId: string | null): void;
-  };
-}
-type BlockChange = {
-  workspaceId: string;
-  missionId: string | null;
-  label: ContextBlock['label'];
-  source: ContextProvenance;
-};
-type BlockResult<Code extends string> = { block: ContextBlock } | { error: Code };
 
 export interface HostMemory {
   totalBytes: number;

@@ -3,9 +3,9 @@ import type { ContextBlock, ContextFact } from '@halvek/shared/domain/contextEng
 import type { ContextFileNotes, ContextHit } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import type { ContextEngine } from '../kit/services.ts';
 import { aCard, aMission, aPane, aWorkspace, pilot, testTools } from '../kit/testing.ts';
 import { contextTools } from './context.ts';
+import type { ContextEngineForTools } from './contextPorts.ts';
 import { paneTools } from './panes.ts';
 
 const aHit = (text: string): ContextHit => ({
@@ -29,13 +29,13 @@ const anEngine = () => {
   return {
     enabled: true,
     settings: ContextEngineSettings.parse({}),
-    status: vi.fn<ContextEngine['status']>(() => ({ degraded: false })),
-    search: vi.fn<ContextEngine['search']>(async () => ({
+    status: vi.fn<ContextEngineForTools['status']>(() => ({ degraded: false })),
+    search: vi.fn<ContextEngineForTools['search']>(async () => ({
       hits: Array.from({ length: 10 }, () => aHit('x'.repeat(700))),
       partial: false,
       tookMs: 1,
     })),
-    fileNotes: vi.fn<ContextEngine['fileNotes']>(async ({ paths }) =>
+    fileNotes: vi.fn<ContextEngineForTools['fileNotes']>(async ({ paths }) =>
       paths.map((path): ContextFileNotes => ({
         path,
         exists: true,
@@ -46,19 +46,19 @@ const anEngine = () => {
         liveEditors: [],
       })),
     ),
-    assertFact: vi.fn<ContextEngine['assertFact']>(async () => ({
+    assertFact: vi.fn<ContextEngineForTools['assertFact']>(async () => ({
       fact: { id: 'f1' } as ContextFact,
       superseded: null,
     })),
-    appendBlock: vi.fn<ContextEngine['appendBlock']>(({ label, text, workspaceId, missionId, source }) => {
+    appendBlock: vi.fn<ContextEngineForTools['appendBlock']>(({ label, text, workspaceId, missionId, source }) => {
       const block = { id: label, workspaceId, missionId, label, description: '', value: text, limit: 6000 };
       const stored = { ...block, readOnly: false, source, updatedAt: 1 };
       blocks.set(label, stored);
       return { block: stored };
     }),
-    replaceBlock: vi.fn<ContextEngine['replaceBlock']>(() => ({ error: 'NO_MATCH' })),
+    replaceBlock: vi.fn<ContextEngineForTools['replaceBlock']>(() => ({ error: 'NO_MATCH' })),
     compiler: {
-      compile: vi.fn<ContextEngine['compiler']['compile']>(
+      compile: vi.fn<ContextEngineForTools['compiler']['compile']>(
         (request) =>
           ({
             id: 'b1',
@@ -70,22 +70,22 @@ const anEngine = () => {
       ),
     },
     decisions: {
-      digest: vi.fn<ContextEngine['decisions']['digest']>(),
-      planCheck: vi.fn<ContextEngine['decisions']['planCheck']>(),
+      digest: vi.fn<ContextEngineForTools['decisions']['digest']>(),
+      planCheck: vi.fn<ContextEngineForTools['decisions']['planCheck']>(),
     },
     recycle: { check: () => null },
     store: {
       getFact: () => null,
       getBlock: (_workspace: string, _mission: string | null, label: string) => blocks.get(label) ?? null,
       listEpisodes: () => [],
-      saveBriefing: vi.fn<ContextEngine['store']['saveBriefing']>(),
+      saveBriefing: vi.fn<ContextEngineForTools['store']['saveBriefing']>(),
       pilotCharsUsed: (paneId: string) => served.get(paneId) ?? 0,
       addPilotChars: (paneId: string, chars: number) => {
         served.set(paneId, (served.get(paneId) ?? 0) + chars);
         return served.get(paneId)!;
       },
     },
-  } satisfies ContextEngine;
+  } satisfies ContextEngineForTools;
 };
 
 let engine: ReturnType<typeof anEngine>;

@@ -49,10 +49,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
         );
       }
       const budget = budgetTokens ?? engine.settings.briefingBudgetTokens;
-      const briefing = await engine.compiler.compile(
-        { ...request, workspaceId, missionId, budgetTokens: budget },
-        live,
-      );
+      const briefing = engine.compiler.compile({ ...request, workspaceId, missionId, budgetTokens: budget }, live);
       return { ok: true, briefing };
     },
   }),
@@ -74,7 +71,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
           'Live mission context is unavailable right now — use mission_plan_set without a check and proceed as before.',
         );
       }
-      const checked = await engine.decisions.planCheck({ workspaceId, missionId, tasks }, live);
+      const checked = engine.decisions.planCheck({ workspaceId, missionId, tasks }, live);
       const { conflicts, priors, warnings } = checked;
       const predictedFiles = checked.predictedFiles.map(({ taskId, files }) => ({
         taskId,

@@ -136,7 +136,13 @@ describe('pane_wait_any', () => {
       .fn<() => unknown>()
       .mockReturnValueOnce(notice)
       .mockReturnValue({ refuse: 'Call maestro_yield now.' });
-    const contextEngine = { enabled: true, recycle: { check }, decisions: { digest: () => ({ panesNearLimit: [] }) } };
+    let degraded = false;
+    const contextEngine = {
+      enabled: true,
+      status: () => ({ degraded }),
+      recycle: { check },
+      decisions: { digest: () => ({ panesNearLimit: [] }) },
+    };
     const { wait } = waiting({}, {}, { contextEngine: contextEngine as never });
     const { context, recycle } = await wait();
     expect(context).toEqual({ panesNearLimit: [] });
@@ -145,6 +151,8 @@ describe('pane_wait_any', () => {
       /^CONTEXT RECYCLE REQUIRED — your context is 170000 tokens, over the 160000 limit;/,
     );
     expect(await wait()).toMatchObject({ code: 'MAESTRO_CONTEXT_RECYCLE' });
+    degraded = true; // it could not yield
+    expect(await wait()).toMatchObject({ ok: true });
   });
 });
 

@@ -75,7 +75,8 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
     const live = engine && kit.contextAtStart && ctx.paneId === null ? await kit.liveContextFor(ctx) : null;
     if (!engine || !live) return {};
     const { settings } = engine;
-    const recycle = engine.recycle.check(live, settings);
+    // A degraded engine could not give the maestro the fresh start that it would demand.
+    const recycle = engine.status().degraded ? null : engine.recycle.check(live, settings);
     if (recycle && 'refuse' in recycle) {
       throw new ToolRefusal(
         'MAESTRO_CONTEXT_RECYCLE',

@@ -64,8 +64,10 @@ test('notes are found by a part of their text, or by the context engine', async 
     a: { kind: 'note', subject: 'Host', statement: 'localhost', missionId: null, updatedAt: 7 },
     b: { kind: 'decision' },
   };
+  let degraded = false;
   const contextEngine = {
     enabled: true,
+    status: () => ({ degraded }),
     search: async ({ workspaceId, text }: { workspaceId: string; text: string }) => ({
       hits: workspaceId === 'w1' && text === ' host' ? [{ id: 'a' }, { id: 'b' }, { id: 'gone' }] : [],
     }),
@@ -76,6 +78,9 @@ test('notes are found by a part of their text, or by the context engine', async 
     ok: true,
     entries: [{ key: 'Host', value: 'localhost', scope: 'workspace', missionId: null, updatedAt: 7 }],
   });
+  degraded = true;
+  searching.state.memory.setMemory('Port', '4000', 'mission', 'm1');
+  expect(await searching.call('memory_search', { query: 'pOR' })).toMatchObject({ entries: [entry] });
 });
 
 test('the project remembers what agents record', async () => {

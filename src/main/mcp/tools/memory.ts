@@ -59,7 +59,7 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
       halvek: true,
       async handler({ query }, ctx) {
         const workspace = contextAtStart && query.trim() ? callerWorkspace(ctx) : null;
-        if (engine && workspace) {
+        if (engine && workspace && !engine.status().degraded) {
           const wanted = { workspaceId: workspace.id, text: query, kinds: ['fact'], limit: MAX_FOUND };
           const { hits } = await engine.search(ContextQuery.parse(wanted));
           const entries = hits.flatMap(({ id }) => {

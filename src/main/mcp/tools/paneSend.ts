@@ -7,8 +7,9 @@ import { definedOnly } from '@halvek/shared/values';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending } from '../kit/panes.ts';
-import type { AgentEvolution, ContextEngine } from '../kit/services.ts';
+import type { AgentEvolution } from '../kit/services.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+import type { ContextEngineForTools } from './contextPorts.ts';
 
 const Prompt = z.object({ paneId: z.string(), prompt: z.string() });
 
@@ -81,7 +82,7 @@ export const paneSendTool = (kit: ToolKit) => {
 /** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
 const brief = async (
   kit: ToolKit,
-  engine: ContextEngine,
+  engine: ContextEngineForTools,
   ctx: ToolCallContext,
   { id: paneId, adapter, model }: Pane,
   { cardId, task, ...wish }: BriefingWish,
@@ -97,7 +98,7 @@ const brief = async (
 
     const { title = card.title, description = card.description, acceptance = [], files = [] } = task ?? {};
     const images = await kit.services.imagesSection?.({ title, description });
-    const briefing = await engine.compiler.compile(
+    const briefing = engine.compiler.compile(
       {
         budgetTokens: engine.settings.briefingBudgetTokens,
         ...definedOnly(wish),

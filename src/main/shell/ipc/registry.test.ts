@@ -57,9 +57,6 @@ test('services that are absent are answered for', async () => {
   const { state } = testState();
   const ask = registerIpc(state, () => null);
   const request = (channel: string, input?: unknown) => ask(window, channel, input);
-  expect(await request('contextEngine:status')).toMatchObject({ data: { degraded: true } });
-  expect(await request('contextEngine:quality', {})).toMatchObject({ code: 'BAD_OUTPUT' });
-  expect(await request('contextEngine:factUpdate', { factId: 'f', pinned: true })).toMatchObject({ code: 'NOT_FOUND' });
   expect(await request('bots:taughtSkills', {})).toMatchObject({ code: 'bots/unavailable' });
   expect(await request('remote:pairing:start')).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
   expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });

@@ -108,42 +108,6 @@ export interface HalvekRealtimePort {
   stop(): unknown;
 }
 
-export interface ContextStorePort {
-  stats(query: { workspaceId: string | null; missionId?: string | undefined }): Answer<'contextEngine:stats'>;
-  compare(query: { workspaceId: string | null; limit: number }): Answer<'contextEngine:compare'>;
-  listFacts(
-    query: Omit<Input<'contextEngine:facts'>, 'workspaceId' | 'staleOnly'> & { workspaceId: string },
-  ): Answer<'contextEngine:facts'>;
-  updateFact(
-    factId: string,
-    patch: { pinned?: boolean; confidence?: number; invalidAt?: number | null },
-  ): Result<'contextEngine:factUpdate'> | null | Promise<Result<'contextEngine:factUpdate'> | null>;
-  listEpisodes(query: {
-    workspaceId: string;
-    missionId?: string | undefined;
-    limit: number;
-  }): Answer<'contextEngine:episodes'>;
-  listBriefings(query: Input<'contextEngine:briefings'>): Answer<'contextEngine:briefings'>;
-  getBlocks(workspaceId: string, missionId: string | null): Answer<'contextEngine:blocks'>;
-  listRecycles(query: Input<'contextEngine:recycles'>): Answer<'contextEngine:recycles'>;
-  listEvents(query: Input<'contextEngine:events'>): Answer<'contextEngine:events'>;
-  prune(query: {
-    workspaceId: string | null;
-    compact: boolean;
-    now: number;
-  }): MaybePromise<Result<'contextEngine:prune'>['removed'] & { dbBytes: number }>;
-  reset(): unknown;
-}
-
-type MaybePromise<T> = T | Promise<T>;
-
-export interface ContextEngineReader {
-  status(): Answer<'contextEngine:status'>;
-  search(query: Input<'contextEngine:search'> & { workspaceId: string }): Answer<'contextEngine:search'>;
-  retrievalQuality?(query: { workspaceId: string | null }): Answer<'contextEngine:quality'>;
-  store: ContextStorePort;
-}
-
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
   remote?: RemotePort;
@@ -155,7 +119,6 @@ export interface RegisterIpcOptions {
   halvekAgent?: () => HalvekAgentPort | null;
   halvekRealtime?: () => HalvekRealtimePort | null;
   teach?: () => TeachServicePort | null;
-  contextEngine?: () => ContextEngineReader | null;
 }
 
 /** Stands for a service that is absent: each of its operations refuses with this error. */

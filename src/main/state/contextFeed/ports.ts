@@ -1,6 +1,7 @@
 /** What the state tells the context engine, and asks of it. */
 import type { BoardAttachment, BoardCard } from '@halvek/shared/domain/board';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
+import type { ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
@@ -74,15 +75,6 @@ export interface ContextEnginePort {
       now: number,
     ): { ok: true } | { ok: false; code: 'MISSION_PAUSED' | 'RATE_LIMITED'; message: string };
     brief(live: ContextLiveContext, resumeText: string): { text: string; tokens: number };
-    record(entry: {
-      missionId: string;
-      at: number;
-      contextTokens: number | null;
-      limit: number | null;
-      briefText: string;
-      briefTokens: number;
-      outcome: 'restarted' | 'refused' | 'paused';
-      reason: string | null;
-    }): void;
+    record(entry: Omit<ContextRecycle, 'id'>): void;
   };
 }

@@ -89,8 +89,12 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
     finishMissionWithSummary(missionId, summary) {
       const mission = state.missions.findMission(missionId);
       if (!mission) return null;
-      finish(mission, summary, now());
-      // Only agent evolution hears of this end: the context engine and plug-ins follow those that the app makes.
+      const at = now();
+      finish(mission, summary, at);
+      // Plug-ins follow only the ends that the app makes.
+      state.ctxHook((hooks) =>
+        hooks.onMissionFinished({ workspaceId: mission.workspaceId, mission, outcome: 'done', at }),
+      );
       state.evoHook((evidence) => evidence.onMissionFinished(missionId, 'done', false));
       return mission;
     },

@@ -48,9 +48,12 @@ export const BRIEFING_CHARS_PER_TOKEN = {
   default: 4,
 };
 
+export const charsPerToken = (adapterOrModel: string): number =>
+  own(BRIEFING_CHARS_PER_TOKEN, adapterOrModel) ?? BRIEFING_CHARS_PER_TOKEN.default;
+
 /** About how many tokens a text takes. */
 export const estimateTokens = (text: string, adapterOrModel: string): number =>
-  Math.ceil(text.length / (own(BRIEFING_CHARS_PER_TOKEN, adapterOrModel) ?? BRIEFING_CHARS_PER_TOKEN.default));
+  Math.ceil(text.length / charsPerToken(adapterOrModel));
 
 export const BriefingTask = z.object({
   title: z.string().min(1),

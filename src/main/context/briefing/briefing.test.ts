@@ -1,0 +1,108 @@
+import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/contextEngine/briefing';
+import { expect, test } from 'vitest';
+import { aFact, aFile, aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
+import { allocate, truncateToChars } from './budget.ts';
+import { createBriefingCompiler } from './compile.ts';
+
+const aRequest = (more: object = {}) =>
+  BriefingRequest.parse({
+    workspaceId: 'w',
+    missionId: 'm',
+    cardId: 'c2',
+    adapter: 'claude',
+    task: { title: 'Tax' },
+    ...more,
+  });
+const CONTENT: BriefingSectionId[] = ['TASK', 'CONVENTIONS', 'PITFALLS', 'PRIOR_ART', 'RELATED_FILES', 'VALIDATION'];
+
+test.each<[number, BriefingSectionId[], number[]]>([
+  [1000, CONTENT, [278, 167, 167, 166, 111, 111]],
+  [1000, [...CONTENT, 'PRIOR_PROGRESS'], [250, 96, 95, 95, 64, 100, 300]],
+  [500, ['TASK', 'VALIDATION', 'PRIOR_PROGRESS'], [126, 51, 151]],
+])('%i tokens are shared among %j', (pool, ids, tokens) => expect([...allocate(pool, ids).values()]).toEqual(tokens));
+
+test.each([
+  ['x'.repeat(30), 30, 'x'.repeat(30)],
+  ['x'.repeat(30), 20, 'xxxxxx\n… (truncated)'],
+  ['one two three four five six', 24, 'one two\n… (truncated)'],
+  ['x'.repeat(30), 10, ''],
+])('%s is cut to %i', (text, max, cut) => expect(truncateToChars(text, max).text).toBe(cut));
+
+test('a briefing holds what is known of the files, and warns of what is stale', async () => {
+  const store = testStore();
+  const edge = { src: 'cart.ts', dst: 'tax.ts', kind: 'import' as const, weight: 1 };
+  await store.replaceFileGraph('w', 'h', [aFile('cart.ts')], [edge]);
+  const on = (blobHash: string) => [{ path: 'cart.ts', blobHash }];
+  store.insertFact(aFact({ statement: 'Cents only', files: on('v1') }));
+  store.insertFact(aFact({ statement: 'Outdated', files: on('v0') }));
+  store.insertFact(aFact({ statement: 'Of no file' }));
+  store.insertFact(aFact({ id: 'pin', kind: 'convention', statement: 'Tabs' }));
+  store.upsertEpisode(
+    anEpisode({ outcome: 'done', summary: 'Built', filesTouched: [{ path: 'cart.ts', mode: 'write' }] }),
+  );
+  store.upsertEpisode(anEpisode({ cardId: 'c2', lastReport: 'Half way' }));
+  const live = aLive({
+    cards: [{ id: 'c2', title: '', description: '', columnId: '', assigneePaneId: null, docs: 'Step 1' }],
+    livePanes: ['me', 'other'].map((paneId) => aLivePane({ paneId, filesTouched: ['cart.ts'] })),
+    boardColumns: [{ id: '', title: 'QA', role: 'qa_wait' }],
+  });
+  const task = { title: 'Tax', files: ['cart.ts'] };
+  const request = aRequest({ task, paneId: 'me', pinnedFactIds: ['pin', 'gone'], handoffFromPaneId: 'closed' });
+  const { text, warnings, sources } = createBriefingCompiler(store, () => 0).compile(request, live, {
+    images: ' Draw. ',
+  });
+
+  expect(text).toMatch(
+    /^\[BRIEFING compiled by the Evu context engine — \d+ tokens, 1970-01-01\]\n\n## WHERE\nPath: \/shop\n/,
+  );
+  expect(text).toContain(`## CONVENTIONS
+- [topic] Tabs
+
+## PITFALLS
+- [topic] Cents only
+
+## PRIOR ART ON THESE FILES
+- Card (done): Built
+
+## RELATED FILES
+- tax.ts (import, weight 1.00)
+
+Live collisions:
+- pane other is also touching cart.ts
+`);
+  expect(text).toMatch(
+    /## IMAGES\nDraw.\n\n## BOARD PROTOCOL\n.*move the card to "QA".*## PRIOR PROGRESS.*Step 1\n\nLast report: Half way$/s,
+  );
+  expect(warnings).toEqual([
+    'Excluded a stale fact about cart.ts: "Outdated" (the file changed since this was recorded).',
+  ]);
+  expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'episode']);
+});
+
+test('a huge card in the smallest budget keeps where to work and the board protocol', () => {
+  const task = {
+    title: 'Tax',
+    description: 'word '.repeat(9000),
+    acceptance: Array.from({ length: 99 }, () => 'works'),
+  };
+  const compiler = createBriefingCompiler(testStore(), () => 0);
+  const briefing = compiler.compile(aRequest({ task, budgetTokens: 10, exclude: ['PITFALLS', 'WHERE'] }), aLive());
+  expect(briefing.tokensEstimate).toBeLessThanOrEqual(600);
+  expect(briefing.text).toMatch(/## WHERE.*… \(truncated\).*maestro does not read your terminal\.$/s);
+  expect(briefing.text).not.toContain('## PITFALLS');
+  expect(briefing.warnings).toContain('## TASK was truncated to fit the token budget.');
+
+  const capped = compiler.compile(aRequest({ budgetTokens: 600, include: ['TASK'] }), aLive(), {
+    images: task.description,
+  });
+  expect(capped.tokensEstimate).toBeLessThanOrEqual(660);
+  expect(capped.omitted).toContainEqual({ sectionId: 'TASK', reason: 'trimmed to fit the token budget' });
+  expect(capped.warnings.at(-1)).toContain('hard-capped');
+});
+
+test('after a restart a briefing does not take the id of a stored one', () => {
+  const store = testStore();
+  const compile = () => createBriefingCompiler(store, () => 0).compile(aRequest(), aLive());
+  store.saveBriefing(compile());
+  expect(compile().id).toBe('briefing_m_c2_2');
+});

@@ -1,0 +1,93 @@
+/** The texts of a briefing's sections. */
+import type { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
+import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
+import type { ContextNeighbour } from '../store/contract.ts';
+
+export const SECTION_HEADERS: Record<BriefingSectionId, string> = {
+  WHERE: '## WHERE',
+  TASK: '## TASK',
+  CONVENTIONS: '## CONVENTIONS',
+  PITFALLS: '## PITFALLS',
+  PRIOR_ART: '## PRIOR ART ON THESE FILES',
+  RELATED_FILES: '## RELATED FILES',
+  VALIDATION: '## HOW TO VALIDATE',
+  BOARD_PROTOCOL: '## BOARD PROTOCOL',
+  PRIOR_PROGRESS: '## PRIOR PROGRESS ON THIS CARD',
+};
+export const IMAGES_HEADER = '## IMAGES';
+
+export const INTRO_TEMPLATE = (tokens: number, date: string): string =>
+  `[BRIEFING compiled by the Evu context engine — ${tokens} tokens, ${date}]`;
+export const utcDate = (at: number): string => new Date(at).toISOString().slice(0, 10);
+
+export const bullets = (items: readonly string[]): string => items.map((item) => `- ${item}`).join('\n');
+export const paragraphs = (...parts: (string | false | null | undefined)[]): string =>
+  parts.filter(Boolean).join('\n\n');
+const titledList = (title: string, items: readonly string[]) => items.length > 0 && `${title}\n${bullets(items)}`;
+
+export const renderWhere = ({ worktree, workspacePath, branch, missionId }: ContextLiveContext): string =>
+  [
+    `Path: ${worktree ?? workspacePath}`,
+    `Branch: ${branch ?? '(unknown)'}`,
+    `Mission: ${missionId}`,
+    ...(worktree ? [`Workspace: ${workspacePath}`] : []),
+  ].join('\n');
+
+export const renderTask = ({ title, description, acceptance, files }: BriefingTask): string =>
+  paragraphs(
+    title.trim(),
+    description.trim(),
+    titledList('Acceptance:', acceptance),
+    titledList('Known files:', files),
+  );
+
+export const renderFactList = (facts: readonly ContextFact[], emptyText: string): string =>
+  bullets(facts.map(({ subject, statement }) => `[${subject}] ${statement}`)) || emptyText;
+
+export const renderPriorArt = (episodes: readonly ContextEpisode[]): string =>
+  bullets(
+    episodes.map(({ title, outcome, summary, lastReport }) =>
+      [`${title} (${outcome})`, summary ?? lastReport].filter(Boolean).join(': '),
+    ),
+  ) || '(no prior art on these files)';
+
+export const renderRelatedFiles = (
+  neighbours: readonly ContextNeighbour[],
+  collisions: readonly { paneId: string; cardIds: string[]; path: string }[],
+  emptyText: string,
+): string =>
+  paragraphs(
+    bullets(neighbours.map(({ path, kind, weight }) => `${path} (${kind}, weight ${weight.toFixed(2)})`)),
+    titledList(
+      'Live collisions:',
+      collisions.map(
+        ({ paneId, cardIds, path }) =>
+          `pane ${paneId}${cardIds.length > 0 ? ` (card ${cardIds.join(', ')})` : ''} is also touching ${path}`,
+      ),
+    ),
+  ) || emptyText;
+
+export const renderValidation = (acceptance: readonly string[]): string =>
+  bullets(acceptance) || "Run the repo's real test and typecheck scripts and paste the output.";
+
+export const BOARD_PROTOCOL_TEXT = (cardId: string, qaColumnTitle: string | null, doneColumnTitle: string): string =>
+  `BOARD PROTOCOL — You have MCP tools board_read / board_card_move / board_card_update /
+board_card_attach on the server "evu-board" (only on cards assigned to you), plus
+context_search / context_file_notes / context_fact_assert / context_briefing_read.
+Your card is ${cardId}. Move it to the in-progress column when you start. Log progress with
+the \`note\` field. Keep the card's \`docs\` in markdown with what you did and how you validated
+it — update it after EVERY milestone: this pane can be closed at the context limit without
+warning, and only what is in \`docs\`, in agent_report, or on disk survives. Attach
+test/delivery evidence with board_card_attach (or drop files in .evu/evidence/). When you
+finish, move the card to "${qaColumnTitle ?? doneColumnTitle}" and call agent_report
+(status done). Call agent_report (blocked / needsDecision) the moment you are stuck. The
+maestro does not read your terminal.`;
+
+export const renderPriorProgress = (paneId: string, docsExcerpt: string | null, lastReport: string | null): string => {
+  const known = paragraphs(
+    docsExcerpt && `Predecessor's card docs (first 1,200 chars):\n${docsExcerpt}`,
+    lastReport && `Last report: ${lastReport}`,
+  );
+  return `Handoff from pane ${paneId}.\n${known ? `\n${known}` : '(no docs or report found for the predecessor)'}`;
+};

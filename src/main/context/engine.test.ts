@@ -1,0 +1,203 @@
+import { existsSync } from 'node:fs';
+import { PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
+import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
+import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { aMission } from '../state/testing.ts';
+import type { ContextEngine, FactAssertion } from './contract.ts';
+import { type ContextEngineOptions, createContextEngine } from './engine.ts';
+import { contextHandlers } from './handlers.ts';
+import { FakeContextEngine } from './standby/engine.ts';
+import { aFact, aFile, aLive, aLivePane, scratchFile } from './testing.ts';
+
+const testEngine = (options: Partial<ContextEngineOptions> = {}, parts = {}) => {
+  const settings = ContextEngineSettings.parse({});
+  let time = 1000;
+  const usual = { dbPath: ':memory:', settings: () => settings, enabledAtBoot: true, now: () => time++ };
+  const engine = createContextEngine({ ...usual, ...options }, parts);
+  onTestFinished(() => engine.close());
+  return engine;
+};
+const assert = (engine: ContextEngine, fact: Partial<FactAssertion> = {}) => {
+  const { workspaceId, missionId, kind, subject, statement, tags, confidence, source, sourceRef, paneId } = aFact();
+  return engine.assertFact({
+    workspaceId,
+    missionId,
+    kind,
+    subject,
+    statement,
+    tags,
+    confidence,
+    source,
+    sourceRef,
+    paneId,
+    files: [],
+    ...fact,
+  });
+};
+const find = async (engine: ContextEngine, text = 'topic') =>
+  (await engine.search(ContextQuery.parse({ workspaceId: 'w', text }))).hits;
+const notes = { workspaceId: 'w', missionId: 'm', label: 'mission:notes', source: 'maestro' } as const;
+
+describe.each([
+  ['the engine', (): ContextEngine => testEngine()],
+  ['the stand-by', (): ContextEngine => new FakeContextEngine()],
+])('%s', (_name, create) => {
+  test('edits the blocks of a mission, and refuses without a change', () => {
+    const engine = create();
+    const replace = (oldText: string, newText = '') => engine.replaceBlock({ ...notes, oldText, newText });
+    engine.appendBlock({ ...notes, text: 'a\n\n  b ' });
+    expect(replace('b', '$&')).toMatchObject({ block: { value: '\n- a\n- $&' } });
+    expect([
+      replace('- '),
+      replace(''),
+      replace('a', 'x'.repeat(6000)),
+      engine.appendBlock({ ...notes, label: 'project:stack', text: 'x' }),
+    ]).toEqual(['AMBIGUOUS', 'NO_MATCH', 'BLOCK_FULL', 'READ_ONLY'].map((error) => ({ error })));
+    expect(engine.store.getBlocks('w', 'm')).toMatchObject([{ value: '\n- a\n- $&' }]);
+  });
+
+  test('finds only the newer fact of a subject, and what a report has left', async () => {
+    const engine = create();
+    const first = await assert(engine);
+    const second = await assert(engine);
+    expect(second.superseded).toBe(first.fact.id);
+    expect(await find(engine)).toMatchObject([{ id: second.fact.id }]);
+    const report = {
+      workspaceId: 'w',
+      missionId: 'm',
+      paneId: 'p',
+      cardId: 'c',
+      summary: 'Built',
+      needsDecision: null,
+      at: 5,
+    };
+    for (const status of ['blocked', 'done']) engine.hooks.onReport({ ...report, status });
+    await engine.hooks.flush();
+    expect(await find(engine, 'built')).toContainEqual(
+      expect.objectContaining({ kind: 'episode', sourceRef: 'card:c' }),
+    );
+    expect(engine.store.getEpisodeByCard('m', 'c')).toMatchObject({ outcome: 'done', blockedCount: 1, finishedAt: 5 });
+  });
+
+  test("answers the screen's corrections; a reset waits for the end of the missions", async () => {
+    const engine = create();
+    const mission = aMission({ status: 'merging' });
+    const ask = contextHandlers(() => engine, {
+      get: () => ({ missions: [mission], activeWorkspaceId: 'w' }) as never,
+    });
+    const { id: factId } = (await assert(engine)).fact;
+    ask['contextEngine:factUpdate']({ factId, pinned: true, invalidate: true });
+    expect(await find(engine)).toEqual([]);
+    ask['contextEngine:factUpdate']({ factId, confidence: 0.2, invalidate: false });
+    const page = { includeInvalid: false, staleOnly: false, limit: 9, offset: 0 };
+    expect(ask['contextEngine:facts'](page).facts).toMatchObject([{ pinned: true, confidence: 0.2 }]);
+    expect(ask['contextEngine:facts']({ ...page, staleOnly: true })).toEqual({ facts: [], total: 1 });
+
+    expect(ask['contextEngine:reset']).toThrow('while a mission is running');
+    mission.status = 'paused';
+    ask['contextEngine:reset']();
+    expect(() => ask['contextEngine:factUpdate']({ factId })).toThrow(`context fact ${factId} not found`);
+  });
+});
+
+test("an executor's fact stands beside the maestro's, and counts half", async () => {
+  const engine = testEngine();
+  const curated = await assert(engine);
+  const derived = await assert(engine, { source: 'pane', confidence: 0.8, supersedes: curated.fact.id });
+  expect(derived).toMatchObject({ fact: { confidence: 0.45 }, superseded: null });
+  expect(await assert(engine, { confidence: 1.7 })).toMatchObject({
+    fact: { confidence: 1 },
+    superseded: derived.fact.id,
+  });
+  expect(await find(engine)).toHaveLength(2);
+  await expect(assert(engine, { supersedes: 'x' })).rejects.toThrow('NOT_FOUND: supersedes fact x does not exist');
+});
+
+test('when a file changes, its notes and the memory of a new maestro say so', async () => {
+  const engine = testEngine();
+  await engine.store.replaceFileGraph('w', 'h1', [aFile('a.ts')], []);
+  await assert(engine, { files: ['a.ts', 'new.ts'] });
+  expect(await engine.bootMemory('w', '', 'Summary')).toBe('Summary');
+  await engine.store.replaceFileGraph('w', 'h2', [aFile('a.ts', 'v2')], []);
+  expect(await engine.bootMemory('w', '', 'Summary')).toMatch(
+    /^Summary\n\n\[MEMORY NEEDS VERIFICATION\].*\n- topic: text \(changed since: a\.ts\)$/,
+  );
+  const live = aLive({ livePanes: [aLivePane({ filesTouched: ['a.ts'] })] });
+  expect(await engine.fileNotes({ workspaceId: 'w', missionId: null, paths: ['a.ts', 'b.ts'] }, live)).toMatchObject([
+    { exists: true, stale: true, facts: [{ score: 0.9 }], liveEditors: [{ paneId: 'p' }] },
+    { exists: false, stale: false, facts: [], liveEditors: [] },
+  ]);
+});
+
+test('of changes close together the screen hears the first and the last, and none after the end', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const broadcast = vi.fn<Broadcast>();
+  const engine = testEngine({ broadcast, now: Date.now });
+  const change = (missionId: string) => engine.appendBlock({ ...notes, missionId, text: 'x' });
+  ['first', 'second', 'third'].forEach(change);
+  vi.advanceTimersByTime(500);
+  change('late');
+  await engine.close();
+  vi.runAllTimers();
+  expect(broadcast.mock.calls.map(([, notice]) => notice)).toMatchObject([
+    { missionId: 'first' },
+    { missionId: 'third' },
+  ]);
+});
+
+test('switched off, it makes no file; a part that cannot be built degrades it', () => {
+  const dbPath = scratchFile();
+  const off = testEngine({ dbPath, enabledAtBoot: false });
+  expect(off.status()).toMatchObject({ enabled: false, degraded: false, error: null, dbPath: null });
+  expect(off.retrievalQuality({}).gates.map(({ state }) => state)).toEqual(Array(5).fill('unknown'));
+  expect(existsSync(dbPath)).toBe(false);
+
+  const recycle = () => {
+    throw new Error('broken');
+  };
+  const lame = testEngine({}, { recycle });
+  expect(lame.status()).toMatchObject({ degraded: true, error: 'recycle: broken' });
+  expect(lame.recycle.canRecycle('m', 0)).toMatchObject({ code: 'MISSION_PAUSED' });
+});
+
+test('calls are counted, as warm from 50 records on', async () => {
+  const engine = testEngine();
+  for (let n = 0; n < 49; n++) engine.store.insertFact(aFact());
+  await find(engine, 'nothing');
+  engine.store.insertFact(aFact());
+  const tasks = [[], ['a.ts']].map((files) => PlanCheckTask.parse({ id: 't', title: 'New', files }));
+  engine.decisions.planCheck({ workspaceId: 'w', missionId: 'm', tasks }, aLive());
+  expect(engine.store.retrievalQuality().map(({ corpusBucket }) => corpusBucket)).toEqual(['warm', 'cold']);
+  expect(engine.retrievalQuality({ workspaceId: 'w' })).toMatchObject({
+    overall: { total: 3, empty: 2, missions: 1, corpusFacts: 50 },
+    bySource: [{ source: 'plan_check', missRate: 0.5 }, { source: 'search' }],
+  });
+});
+
+describe('vectors', () => {
+  const counters = ({ store }: ReturnType<typeof testEngine>) =>
+    Object.fromEntries(store.vectorStats().map(({ counter, value }) => [counter, value]));
+
+  test('are not asked while their gate is shut, and change nothing from the shadow', async () => {
+    const engine = testEngine({ dbPath: scratchFile(), now: () => 1000 });
+    for (const subject of ['topic', 'other']) await assert(engine, { subject });
+    const plain = await find(engine);
+    engine.settings.vector = 'on';
+    await find(engine);
+    expect(counters(engine)).toEqual({});
+    engine.settings.vector = 'shadow';
+    expect(await find(engine)).toEqual(plain);
+    expect(counters(engine)).toEqual({ 'vector.indexed': 2, 'vector.queries': 1, 'vector.shadowNewCandidates': 1 });
+  });
+
+  test('that cannot be had are missed once, and search goes on', async () => {
+    const engine = testEngine({ vectorIndexFactory: () => Promise.reject(new Error('no extension')) });
+    engine.settings.vector = 'shadow';
+    await assert(engine);
+    expect([await find(engine), await find(engine)].flat()).toHaveLength(2);
+    expect(counters(engine)).toEqual({ 'vector.unavailable': 1 });
+  });
+});

@@ -1,0 +1,130 @@
+/** Puts the parts together over one store. Whatever fails in that, missions go on: the engine is then degraded. */
+import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
+import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { cutText } from '@halvek/shared/values';
+import { lazy } from '../common/lazy.ts';
+import { blockEdits } from './blocks.ts';
+import { createBriefingCompiler } from './briefing/compile.ts';
+import { createChangeNotices } from './changes.ts';
+import type { ContextEngine } from './contract.ts';
+import { assertFact, bootMemory, notesOnFile } from './facts.ts';
+import { defaultGit, type Git } from './graph/gitPaths.ts';
+import { createIngestor } from './ingest/ingestor.ts';
+import { createDecisionSupport } from './planning/planCheck.ts';
+import { createRecycleSupport } from './planning/recycle.ts';
+import { recordingCompiler, recordingDecisions, recordRetrievalQuality } from './quality/record.ts';
+import { qualityReport, reportWhileOff } from './quality/report.ts';
+import { search } from './search/search.ts';
+import { SqliteContextStore } from './store/sqliteStore.ts';
+import { FailingCompiler, NoopDecisionSupport, NoopIngestor, NoopRecycleSupport } from './substitutes.ts';
+import type { openSqliteVecIndex } from './vector/vecIndex.ts';
+
+export interface ContextEngineOptions {
+  dbPath: string;
+  /** Asked at each use. */
+  settings: () => ContextEngineSettings;
+  /** It holds for the whole run: the tools that agents see must not change under them. */
+  enabledAtBoot: boolean;
+  broadcast?: Broadcast;
+  now?: () => number;
+  git?: Git;
+  vectorIndexFactory?: typeof openSqliteVecIndex;
+}
+
+export interface ContextEngineService extends Required<ContextEngine> {
+  readonly store: SqliteContextStore;
+}
+
+const PARTS = {
+  ingestor: createIngestor,
+  compiler: createBriefingCompiler,
+  decisions: createDecisionSupport,
+  recycle: createRecycleSupport,
+};
+
+export const createContextEngine = (
+  { dbPath, settings, enabledAtBoot: enabled, now = Date.now, git = defaultGit, ...options }: ContextEngineOptions,
+  otherParts: Partial<typeof PARTS> = {},
+): ContextEngineService => {
+  const store = enabled
+    ? SqliteContextStore.open(dbPath, now)
+    : SqliteContextStore.degraded('context engine disabled at boot');
+  const { emitChanged, drop: dropNotices } = createChangeNotices(options.broadcast, now);
+
+  const parts = { ...PARTS, ...otherParts };
+  let composeError: string | null = null;
+  const tryCompose = <T>(name: keyof typeof PARTS, build: () => T, substitute: T): T => {
+    try {
+      return build();
+    } catch (error) {
+      composeError ??= `${name}: ${(error as Error).message}`;
+      return substitute;
+    }
+  };
+  const ingestor = store.degraded
+    ? NoopIngestor
+    : tryCompose('ingestor', () => parts.ingestor(store, git, now, emitChanged), NoopIngestor);
+  const vectors = lazy(async () =>
+    (await import('./vector/signal.ts')).createVectorSignal(store, dbPath, options.vectorIndexFactory),
+  );
+
+  return {
+    enabled,
+    store,
+    get settings() {
+      return settings();
+    },
+    hooks: ingestor.hooks,
+    compiler: recordingCompiler(
+      store,
+      tryCompose('compiler', () => parts.compiler(store, now), FailingCompiler),
+    ),
+    decisions: recordingDecisions(
+      store,
+      tryCompose('decisions', () => parts.decisions(store), NoopDecisionSupport),
+    ),
+    recycle: tryCompose('recycle', () => parts.recycle(store), NoopRecycleSupport),
+    ...blockEdits(store, emitChanged),
+
+    status() {
+      const stored = store.status();
+      const error = enabled ? (stored.error ?? composeError) : null;
+      return { ...stored, enabled, degraded: error !== null, error };
+    },
+
+    async search(query) {
+      const { workspaceId, missionId = null, text } = query;
+      const { vector: mode = 'off' } = settings();
+      const vector = mode === 'off' || store.degraded ? null : await (await vectors()).vectorRuntime(mode, workspaceId);
+      const { quality, ...result } = search(store, query, now(), vector);
+      recordRetrievalQuality(store, 'search', query, quality);
+      if (quality.vector) vectors.ifMade()?.count(quality.vector);
+      const detail = cutText(text, 300);
+      store.logEvent({ at: now(), kind: 'search', workspaceId, missionId, detail, hits: result.hits.length });
+      return result;
+    },
+
+    async assertFact(assertion) {
+      const result = assertFact(store, assertion, now());
+      emitChanged({ workspaceId: assertion.workspaceId, missionId: assertion.missionId });
+      return result;
+    },
+
+    fileNotes: async ({ workspaceId, paths }, live) =>
+      paths.map((path) => notesOnFile(store, { workspaceId, path }, live, now())),
+    bootMemory: async (workspaceId, _workspacePath, summary) => bootMemory(store, workspaceId, summary),
+    forgetPane: store.clearPilotBudget,
+    retrievalQuality: ({ workspaceId }) => (enabled ? qualityReport(store, workspaceId) : reportWhileOff()),
+
+    reset() {
+      store.reset();
+      ingestor.startOver();
+    },
+
+    async close() {
+      await Promise.all([ingestor.stop(), vectors.ifMade()?.close()]);
+      dropNotices();
+      store.close();
+    },
+  };
+};

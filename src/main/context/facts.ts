@@ -1,0 +1,87 @@
+/** Facts as agents write and read them. */
+import type { ContextEpisode } from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextFileNotes } from '@halvek/shared/domain/contextEngine/search';
+import { cutText } from '@halvek/shared/values';
+import type { ContextLiveContext } from '../state/contextFeed/live.ts';
+import type { FactAssertion } from './contract.ts';
+import { clamp01 } from './figures.ts';
+import { newFact } from './records.ts';
+import { CURATED, recencyWeight, roundScore } from './search/score.ts';
+import { hitFromFact, stalePaths } from './search/subjects.ts';
+import type { ContextStoreRead } from './store/contract.ts';
+import type { SqliteContextStore } from './store/sqliteStore.ts';
+
+/** An executor's word never replaces the maestro's or the person's: it stands beside it, and counts half at most. */
+export const assertFact = (store: SqliteContextStore, { files, supersedes, ...given }: FactAssertion, now: number) => {
+  const { workspaceId, missionId, kind, subject } = given;
+  const target = supersedes ? store.getFact(supersedes) : store.findActiveFact(workspaceId, kind, subject);
+  if (supersedes && !target) throw new Error(`NOT_FOUND: supersedes fact ${supersedes} does not exist`);
+  const old = target?.invalidAt === null ? target : null;
+  const isOutranked = old && CURATED.includes(old.source) && !CURATED.includes(given.source);
+
+  const hashes = store.fileHashes(workspaceId, files);
+  const fact = store.insertFact(
+    newFact({
+      ...given,
+      confidence: Math.min(clamp01(given.confidence), isOutranked ? Math.max(0.05, old.confidence / 2) : 1),
+      validFrom: now,
+      files: files.map((path) => ({ path, blobHash: hashes.get(path) ?? null })),
+    }),
+  );
+  const superseded = old && !isOutranked ? old.id : null;
+  if (superseded) store.supersedeFact(superseded, fact.id, now);
+  const detail = `fact_assert:${kind}:${cutText(subject, 120)}`;
+  store.logEvent({ at: now, kind: 'ingest', workspaceId, missionId, detail, hits: null });
+  return { fact, superseded };
+};
+
+export const liveEditorsOf = (path: string, live: ContextLiveContext | null): ContextFileNotes['liveEditors'] =>
+  (live?.livePanes ?? [])
+    .filter(({ filesTouched }) => filesTouched.includes(path))
+    .map(({ paneId, cardIds }) => ({ paneId, cardIds }));
+
+export const episodeNote = ({ cardId, title, outcome, finishedAt }: ContextEpisode, whileOpen: number) => ({
+  cardId,
+  title,
+  outcome,
+  at: finishedAt ?? whileOpen,
+});
+
+export const notesOnFile = (
+  store: ContextStoreRead,
+  { workspaceId, path }: { workspaceId: string; path: string },
+  live: ContextLiveContext | null,
+  now: number,
+): ContextFileNotes => {
+  const paths = [path];
+  const facts = store.findFacts({ workspaceId, paths, pinnedFirst: true, limit: 20 }).map((fact) =>
+    hitFromFact(fact, {
+      score: roundScore(recencyWeight(fact.updatedAt, fact.source, now) * fact.confidence),
+      why: [`references ${path}`, `${fact.kind} from ${fact.source}`],
+      maxChars: 600,
+    }),
+  );
+  return {
+    path,
+    exists: store.fileHashes(workspaceId, paths).has(path),
+    stale: facts.some(({ stale }) => stale),
+    facts,
+    episodes: store.listEpisodes({ workspaceId, paths, limit: 10 }).map((one) => episodeNote(one, one.updatedAt)),
+    neighbours: store.neighbours(workspaceId, paths, 10),
+    liveEditors: liveEditorsOf(path, live),
+  };
+};
+
+/** The memory that a maestro starts with, and which of it to doubt. */
+export const bootMemory = (store: ContextStoreRead, workspaceId: string, summary: string): string => {
+  const doubtful = store
+    .findFacts({ workspaceId, pinnedFirst: true, limit: 200 })
+    .filter((fact) => stalePaths(fact).length > 0)
+    .slice(0, 12)
+    .map((fact) => `- ${fact.subject}: ${fact.statement} (changed since: ${stalePaths(fact).join(', ')})`);
+  if (doubtful.length === 0) return summary;
+  return `${summary}
+
+[MEMORY NEEDS VERIFICATION] These remembered facts reference files that changed since they were recorded — re-verify before relying on them:
+${doubtful.join('\n')}`;
+};

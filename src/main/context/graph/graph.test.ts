@@ -1,0 +1,70 @@
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testRepository } from '../../project/testRepository.ts';
+import { buildFileGraph } from './build.ts';
+import { extractText } from './fileText.ts';
+import { defaultGit, touchedFiles } from './gitPaths.ts';
+import { extractSpecifiers, resolveJsImport, resolvePyImport } from './imports.ts';
+
+test('each form of import is found, also after one without names', () => {
+  const source = `import './a'\nimport b from "./b"\nexport {\n c } from './c'; require( './d' ); await import('./e')`;
+  expect(extractSpecifiers(source, 'typescript')).toEqual(['./a', './b', './c', './d', './e']);
+  expect(extractSpecifiers('import os\nfrom os import x\n  from ..util import y', 'python')).toEqual(['..util']);
+});
+
+test.each([
+  [resolveJsImport, 'src/a.ts', './b.js', 'src/b.ts'],
+  [resolveJsImport, 'src/a.ts', '..', 'index.ts'],
+  [resolveJsImport, 'src/a.ts', 'b', null],
+  [resolvePyImport, 'pkg/mod/x.py', '..util', 'pkg/util/__init__.py'],
+  [resolvePyImport, 'pkg/mod/x.py', '.', 'pkg/mod.py'],
+])('an import is resolved (%#)', (resolve, from, specifier, target) => {
+  expect(resolve(from, specifier, new Set(['src/b.ts', 'index.ts', 'pkg/util/__init__.py', 'pkg/mod.py']))).toBe(
+    target,
+  );
+});
+
+test('an awkward project: a subfolder, with odd names and a link to a device', async () => {
+  const { root, git, write } = testRepository();
+  write('outside.ts', '');
+  write('app/ação.ts', "import './two\\nlines'; import './x'; import './x.js'; import './ação'");
+  write('app/two\nlines.ts', '');
+  symlinkSync('/dev/zero', join(root, 'app/x.js'));
+  git('add', '.');
+  git('commit', '-qm', 'Add');
+  write('app/ação.ts', "import './x'; import './x.js'; import './ação'");
+  write('app/two\nlines.ts', '1');
+  git('commit', '-qam', 'Change');
+
+  const app = join(root, 'app');
+  const { head, files, edges } = await buildFileGraph(app, defaultGit);
+  expect(head).toBe(git('rev-parse', 'HEAD').trim());
+  expect(files).toMatchObject([
+    { path: 'ação.ts', language: 'typescript', blobHash: git('rev-parse', 'HEAD:app/ação.ts').trim() },
+    { path: 'two\nlines.ts', size: 1 },
+    { path: 'x.js' },
+  ]);
+  expect(edges.filter(({ src }) => src === 'ação.ts')).toMatchObject([
+    { dst: 'x.js', kind: 'import', weight: 2 },
+    { dst: 'two\nlines.ts', kind: 'cochange', weight: 2 },
+    { dst: 'x.js', kind: 'cochange', weight: 1 },
+  ]);
+
+  git('mv', 'app/ação.ts', 'app/reação.ts');
+  write('app/new/deep.ts', '');
+  write('outside.ts', '1');
+  expect((await touchedFiles(app, defaultGit)).map(({ path }) => path)).toEqual(['reação.ts', 'new/deep.ts']);
+});
+
+test('without a repository the graph is empty', async () => {
+  expect(await buildFileGraph(testRepository().parent, defaultGit)).toEqual({ head: null, files: [], edges: [] });
+});
+
+test('evidence is read as far as the store keeps it, and only text', async () => {
+  const { root, write } = testRepository();
+  write('run.LOG', '€'.repeat(70_000));
+  write('shot.png', 'picture');
+  expect(await extractText(join(root, 'run.LOG'))).toEqual({ body: '€'.repeat(65_536), truncated: true });
+  for (const name of ['shot.png', 'gone.md']) expect((await extractText(join(root, name))).body).toBe('');
+});

@@ -1,0 +1,65 @@
+/** What the context screen asks. */
+import { BUSY_MISSION } from '@halvek/shared/domain/mission';
+import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
+import { definedOnly } from '@halvek/shared/values';
+import { DomainError } from '../common/domainError.ts';
+import type { AppState } from '../state/index.ts';
+import type { ContextEngine } from './contract.ts';
+import { stalePaths } from './search/subjects.ts';
+
+class ContextEngineError extends DomainError {}
+
+export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppState, 'get'>) => {
+  const store = () => engine().store;
+  /** With the workspace that it names, else the active one, else none. */
+  const scoped = <T extends { workspaceId?: string | undefined }>(input: T) => ({
+    ...input,
+    workspaceId: input.workspaceId ?? state.get().activeWorkspaceId,
+  });
+
+  return {
+    'contextEngine:status': () => engine().status(),
+    'contextEngine:stats': (input) => store().stats(scoped(input)),
+    'contextEngine:compare': (input) => store().compare(scoped(input)),
+    // The stand-by has no such report, and the registry calls that a wrong result.
+    'contextEngine:quality': (input) => engine().retrievalQuality?.(scoped(input)) as never,
+    'contextEngine:search': (input) => {
+      const { workspaceId, ...query } = scoped(input);
+      return workspaceId ? engine().search({ ...query, workspaceId }) : { hits: [], partial: false, tookMs: 0 };
+    },
+    'contextEngine:facts': (input) => {
+      const { workspaceId, staleOnly, ...filter } = scoped(input);
+      if (!workspaceId) return { facts: [], total: 0 };
+      const { facts, total } = store().listFacts({ ...filter, workspaceId });
+      return { facts: staleOnly ? facts.filter((fact) => stalePaths(fact).length > 0) : facts, total };
+    },
+    'contextEngine:factUpdate': ({ factId, invalidate, ...patch }) => {
+      const validity = invalidate !== undefined && { invalidAt: invalidate ? Date.now() : null };
+      const fact = store().updateFact(factId, { ...definedOnly(patch), ...validity });
+      if (!fact) throw new ContextEngineError('NOT_FOUND', `context fact ${factId} not found`);
+      return fact;
+    },
+    'contextEngine:episodes': (input) => {
+      const { workspaceId, ...filter } = scoped(input);
+      return workspaceId ? store().listEpisodes({ ...filter, workspaceId }) : [];
+    },
+    'contextEngine:briefings': (filter) => store().listBriefings(filter),
+    'contextEngine:blocks': (input) => {
+      const { workspaceId, missionId = null } = scoped(input);
+      return workspaceId ? store().getBlocks(workspaceId, missionId) : [];
+    },
+    'contextEngine:recycles': (filter) => store().listRecycles(filter),
+    'contextEngine:events': (filter) => store().listEvents(filter),
+    'contextEngine:prune': (input) => {
+      const { dbBytes, ...removed } = store().prune({ ...scoped(input), now: Date.now() });
+      return { removed, dbBytes };
+    },
+    'contextEngine:reset': () => {
+      if (state.get().missions.some(({ status }) => BUSY_MISSION.includes(status))) {
+        throw new ContextEngineError('MISSION_RUNNING', 'Cannot reset the context engine while a mission is running.');
+      }
+      engine().reset();
+      return { reset: true };
+    },
+  } satisfies Handlers<Extract<ChannelName, `contextEngine:${string}`>, unknown>;
+};

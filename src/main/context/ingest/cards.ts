@@ -1,0 +1,92 @@
+/** What happens on a board becomes episodes, texts to search, and the outcome of each card. */
+import { cutText } from '@halvek/shared/values';
+import { extractText } from '../graph/fileText.ts';
+import { newEpisode, newFact } from '../records.ts';
+import { type Hooks, type Ingestion, MAX_STATEMENT, replaceFact } from './ingestion.ts';
+
+const NO_FILE = { path: null, mimeType: null, truncated: false }; // the store cuts a long body, and marks it
+
+export const cardHooks = (
+  { store, queue }: Ingestion,
+  lastDocsByCard: Map<string, string>,
+): Hooks<'onReport' | 'onCardChanged' | 'onEvidence' | 'onTaskChanged' | 'onMissionFinished'> => {
+  const episodeOf = (card: { workspaceId: string; missionId: string; cardId: string }, startedAt: number) =>
+    store.getEpisodeByCard(card.missionId, card.cardId) ?? newEpisode({ ...card, title: card.cardId, startedAt });
+
+  return {
+    onReport({ workspaceId, missionId, paneId, cardId, status, summary, at }) {
+      if (!cardId) return;
+      const card = { workspaceId, missionId, cardId };
+      const isFinal = status === 'done' || status === 'failed';
+      queue(() => {
+        const before = episodeOf(card, at);
+        store.upsertEpisode({
+          ...before,
+          assigneePaneId: paneId,
+          blockedCount: before.blockedCount + Number(status === 'blocked'),
+          lastReport: summary,
+          ...(status === 'done' && { summary }),
+          ...(isFinal && { outcome: status, finishedAt: at }),
+        });
+        if (!isFinal) return;
+        const title = `Report: ${cardId} (${status})`;
+        store.insertArtifact({ ...card, ...NO_FILE, kind: 'report', title, body: summary, source: 'report' });
+        const outcome = newFact({
+          workspaceId,
+          missionId,
+          kind: 'outcome',
+          subject: cardId,
+          statement: cutText(`Card ${cardId} finished ${status}: ${summary}`, MAX_STATEMENT),
+          source: 'report',
+          sourceRef: `report:${paneId}:${at}`,
+          paneId,
+          validFrom: at,
+        });
+        replaceFact(store, store.findActiveFact(workspaceId, 'outcome', cardId), outcome);
+      });
+    },
+
+    onCardChanged({ workspaceId, missionId, card: live, columnRole, change, at }) {
+      const { id: cardId, title, description, assigneePaneId, docs } = live;
+      const card = { workspaceId, missionId, cardId };
+      queue(() => {
+        const before = episodeOf(card, at);
+        store.upsertEpisode({
+          ...before,
+          title,
+          description,
+          columnRole,
+          assigneePaneId: assigneePaneId ?? before.assigneePaneId,
+          outcome: change === 'deleted' && before.outcome === 'open' ? 'aborted' : before.outcome,
+          qaRoundTrips: before.qaRoundTrips + Number(columnRole === 'bug' && before.columnRole !== 'bug'),
+        });
+        if (!docs || docs === lastDocsByCard.get(cardId)) return;
+        const kind = 'card_docs';
+        store.insertArtifact({ ...card, ...NO_FILE, kind, title: `${title} — docs`, body: docs, source: kind });
+        lastDocsByCard.set(cardId, docs);
+      });
+    },
+
+    onEvidence({ workspaceId, missionId, cardId, attachment: { path, title, mimeType } }) {
+      const evidence = { workspaceId, missionId, cardId, title, path, mimeType };
+      queue(async () =>
+        store.insertArtifact({ ...evidence, ...(await extractText(path)), kind: 'evidence', source: 'evidence' }),
+      );
+    },
+
+    onTaskChanged({ workspaceId, missionId, task, at }) {
+      const detail = `onTaskChanged: ${task.id} -> ${task.status}`;
+      queue(() => store.logEvent({ at, kind: 'ingest', workspaceId, missionId, detail, hits: null }));
+    },
+
+    onMissionFinished({ workspaceId, mission: { id: missionId, name, usd, startedAt, summary }, outcome, at }) {
+      queue(() => {
+        const before =
+          store.getMissionEpisode(missionId) ??
+          newEpisode({ workspaceId, missionId, cardId: null, title: name, startedAt });
+        const end = { outcome, costUsd: usd, finishedAt: at, summary: summary ?? before.summary };
+        store.upsertEpisode({ ...before, title: name, ...end });
+      });
+    },
+  };
+};

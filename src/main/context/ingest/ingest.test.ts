@@ -1,0 +1,151 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testRepository } from '../../project/testRepository.ts';
+import { aCard, aMission, aPane } from '../../state/testing.ts';
+import { defaultGit, type Git } from '../graph/gitPaths.ts';
+import { testStore } from '../testing.ts';
+import { createIngestor } from './ingestor.ts';
+
+const here = { workspaceId: 'w', missionId: 'm', at: 5 };
+const report = { ...here, paneId: 'p', cardId: 'c', status: 'done', summary: 'Built', needsDecision: null };
+
+const learning = (git: Git = defaultGit) => {
+  const store = testStore();
+  const ingestor = createIngestor(store, git, Date.now, () => {});
+  const { hooks } = ingestor;
+  const facts = async () => {
+    await hooks.flush();
+    return store.findFacts({ workspaceId: 'w', limit: 99 });
+  };
+  return { ...ingestor, store, facts };
+};
+
+test('a card becomes an episode, with its reports, its documents and one outcome', async () => {
+  const { hooks, store, facts } = learning();
+  const card = aCard({ id: 'c', title: 'Cart', docs: 'How' });
+  for (const columnRole of ['bug', 'bug', 'dev', 'bug'] as const)
+    hooks.onCardChanged({ ...here, card, columnRole, change: 'moved' });
+  for (const status of ['blocked', 'failed', 'done', 'progress'])
+    hooks.onReport({ ...report, status, summary: status });
+  hooks.onCardChanged({ ...here, card, columnRole: null, change: 'deleted' });
+  card.title = 'Changed while it waited';
+  hooks.onCardChanged({ ...here, card: aCard({ id: 'open' }), columnRole: null, change: 'deleted' });
+  hooks.onMissionFinished({ ...here, mission: aMission({ id: 'm', usd: 2 }), outcome: 'done' });
+
+  expect(await facts()).toMatchObject([{ kind: 'outcome', statement: 'Card c finished done: done', confidence: 0.7 }]);
+  expect(store.listEpisodes({ workspaceId: 'w', limit: 9 })).toMatchObject([
+    { kind: 'mission', outcome: 'done', costUsd: 2 },
+    { cardId: 'open', outcome: 'aborted' },
+    {
+      title: 'Cart',
+      outcome: 'done',
+      qaRoundTrips: 2,
+      blockedCount: 1,
+      summary: 'done',
+      lastReport: 'progress',
+      assigneePaneId: 'p',
+    },
+  ]);
+  expect(store.listArtifacts({ limit: 9 }).map(({ title }) => title)).toEqual([
+    'Report: c (done)',
+    'Report: c (failed)',
+    'Cart — docs',
+  ]);
+});
+
+test("files touched in a worktree are named from the workspace, and found with the pane's cost", async () => {
+  const { root, parent, git, commit } = testRepository();
+  commit('app/cart.ts', '1');
+  const worktree = join(parent, 'tree');
+  git('worktree', 'add', '-q', worktree);
+  const { hooks, store } = learning();
+  hooks.onWorkspaceOpened({ ...here, workspacePath: join(root, 'app') });
+  hooks.onReport(report);
+  const used = { Edit: `${worktree}/app/cart.ts`, Read: '/etc/hosts', Write: `${worktree}/app/cut…`, Bash: 'ls' };
+  for (const [tool, detail] of Object.entries(used)) hooks.onPaneToolUse({ ...here, paneId: 'p', tool, detail });
+  const pane = aPane({ id: 'p', cwd: join(worktree, 'app') });
+  pane.metrics.usd = 1.5;
+  hooks.onPaneClosed({ ...here, pane, cardIds: ['c', 'unknown'] });
+  await hooks.flush();
+  expect(store.getEpisodeByCard('m', 'c')).toMatchObject({
+    costUsd: 1.5,
+    filesTouched: [
+      { path: '/etc/hosts', mode: 'read' },
+      { path: 'cart.ts', mode: 'write' },
+    ],
+  });
+  expect(store.ftsQuery('episodes', 'cart', 'w', 9)).toHaveLength(1);
+});
+
+test('memory items are fresh when they are new, and go when they are forgotten', async () => {
+  const { root, commit } = testRepository();
+  commit('src/a.ts', '1');
+  const { hooks, store, facts } = learning();
+  hooks.onWorkspaceOpened({ ...here, workspacePath: root });
+  await hooks.flush();
+  commit('src/a.ts', '2');
+  const remember = (...sections: { name: string; items: string[]; archived: string[] }[]) =>
+    hooks.onProjectMemoryChanged({ ...here, workspacePath: root, tree: { updatedAt: null, raw: '', sections } });
+  const item = 'See https://example.com/a/b.html, ../up/c.ts and `src/a.ts`.';
+  remember({ name: 'Stack', items: [item], archived: ['Old'] }, { name: 'Other', items: ['x'], archived: [] });
+  const [old, fresh] = await facts();
+  expect(old).toMatchObject({ subject: 'Stack:1', statement: 'Old' });
+  expect(fresh!.files).toEqual([{ path: 'src/a.ts', blobHash: expect.stringMatching(/^[\da-f]{40}$/), stale: false }]);
+  expect(store.getBlocks('w', null)).toMatchObject([{ value: `- ${item}\n### Archived\n- Old`, readOnly: true }]);
+
+  remember({ name: 'Stack', items: [item], archived: [] });
+  expect(await facts()).toEqual([fresh]);
+  remember();
+  expect(await facts()).toEqual([]);
+  expect(store.getBlocks('w', null)).toMatchObject([{ value: '' }]);
+});
+
+test('a note replaces the one of its key and mission; nothing empty is stored', async () => {
+  const { hooks, facts } = learning();
+  const set = (key: string, value: string, missionId: string | null = null) =>
+    hooks.onMemorySet({ ...here, missionId, key, value });
+  for (const value of ['first', 'second']) set('k'.repeat(300), value);
+  set('k'.repeat(300), 'of the mission', 'm');
+  set('', 'no key');
+  set('port', '80');
+  set('port', '');
+  expect((await facts()).map(({ statement }) => statement)).toEqual(['of the mission', 'second']);
+});
+
+test('the graph is built once for a commit; a stop gives it up, and writes what waits behind it', async () => {
+  const { root, commit } = testRepository();
+  const git = vi.fn<Git>(defaultGit);
+  const ingestor = learning(git);
+  const { hooks, store } = ingestor;
+  const open = () => hooks.onWorkspaceOpened({ ...here, workspacePath: root });
+  open();
+  open();
+  await hooks.flush();
+  expect(git.mock.calls.filter(([[command]]) => command === 'ls-files')).toHaveLength(1);
+
+  const head = store.graphHead('w');
+  commit('a.ts', '');
+  const building = Promise.withResolvers<void>();
+  git.mockImplementation((args, folder, signal) => {
+    if (!signal) return defaultGit(args, folder);
+    building.resolve();
+    return new Promise((end) => (signal.aborted ? end(null) : signal.addEventListener('abort', () => end(null))));
+  });
+  open();
+  hooks.onReport(report);
+  await building.promise;
+  await ingestor.stop();
+  expect(store.getEpisodeByCard('m', 'c')).toMatchObject({ outcome: 'done' });
+  expect([store.graphHead('w'), store.listEvents({ limit: 9 })]).toEqual([head, []]);
+});
+
+test('a task that fails is logged, and the next one runs', async () => {
+  const { hooks, store, facts } = learning();
+  vi.spyOn(store, 'upsertEpisode').mockImplementationOnce(() => {
+    throw new Error('disk is full');
+  });
+  hooks.onReport(report);
+  hooks.onReport(report);
+  expect(await facts()).toHaveLength(1);
+  expect(store.listEvents({ limit: 9 })).toMatchObject([{ kind: 'error', detail: 'ingest: disk is full' }]);
+});

@@ -1,0 +1,24 @@
+import type { ContextHooks } from '../../state/contextFeed/ports.ts';
+import type { Git } from '../graph/gitPaths.ts';
+import type { NewFact } from '../store/contract.ts';
+import type { SqliteContextStore } from '../store/sqliteStore.ts';
+
+/** What the hooks share. Their events carry the state's live records: they copy what they need before they queue. */
+export interface Ingestion {
+  store: SqliteContextStore;
+  git: Git;
+  queue: (task: () => unknown) => void;
+  workspacePaths: Map<string, string>;
+  queueGraph: (workspaceId: string, workspacePath: string) => void;
+}
+
+export type Hooks<Name extends keyof ContextHooks> = Pick<ContextHooks, Name>;
+
+export const MAX_SUBJECT = 200;
+export const MAX_STATEMENT = 600;
+
+/** Stores the fact in the place of an older one, if there is one. */
+export const replaceFact = (store: SqliteContextStore, old: { id: string } | null | undefined, fact: NewFact): void => {
+  const { id } = store.insertFact(fact);
+  if (old) store.supersedeFact(old.id, id, fact.validFrom);
+};

@@ -1,0 +1,77 @@
+/** Turns what happens in the app into the project's memory. A hook only queues; nobody waits for it. */
+import type { IngestHooks } from '../contract.ts';
+import { buildFileGraph } from '../graph/build.ts';
+import { type Git, revParse } from '../graph/gitPaths.ts';
+import type { SqliteContextStore } from '../store/sqliteStore.ts';
+import { cardHooks } from './cards.ts';
+import type { Ingestion } from './ingestion.ts';
+import { memoryHooks } from './memory.ts';
+import { paneHooks } from './panes.ts';
+import { createQueue } from './queue.ts';
+
+export interface ContextIngestor {
+  hooks: IngestHooks;
+  /** The store was emptied: a graph under way is given up, and those of the open workspaces are built anew. */
+  startOver(): void;
+  /** Gives up the graphs, and writes all else that waits. */
+  stop(): Promise<void>;
+}
+
+export const createIngestor = (
+  store: SqliteContextStore,
+  git: Git,
+  now: () => number,
+  onChanged: () => void,
+): ContextIngestor => {
+  const logError = (hook: string, error: unknown) => {
+    const detail = `${hook}: ${error instanceof Error ? error.message : String(error)}`;
+    store.logEvent({ at: now(), kind: 'error', workspaceId: null, missionId: null, detail, hits: null });
+  };
+  const queue = createQueue((error) => logError('ingest', error), onChanged);
+  const workspacePaths = new Map<string, string>();
+  const lastDocsByCard = new Map<string, string>();
+  let graphs = new AbortController();
+
+  const queueGraph = (workspaceId: string, workspacePath: string) => {
+    const { signal } = graphs;
+    queue.add(async () => {
+      try {
+        signal.throwIfAborted();
+        const head = await revParse('HEAD', workspacePath, git);
+        if (head && head === store.graphHead(workspaceId)) return;
+        const graph = await buildFileGraph(workspacePath, git, signal);
+        await store.replaceFileGraph(workspaceId, graph.head, graph.files, graph.edges, signal);
+      } catch (error) {
+        if (!signal.aborted) logError('onWorkspaceOpened.fileGraph', error);
+      }
+    });
+  };
+
+  const onWorkspaceOpened: IngestHooks['onWorkspaceOpened'] = ({ workspaceId, workspacePath, at }) => {
+    workspacePaths.set(workspaceId, workspacePath);
+    queue.add(() => store.upsertWorkspace(workspaceId, workspacePath, at));
+    queueGraph(workspaceId, workspacePath);
+  };
+
+  const ingestion: Ingestion = { store, git, queue: queue.add, workspacePaths, queueGraph };
+  return {
+    hooks: {
+      ...cardHooks(ingestion, lastDocsByCard),
+      ...paneHooks(ingestion),
+      ...memoryHooks(ingestion),
+      onWorkspaceOpened,
+      flush: queue.flush,
+    },
+    startOver() {
+      graphs.abort();
+      graphs = new AbortController();
+      lastDocsByCard.clear();
+      for (const [workspaceId, workspacePath] of workspacePaths)
+        onWorkspaceOpened({ workspaceId, workspacePath, at: now() });
+    },
+    stop() {
+      graphs.abort();
+      return queue.flush();
+    },
+  };
+};

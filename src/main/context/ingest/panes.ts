@@ -1,0 +1,49 @@
+/** When a pane closes, its cards learn what it has cost and which files it has touched. */
+import { resolve } from 'node:path';
+import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
+import { touchedFiles } from '../graph/gitPaths.ts';
+import type { Hooks, Ingestion } from './ingestion.ts';
+import { pathsFromToolUse, relativize, workspaceFoldersOf } from './paths.ts';
+
+export const paneHooks = ({
+  store,
+  git,
+  queue,
+  workspacePaths,
+}: Ingestion): Hooks<'onPaneToolUse' | 'onPaneClosed'> => {
+  /** By pane and by the path as its tool gave it; the later use counts. */
+  const paneFilesTouched = new Map<string, Map<string, ContextTouchedFile>>();
+
+  return {
+    // Nothing is written yet, so it needs no turn in the queue, and wakes no screen.
+    onPaneToolUse({ paneId, tool, detail }) {
+      for (const file of pathsFromToolUse(tool, detail)) {
+        paneFilesTouched.set(paneId, (paneFilesTouched.get(paneId) ?? new Map()).set(file.path, file));
+      }
+    },
+
+    onPaneClosed({ workspaceId, missionId, pane: { id, cwd, metrics }, cardIds, at }) {
+      const used = [...(paneFilesTouched.get(id)?.values() ?? [])];
+      paneFilesTouched.delete(id);
+      if (!missionId || cardIds.length === 0) return;
+      const { usd: costUsd, requests, contextPeak } = metrics;
+      queue(async () => {
+        const [changed, folders] = await Promise.all([
+          touchedFiles(cwd, git),
+          workspaceFoldersOf(cwd, workspacePaths.get(workspaceId), git),
+        ]);
+        const files = [...used, ...changed].map(({ path, mode }) => ({
+          path: relativize(folders, resolve(cwd, path)),
+          mode,
+        }));
+        for (const cardId of cardIds) {
+          const episode = store.getEpisodeByCard(missionId, cardId);
+          if (!episode) continue;
+          // In this order: the episode as it was read would undo what the files add.
+          store.upsertEpisode({ ...episode, costUsd, requests, contextPeak, finishedAt: episode.finishedAt ?? at });
+          store.addEpisodeFiles(episode.id, files);
+        }
+      });
+    },
+  };
+};

@@ -1,0 +1,110 @@
+/** The four kinds of record in the one shape that a search ranks. */
+import type {
+  ContextBlock,
+  ContextEpisode,
+  ContextFact,
+  ContextProvenance,
+} from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextHit, ContextHitKind } from '@halvek/shared/domain/contextEngine/search';
+import { cutText } from '@halvek/shared/values';
+import type { ContextArtifactView, ContextStoreRead } from '../store/contract.ts';
+
+export interface Subject extends Omit<ContextHit, 'score' | 'why'> {
+  workspaceId: string;
+  source: ContextProvenance;
+  confidence: number;
+  tags: string[];
+  /** What the index has of it, besides tags and paths. */
+  searchable: string[];
+  /** What it is, as reasons for its rank. */
+  reasons: string[];
+}
+
+const PLAIN = { stale: false, confidence: 1, tags: [] };
+const shortId = (id: string) => id.slice(0, 8);
+
+export const stalePaths = ({ files }: ContextFact): string[] =>
+  files.filter(({ stale }) => stale).map(({ path }) => path);
+
+export const factSubject = (fact: ContextFact): Subject => {
+  const changed = stalePaths(fact);
+  return {
+    ...fact,
+    kind: 'fact',
+    title: fact.subject,
+    text: fact.statement,
+    stale: changed.length > 0,
+    paths: fact.files.map(({ path }) => path),
+    searchable: [fact.subject, fact.statement],
+    reasons: [
+      `${fact.kind} from ${fact.source}${fact.pinned ? ', pinned' : ''}`,
+      ...(changed.length > 0 ? [`stale: ${changed.join(', ')} changed since`] : []),
+    ],
+  };
+};
+
+export const episodeSubject = (episode: ContextEpisode): Subject => {
+  const { cardId, missionId, title, description, summary, qaRoundTrips, blockedCount } = episode;
+  const [owner, ownerId] = cardId ? ['card', cardId] : ['mission', missionId];
+  const details = [
+    episode.outcome,
+    qaRoundTrips > 0 && `failed QA ×${qaRoundTrips}`,
+    blockedCount > 0 && `blocked ×${blockedCount}`,
+  ].filter(Boolean);
+  return {
+    ...episode,
+    ...PLAIN,
+    kind: 'episode',
+    text: summary || episode.lastReport || description || title,
+    source: 'report',
+    sourceRef: `${owner}:${ownerId}`,
+    paths: episode.filesTouched.map(({ path }) => path),
+    searchable: [title, description, summary ?? ''],
+    reasons: [`from ${owner} ${shortId(ownerId)} (${details.join(', ')})`],
+  };
+};
+
+export const artifactSubject = (artifact: ContextArtifactView): Subject => ({
+  ...artifact,
+  ...PLAIN,
+  kind: 'artifact',
+  text: artifact.body,
+  missionId: artifact.missionId || null,
+  sourceRef: artifact.cardId ? `card:${artifact.cardId}` : `artifact:${artifact.id}`,
+  updatedAt: artifact.createdAt,
+  searchable: [artifact.title, artifact.body.slice(0, 20_000)],
+  reasons: [`${artifact.kind} artifact${artifact.cardId ? ` of card ${shortId(artifact.cardId)}` : ''}`],
+});
+
+export const blockSubject = (block: ContextBlock): Subject => ({
+  ...block,
+  ...PLAIN,
+  kind: 'block',
+  title: block.label,
+  text: block.value,
+  sourceRef: null,
+  paths: [],
+  searchable: [block.label, block.value],
+  reasons: [`block ${block.label}`],
+});
+
+/** null for one that is gone, or no longer true. */
+export const readSubject = (store: ContextStoreRead, kind: ContextHitKind, id: string): Subject | null => {
+  const as = <T>(record: T | null, subjectOf: (record: T) => Subject) => record && subjectOf(record);
+  if (kind === 'episode') return as(store.getEpisode(id), episodeSubject);
+  if (kind === 'artifact') return as(store.getArtifact(id), artifactSubject);
+  if (kind === 'block') return as(store.getBlockById(id), blockSubject);
+  const fact = store.getFact(id);
+  return fact?.invalidAt === null ? factSubject(fact) : null;
+};
+
+type Ranking = Pick<ContextHit, 'score' | 'why'> & { maxChars: number };
+
+export const hitFrom = (subject: Subject, { score, why, maxChars }: Ranking): ContextHit => {
+  const { id, kind, title, stale, sourceRef, missionId, paths, updatedAt } = subject;
+  const whole = subject.text.trim();
+  const text = whole.length > maxChars ? `${cutText(whole, maxChars - 1).trimEnd()}…` : whole;
+  return { id, kind, title, text, score, why, stale, sourceRef, missionId, paths, updatedAt };
+};
+
+export const hitFromFact = (fact: ContextFact, ranking: Ranking): ContextHit => hitFrom(factSubject(fact), ranking);
