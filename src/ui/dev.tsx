@@ -7,11 +7,13 @@
  *   ?first              as on a first start
  *   ?stream=9           with nine panes that print without end
  *   ?cards=300          with a board of 300 cards that move
+ *   ?degraded           with a context engine that cannot open its file
  *   ?kit                every shared control in every state
  */
 import './style.css';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createRoot } from 'react-dom/client';
+import { degradedEngine } from './fakeBridge/knowledge.ts';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
 import { sampleBots } from './fakeBridge/sampleBots.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
@@ -22,7 +24,10 @@ import type { AppScreen } from './store/app.ts';
 const query = new URLSearchParams(location.search);
 const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
 const snapshot: AppSnapshot = { ...sampleSnapshot, ...sampleBots, settings: { ...sampleSnapshot.settings, locale } };
-const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snapshot);
+const bridge = createSampleBridge(
+  query.has('first') ? firstRun(snapshot) : snapshot,
+  query.has('degraded') ? degradedEngine : {},
+);
 bridge.install(); // before the modules that look for it
 Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)
 

@@ -9,6 +9,7 @@ import { extensionReplies } from './extensions.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
 import { integrationReplies } from './integrations.ts';
+import { knowledgeReplies } from './knowledge.ts';
 import { missionReplies } from './missions.ts';
 import { setupReplies } from './setup.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
@@ -137,6 +138,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { ok: true, case: adapter === 'claude' ? 'deferred' : 'nextPane' };
       },
       ...extensionReplies(),
+      ...knowledgeReplies(),
       ...boardReplies(state, patch),
       ...botReplies(state, patch, (event) => bridge.push('bots:event', event)),
       ...integrationReplies(state, patch),

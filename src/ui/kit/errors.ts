@@ -3,9 +3,12 @@ export interface BridgeError {
   message: string;
 }
 
+/** The whole text of a failure, with its code. */
+export const errorText = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
 /** A refused request fails with "[CODE] message". Any other text counts as a message of the code "UNKNOWN". */
 export const parseBrowserError = (error: unknown): BridgeError => {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorText(error);
   const [, code, message] = /^\[([\w/-]+)\]\s*([^]*)$/.exec(text) ?? [];
   return code === undefined ? { code: 'UNKNOWN', message: text } : { code, message: message ?? '' };
 };

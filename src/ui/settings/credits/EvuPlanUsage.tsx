@@ -4,8 +4,8 @@ import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { formatCreditsFull, formatResetDate } from './credits.ts';
 
-/** The card of the settings: it asks for the numbers whenever it is shown. */
-export function EvuPlanUsage() {
+/** The card that asks for its numbers whenever it is shown. */
+export function EvuPlanUsage({ className = 'settings-block' }: { className?: string }) {
   const usage = useApp((state) => state.evuUsage);
   const asOf = useApp((state) => state.evuUsageAsOf);
   useEffect(() => {
@@ -19,7 +19,7 @@ export function EvuPlanUsage() {
     };
   }, []);
   return (
-    <div className="settings-block">
+    <div className={className}>
       <EvuPlanUsageCard usage={usage} asOf={asOf} />
     </div>
   );

@@ -1,0 +1,138 @@
+import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
+import { Minus, Pin, PinOff, Plus, Search, Trash2, TriangleAlert } from 'lucide-react';
+import { memo, useCallback } from 'react';
+import { Badge, IconButton, useLoaded } from '../kit/index.ts';
+import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
+import { Records, type Scope } from './parts.tsx';
+import { useText } from './texts.ts';
+import { useFactSearch } from './useFactSearch.ts';
+
+type Patch = Parameters<typeof evu.contextEngine.factUpdate>[0];
+
+export function FactsTab({ workspaceId, missionId }: Scope) {
+  const t = useText();
+  const load = useCallback(
+    async () => (await evu.contextEngine.facts({ workspaceId, missionId, includeInvalid: true, limit: 200 })).facts,
+    [workspaceId, missionId],
+  );
+  const { data, error, change } = useLoaded(load);
+  const { text, type, matches } = useFactSearch({ workspaceId, missionId });
+  const onPatch = useCallback(
+    (patch: Patch) =>
+      evu.contextEngine.factUpdate(patch).then(
+        (changed) => change((facts) => facts.map((fact) => (fact.id === changed.id ? changed : fact))),
+        () => {}, // the row goes on showing what is stored
+      ),
+    [change],
+  );
+  const visible = data && data.filter(({ id }) => matches?.has(id) ?? true);
+
+  return (
+    <div className="flex h-full flex-col">
+      <div className="flex-none border-b border-line px-4 py-2">
+        <label className="input input-compact row">
+          <Search className="icon dim" />
+          <input
+            className="grow outline-none"
+            aria-label={t('contextEngine.facts.searchPlaceholder')}
+            placeholder={t('contextEngine.facts.searchPlaceholder')}
+            value={text}
+            onChange={(event) => type(event.target.value)}
+          />
+        </label>
+      </div>
+      <div className="page">
+        <Records data={visible} error={error} empty={t('contextEngine.facts.empty')}>
+          {(facts) => (
+            <ul>
+              {facts.map((fact) => (
+                <FactRow key={fact.id} fact={fact} onPatch={onPatch} />
+              ))}
+            </ul>
+          )}
+        </Records>
+      </div>
+    </div>
+  );
+}
+
+const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; onPatch: (patch: Patch) => unknown }) {
+  const t = useText();
+  const { id: factId, subject, source, confidence, pinned, files } = fact;
+  const isInvalid = fact.invalidAt !== null;
+  const paths = files.map(({ path }) => path).join(', ');
+  const sourceName = t(`contextEngine.provenance.${source}`);
+  const sending = (patch: Omit<Patch, 'factId'>) => ({
+    disabled: isInvalid,
+    onClick: () => onPatch({ factId, ...patch }),
+  });
+  return (
+    <li
+      className={`flex items-start gap-2 border-b border-line py-2 pr-2 pl-4 hover:bg-raised ${isInvalid ? 'faint' : ''}`}
+    >
+      <i
+        className="dot dot-8 mt-2"
+        style={{ '--tone': PROVENANCE_COLOR[source] }}
+        title={sourceName}
+        role="img"
+        aria-label={sourceName}
+      />
+      <div className="grow">
+        <p className="row h-6 gap-1.5">
+          <b className={`cut font-medium ${isInvalid ? '' : 'ink'}`} title={subject}>
+            {subject}
+          </b>
+          <Badge className="uppercase">{t(`contextEngine.factKind.${fact.kind}`)}</Badge>
+          {pinned && (
+            <Badge accent="var(--accent)">
+              <Pin className="icon" />
+              {t('contextEngine.facts.pinned')}
+            </Badge>
+          )}
+          {files.some(({ stale }) => stale) && (
+            <Badge accent="var(--color-warn)">
+              <TriangleAlert className="icon" />
+              {t('contextEngine.facts.stale')}
+            </Badge>
+          )}
+          {isInvalid && (
+            <Badge className="badge-dashed">
+              {t(fact.supersededBy ? 'contextEngine.facts.superseded' : 'contextEngine.facts.invalidated')}
+            </Badge>
+          )}
+        </p>
+        <p className="wrap-anywhere">{fact.statement}</p>
+        {paths && (
+          <p className="cut mono faint" title={paths}>
+            {paths}
+          </p>
+        )}
+      </div>
+      <div className="row flex-none gap-0.5">
+        <span className="num dim w-10 pr-1.5 text-right">{fmtRate(confidence)}</span>
+        <IconButton
+          label={t('contextEngine.facts.confidenceDown')}
+          {...sending({ confidence: stepConfidence(confidence, -0.1) })}
+        >
+          <Minus className="icon" />
+        </IconButton>
+        <IconButton
+          label={t('contextEngine.facts.confidenceUp')}
+          {...sending({ confidence: stepConfidence(confidence, 0.1) })}
+        >
+          <Plus className="icon" />
+        </IconButton>
+        <IconButton
+          label={t(pinned ? 'contextEngine.facts.unpin' : 'contextEngine.facts.pin')}
+          aria-pressed={pinned}
+          {...sending({ pinned: !pinned })}
+        >
+          {pinned ? <PinOff className="icon" /> : <Pin className="icon" />}
+        </IconButton>
+        <IconButton label={t('contextEngine.facts.invalidate')} danger {...sending({ invalidate: true })}>
+          <Trash2 className="icon" />
+        </IconButton>
+      </div>
+    </li>
+  );
+});
