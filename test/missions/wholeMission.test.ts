@@ -16,8 +16,8 @@ const scenario: Scenario = {
       {
         mcp: 'tools/list',
         expect: {
-          count: 68,
-          tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: null },
+          count: 78,
+          tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: true },
         },
       },
       { usage: [1000, 960] }, // with the output of the two responses that are printed by hand
@@ -220,7 +220,7 @@ const scenario: Scenario = {
       {
         mcp: 'tools/list',
         expect: {
-          count: 9,
+          count: 13,
           tools: {
             board_read: true,
             board_card_update: true,
