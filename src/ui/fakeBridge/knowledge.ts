@@ -29,7 +29,7 @@ const LESSONS = [
 ] as const;
 const CARDS = ['Endpoints for passkeys', 'Replace the session lookup', 'Passkeys table and migration', 'Sign-in guide'];
 
-const sampleFact = (n: number) => {
+export const sampleFact = (n: number) => {
   const [subject, statement, path] = inTurn(LESSONS, n);
   return ContextFact.parse({
     ...place,
@@ -54,22 +54,23 @@ const sampleFact = (n: number) => {
 const sampleEpisode = (title: string, n: number) =>
   ContextEpisode.parse({
     ...place,
-    ...{
-      taskId: null,
-      columnRole: null,
-      assigneePaneId: null,
-      adapter: null,
-      model: null,
-      lastReport: null,
-      summary: null,
-    },
+    taskId: null,
+    columnRole: null,
+    assigneePaneId: null,
+    adapter: null,
+    model: null,
+    lastReport: null,
+    summary: null,
     id: `episode-${n}`,
     kind: n < CARDS.length ? 'card' : 'mission',
     cardId: `card-${n}`,
     title,
     outcome: inTurn(['open', 'failed', 'done', 'aborted', 'done'], n),
     qaRoundTrips: n % 3,
-    filesTouched: many(n * 2, (file) => ({ path: `src/${file}.ts`, mode: 'write' })),
+    filesTouched: many(n * 2, (file) => ({
+      path: `src/${file}.ts`,
+      mode: 'write',
+    })),
     costUsd: 0.42 * (n + 1),
     requests: 9 * (n + 1),
     startedAt: now,
