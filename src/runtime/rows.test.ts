@@ -19,3 +19,21 @@ test('lists arrive as they are, and rows that have not changed as the same objec
   cross({ cards: [] });
   cross({ cards: [...cards, ...cards] });
 });
+
+test('of a list whose changes are told, only those rows are sent, also after a deletion', () => {
+  const [sent, received] = [new SentRows(['cards']), new ReceivedRows()];
+  let cards = Array.from('abcdef', (id) => ({ id, title: '' }));
+  const sentIds = () => {
+    const packed = JSON.parse(JSON.stringify(sent.pack({ cards })));
+    expect(received.unpack(packed)).toEqual({ cards });
+    return packed.cards.map((row: { id?: string }) => row.id ?? '-').join('');
+  };
+  expect(sentIds()).toBe('abcdef');
+  cards[2]!.title = 'changed in place';
+  sent.changed('cards', 'c');
+  expect(sentIds()).toBe('-c-');
+  cards = [...cards.filter(({ id }) => id !== 'b'), { id: 'g', title: '' }];
+  expect(sentIds()).toBe('--g');
+  sent.changed('cards');
+  expect(sentIds()).toBe('acdefg');
+});

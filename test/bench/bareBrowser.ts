@@ -43,6 +43,7 @@ export const openBare = async (address: string, folder = prepareFolder(), throug
     path.join(folder, 'browser.sh'),
     `--user-data-dir=${path.dirname(portFile(folder))}`,
     '--headless',
+    '--window-size=1560,980',
     '--no-first-run',
     '--disable-component-update',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

@@ -7,23 +7,25 @@ import { SAVE_DELAY_MS } from '../../src/main/state/core/saveQueue.ts';
 import { WindowPushes } from '../../src/main/shell/windowPushes.ts';
 import { AppState } from '../../src/main/state/index.ts';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
-import { aCard, aColumn, aMission, FakePanes } from '../../src/main/state/testing.ts';
+import { FakePanes } from '../../src/main/state/testing.ts';
 import { SentRows } from '../../src/runtime/rows.ts';
 import { compareCalls, type Comparison } from './compare.ts';
+import { aYear, MISSIONS } from './year.ts';
 
-const CARDS = 10_000;
-
-/** One card among 10,000 is moved, pushed to the window and saved; against one row written to the same kind of file. */
+/** One card of a year's 10,000 is moved, pushed to the window and saved; against one row written to the same kind of file. */
 export const card = async (): Promise<Comparison> => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-bench-'));
   const repo = createSqliteRepository({ folder: `${folder}/ours`, secrets: null });
-  const snapshot = await repo.load();
-  snapshot.missions = [aMission()];
-  snapshot.boardColumns = ['A', 'B'].map((id, order) => aColumn({ id, order }));
-  snapshot.boardCards = Array.from({ length: CARDS }, (_, n) => aCard({ id: `c${n}`, columnId: 'A', order: n }));
-  const rows = new SentRows();
+  const snapshot = { ...(await repo.load()), ...aYear() };
+  const rows = new SentRows(['boardCards', 'boardColumns']);
   const pushes = new WindowPushes((channel, payload) => JSON.stringify({ channel, rows: rows.pack(payload) }));
-  const state = new AppState({ snapshot, repo, panes: new FakePanes(), broadcast: (...push) => pushes.push(...push) });
+  const state = new AppState({
+    snapshot,
+    repo,
+    panes: new FakePanes(),
+    broadcast: (...push) => pushes.push(...push),
+    onMark: (list, id) => rows.changed(list, id),
+  });
   repo.save(snapshot);
 
   const { db } = createSqliteRepository({ folder: `${folder}/bare`, secrets: null });
@@ -35,7 +37,9 @@ export const card = async (): Promise<Comparison> => {
   const result = await compareCalls(
     async () => {
       const mark = pushes.mark();
-      state.board.boardCardMove(`c${CARDS - ++moves}`, 'B', undefined, 'maestro'); // another each time: they note it
+      const mission = `m${moves % MISSIONS}`; // another card each time: they note it
+      const first = `${mission}-${Math.floor(moves++ / MISSIONS)}`; // so all behind it are numbered anew
+      state.board.boardCardMove(first, `${mission}-Later`, undefined, 'maestro');
       pushes.sendSince(mark); // a list this long rests between two pushes, and most rounds would have none
       await turn();
       mock.timers.tick(SAVE_DELAY_MS);

@@ -5,6 +5,8 @@ export interface Comparison {
   bare: number;
   /** The two halves of the rounds came to different ratios: the machine had too much other work. */
   unsteady?: boolean;
+  /** Printed beside it. */
+  note?: string;
 }
 type Measure = () => Promise<number> | number;
 

@@ -7,17 +7,17 @@ import type { Comparison } from './compare.ts';
 import { serveUiAlone } from './uiAlone.ts';
 import { openWorkbench } from './workbench.ts';
 
-/** In MB. What processes share is counted once. */
-const memoryOf = (app: App): number => {
-  const sizes = [app.pid, ...family(app.pid)].map((pid) => {
-    try {
-      return Number(/^Pss: +(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1]);
-    } catch {
-      return 0; // it has ended meanwhile
-    }
-  });
-  return sizes.reduce((sum, size) => sum + size, 0) / 1000;
+/** In MB. Without the programs' files: each process is charged a share of those, which depends on who else runs. */
+const memoryOfProcess = (pid: number): number => {
+  try {
+    return Number(/^Pss_Anon: +(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1]) / 1000;
+  } catch {
+    return 0; // it has ended meanwhile
+  }
 };
+
+const memoryOf = (app: App): number =>
+  [app.pid, ...family(app.pid)].reduce((sum, pid) => sum + memoryOfProcess(pid), 0);
 
 /** All processes of the app with six idle panes; against the browser alone with the same page. */
 export const memory = async (): Promise<Comparison> => {

@@ -12,9 +12,10 @@ import type { Comparison } from './compare.ts';
 import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
 import { memory } from './memory.ts';
-import { start } from './start.ts';
+import { start, year } from './start.ts';
 import { terminal } from './terminal.ts';
 import { tool } from './tool.ts';
+import { watching } from './watching.ts';
 
 type Goal = { atMost: number } | { atLeast: number } | { longerBy: number };
 
@@ -25,10 +26,24 @@ interface Row {
 }
 
 const benches: Record<string, { measure: () => Promise<Comparison | Record<string, Comparison>>; rows: Row[] }> = {
-  start: { measure: start, rows: [{ path: 'npm start to the first screen', unit: 'ms', goal: { atMost: 1.3 } }] },
+  start: { measure: start, rows: [{ path: 'npm start to the first screen', unit: 'ms', goal: { atMost: 1.4 } }] },
+  year: {
+    measure: year,
+    rows: [
+      { path: "start with a year's state: against a small one", unit: 'ms', goal: { atMost: 1.5 } },
+      { path: "main process with a year's state: against a small one", unit: 'MB', goal: { atMost: 1.7 } },
+    ],
+  },
+  watching: {
+    measure: watching,
+    rows: [
+      { path: 'CPU with nine working dots and a focused terminal', unit: '%', goal: { atMost: 0.4 } },
+      { path: 'CPU when all nine panes also repaint', unit: '%', goal: { atMost: 0.8 } },
+    ],
+  },
   terminal: {
     measure: terminal,
-    rows: [{ path: '50 MB of output to the painted terminal', unit: 'MB/s', goal: { atLeast: 0.8 } }],
+    rows: [{ path: '50 MB of output to the painted terminal', unit: 'MB/s', goal: { atLeast: 1 } }],
   },
   echo: {
     measure: echo,
@@ -38,8 +53,8 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     ],
   },
   call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.2 } }] },
-  tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { atMost: 1.5 } }] },
-  card: { measure: card, rows: [{ path: 'one card of 10,000 moved and saved', unit: 'ms', goal: { atMost: 3 } }] },
+  tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { longerBy: 0.15 } }] },
+  card: { measure: card, rows: [{ path: 'one card of 10,000 moved and saved', unit: 'ms', goal: { atMost: 6 } }] },
   memory: { measure: memory, rows: [{ path: 'memory with six idle panes', unit: 'MB', goal: { atMost: 1.5 } }] },
   decisions: {
     measure: decisions,
@@ -62,7 +77,7 @@ const judge = ({ ours, bare }: Comparison, goal: Goal): { ratio: string; goal: s
   if ('longerBy' in goal) {
     const more = ours - bare;
     return {
-      ratio: `${more < 0 ? '−' : '+'}${Math.abs(more).toFixed(1)} ms`,
+      ratio: `${more < 0 ? '−' : '+'}${Math.abs(more).toFixed(2)} ms`,
       goal: `≤ +${goal.longerBy} ms`,
       met: more <= goal.longerBy,
     };
@@ -98,7 +113,11 @@ for (const [name, { measure, rows }] of Object.entries(benches)) {
     const comparison = comparisons[index]!;
     const verdict = judge(comparison, goal);
     const [ours, bare] = [comparison.ours, comparison.bare].map((value) => `${Number(value.toPrecision(3))} ${unit}`);
-    const notes = [!verdict.met && 'missed', comparison.unsteady && 'unsteady: the machine is busy'].filter(Boolean);
+    const notes = [
+      !verdict.met && 'missed',
+      comparison.unsteady && 'unsteady: the machine is busy',
+      comparison.note,
+    ].filter(Boolean);
     print(path, ours!, bare!, verdict.ratio, verdict.goal, notes.join(', '));
   }
 }

@@ -1,22 +1,29 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
+import { family } from '../support/isRunning.ts';
 import { type App, prepareFolder, startApp } from '../support/window.ts';
 import { openBare } from './bareBrowser.ts';
-import { compare, type Comparison } from './compare.ts';
+import { compare, type Comparison, median } from './compare.ts';
 import { serveUiAlone } from './uiAlone.ts';
+import { aYear } from './year.ts';
 
 /** When the largest text of the screen was painted, in milliseconds since 1970. */
 const firstScreen = (app: App): Promise<number> =>
-  app.evaluate(`new Promise((resolve) => setTimeout(() => {
+  app.evaluate(`new Promise(async (resolve) => {
+    while (!document.querySelector('.window')) await new Promise(requestAnimationFrame); // not "Loading…"
+    await new Promise((painted) => setTimeout(painted, 700));
     const observer = new PerformanceObserver((list) => {
       resolve(performance.timeOrigin + list.getEntries().at(-1).startTime);
     });
     observer.observe({ type: 'largest-contentful-paint', buffered: true });
-  }, 700))`);
+  })`);
 
-const timed = async (open: () => Promise<App>): Promise<number> => {
+const timed = async (open: () => Promise<App>, look?: (app: App) => void): Promise<number> => {
   const start = Date.now();
   const app = await open();
   const painted = await firstScreen(app);
+  look?.(app);
   await app.quit();
   return painted - start;
 };
@@ -33,5 +40,35 @@ export const start = async (): Promise<Comparison> => {
     () => timed(() => openBare(address, bare, ['npm', '--prefix', bare, 'start', '--'])),
   );
   for (const folder of [ours, bare]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  return result;
+  return { ...result, note: `first script ${firstScriptSize()} KB` };
+};
+
+/** The bare side loads our UI too, so a heavier one would improve the ratio. */
+const firstScriptSize = (): number => {
+  const ui = path.join(import.meta.dirname, '../../dist/ui');
+  const scripts = readFileSync(`${ui}/index.html`, 'utf8').match(/assets\/[^"]+\.js/g)!;
+  return Math.round(scripts.reduce((sum, script) => sum + statSync(`${ui}/${script}`).size, 0) / 1000);
+};
+
+/** In MB. */
+const residentSize = (pid: number): number =>
+  Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1000;
+
+/** The start, and the main process's memory after it, with a year's state; against a small state. */
+export const year = async (): Promise<{ time: Comparison; memory: Comparison }> => {
+  const [large, small] = [prepareFolder(), prepareFolder()];
+  const repository = createSqliteRepository({ folder: `${large}/data`, secrets: null });
+  repository.save({ ...(await repository.load()), ...aYear() });
+  repository.db.close();
+
+  const sizes = new Map([large, small].map((folder) => [folder, [] as number[]]));
+  const isMain = (pid: number) => /^node\0.*start\.js/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'));
+  const startIn = (folder: string) => () =>
+    timed(
+      () => startApp({ folder, byNpm: true }),
+      (app) => sizes.get(folder)!.push(residentSize(family(app.pid).find(isMain)!)),
+    );
+  const time = await compare(startIn(large), startIn(small));
+  for (const folder of [large, small]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return { time, memory: { ours: median(sizes.get(large)!), bare: median(sizes.get(small)!) } };
 };

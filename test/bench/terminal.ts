@@ -1,10 +1,11 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type App, until } from '../support/window.ts';
+import type { App } from '../support/window.ts';
 import { openBare, serve } from './bareBrowser.ts';
+import { serveShells, writeTerminalPage } from './bareTerminals.ts';
 import { compare, type Comparison } from './compare.ts';
-import { openWorkbench } from './workbench.ts';
+import { openWorkbench, sizeOfPane } from './workbench.ts';
 
 const BYTES = 50_000_000;
 
@@ -21,10 +22,6 @@ const output = (): string => {
   return lines.join('\r\n');
 };
 
-const page = `<!doctype html><link rel="stylesheet" href="xterm.css">
-<style>@font-face { font-family: 'Geist Mono'; src: url(mono.woff2) } body { margin: 0; background: #000 }</style>
-<div id="root"><div></div></div><script src="xterm.js"></script>`;
-
 /** Milliseconds until the frame in which the terminal shows \`end\`, from when \`print\` is called. */
 const timed = (app: App, print: string, end: string): Promise<number> =>
   app.evaluate(`(async () => {
@@ -36,59 +33,30 @@ const timed = (app: App, print: string, end: string): Promise<number> =>
     }
   })()`);
 
-/** 50 MB of a program's output until they are painted; against the same terminal in a bare page that has them already. */
+/** 50 MB of a program's output until they are painted; against the same terminal in a bare page, fed by a WebSocket. */
 export const terminal = async (): Promise<Comparison> => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-bench-'));
-  const modules = path.join(import.meta.dirname, '../../node_modules');
-  cpSync(`${modules}/@xterm/xterm/lib/xterm.js`, `${folder}/xterm.js`);
-  cpSync(`${modules}/@xterm/xterm/css/xterm.css`, `${folder}/xterm.css`);
-  cpSync(`${modules}/@fontsource/geist-mono/files/geist-mono-latin-400-normal.woff2`, `${folder}/mono.woff2`);
-  writeFileSync(`${folder}/index.html`, page);
+  writeTerminalPage(folder, '<div></div>');
   writeFileSync(`${folder}/output`, output());
 
   const ours = await openWorkbench(1);
   const { panes } = await ours.evaluate('evu.app.snapshot()');
   const pane = panes[0].id;
-  await ours.evaluate(`evu.pane.write('${pane}', 'stty size\\r')`);
-  const size = (await until('the size', async () =>
-    /(\d+) (\d+)\r/.exec((await ours.evaluate(`evu.pane.scrollback('${pane}')`)).data),
-  ))!;
-
+  const { cols, rows } = await sizeOfPane(ours, pane);
+  const shells = await serveShells(cols, rows);
   const bare = await openBare(await serve(folder));
-  await bare.evaluate(`(async () => {
-    await document.fonts.load("11.5px 'Geist Mono'");
-    globalThis.output = await (await fetch('output')).text();
-    globalThis.terminal = new Terminal({
-      rows: ${size[1]}, cols: ${size[2]}, fontFamily: "'Geist Mono'", fontSize: 11.5, lineHeight: 1.35, scrollback: 5000,
-    });
-    terminal.open(document.querySelector('#root div'));
-  })()`);
-  /** The terminal refuses more than 50 MB at once, and is fastest when it always has some. */
-  const feed = `async () => {
-    const piece = 100_000;
-    for (let at = 0; at < output.length; at += 10 * piece) {
-      await new Promise((taken) => {
-        for (let next = at; next < at + 10 * piece; next += piece) {
-          terminal.write(output.slice(next, next + piece), next === at + 5 * piece || next + piece >= output.length ? taken : undefined);
-        }
-      });
-    }
-    terminal.write(END);
-  }`;
+  await bare.evaluate(`openTerminal(document.querySelector('#root div'), ${cols}, ${rows}, ${shells.port})
+    .then((shell) => void (window.shell = shell))`);
   let round = 0;
+  const print = (app: App, type: (command: string) => string) => () =>
+    timed(app, `() => ${type(`'cat ${folder}/output; echo; echo end$((${++round}))!\\r'`)}`, `end${round}!`);
   const result = await compare(
-    () => {
-      const end = `end${++round}!`;
-      const command = `cat ${folder}/output; echo; echo end$((${round}))!\\r`;
-      return timed(ours, `() => evu.pane.write('${pane}', '${command}')`, end);
-    },
-    () => {
-      const end = `end${++round}!`;
-      return timed(bare, feed.replace('END', `'\\r\\n${end}\\r\\n'`), end);
-    },
+    print(ours, (command) => `evu.pane.write('${pane}', ${command})`),
+    print(bare, (command) => `shell.type(${command})`),
     4,
     8,
   );
+  shells.end();
   await Promise.all([ours.discard(), bare.discard()]);
   rmSync(folder, { recursive: true });
   const speed = (milliseconds: number) => BYTES / 1000 / milliseconds;

@@ -1,5 +1,5 @@
 /** The app in everyday use: a project is open, and shells show in a grid of three by three. */
-import { type App, type AppOptions, startApp } from '../support/window.ts';
+import { type App, type AppOptions, startApp, until } from '../support/window.ts';
 
 const settings = {
   gridLayout: '3x3',
@@ -29,4 +29,12 @@ export const openShell = async (app: App): Promise<string> => {
   }))`);
   await app.waitFor(`evu.pane.scrollback('${id}').then(({ data }) => data.includes('#') || data.includes('$'))`);
   return id;
+};
+
+/** As the shell in it sees it. */
+export const sizeOfPane = async (app: App, pane: string): Promise<{ cols: number; rows: number }> => {
+  await app.evaluate(`evu.pane.write('${pane}', 'stty size\\r')`);
+  const printed = async () => /(\d+) (\d+)\r/.exec((await app.evaluate(`evu.pane.scrollback('${pane}')`)).data);
+  const [, rows, cols] = (await until('the size', printed))!;
+  return { cols: Number(cols), rows: Number(rows) };
 };

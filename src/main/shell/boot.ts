@@ -48,7 +48,7 @@ export interface BootOptions {
 
 /**
  * Makes every service once, in an order in which each finds those that it needs; one that is made later is reached by a
- * function. The window comes last, elsewhere.
+ * function. The window opens meanwhile, and its requests wait for the end of this.
  */
 export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown }: BootOptions) => {
   const folder = identity.userData;
@@ -77,6 +77,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     panes: panes.router,
     repo: repository,
     broadcast,
+    onMark: (list, id) => mainWindow.last?.rowChanged(list, id),
     folders: {
       boardAttachments: `${folder}/board-attachments`,
       attachments: `${folder}/attachments`,

@@ -62,42 +62,31 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   for (const listener of first) process.off(signal, listener);
 }
 
-try {
-  // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
-  await desktop.launched;
-  const { boot } = await import('./boot.ts');
-  const { broadcast, pushes, answer, afterWindow } = await boot({
-    identity,
-    mainWindow,
-    stops,
-    ownPath,
-    env,
-    shutdown: shutdownForQuit,
-  });
-  await createWindow({ desktop, mainWindow, quit, broadcast, pushes, answer });
-  await afterWindow();
-} catch (error) {
-  if (!isQuitting) await explain(error as Error); // else what was being made has lost its ground
-}
-if (mainWindow.last && (await maybeCapture(mainWindow.last, env))) process.exit(0);
+// Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
+await desktop.launched;
+const services = import('./boot.ts')
+  .then(({ boot }) => boot({ identity, mainWindow, stops, ownPath, env, shutdown: shutdownForQuit }))
+  .catch(withoutServices);
 
-async function explain(error: Error): Promise<void> {
-  const noBrowser = await desktop.failure();
-  if (noBrowser) {
-    console.error(noBrowser.message); // says what to do; there is no window that could
+try {
+  const window = await createWindow({ desktop, mainWindow, services, quit });
+  await (await services).afterWindow().catch((error) => console.error('[boot] a late start failed:', error));
+  if (await maybeCapture(window, env)) process.exit(0);
+} catch (error) {
+  if (!isQuitting) {
+    // That there is no browser says what to do; there is no window that could.
+    console.error((await desktop.failure())?.message ?? error);
     await quit(1);
   }
-  console.error('[boot] initialization failed before the window was created:', error);
-  await showFailure(error);
 }
 
 /** The window alone, which tells what went wrong. */
-async function showFailure({ message }: Error): Promise<void> {
-  if (mainWindow.last) return;
-  const pushes = new WindowPushes(() => {});
-  const answer = async () => ({ ok: false as const, code: 'BOOT_FAILED', message });
-  await createWindow({ desktop, mainWindow, broadcast: () => {}, pushes, answer, quit }).catch((error) => {
-    console.error('[boot] createWindow also failed:', error);
-    return quit(1);
-  });
+function withoutServices(error: Error) {
+  if (!isQuitting) console.error('[boot] initialization failed before the window was created:', error); // else it has lost its ground
+  return {
+    broadcast: () => {},
+    pushes: new WindowPushes(() => {}),
+    answer: async () => ({ ok: false as const, code: 'BOOT_FAILED', message: error.message }),
+    afterWindow: async () => {},
+  };
 }

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Window } from '../../runtime/window.ts';
 
 /**
- * The main window, which opens after the services are made, and anew after a crash of the browser. Its events are those
+ * The main window, which opens while the services are made, and anew after a crash of the browser. Its events are those
  * of whichever window it is now.
  */
 export class MainWindow extends EventEmitter<{ loaded: []; focus: []; crashed: []; closed: [] }> {

@@ -30,19 +30,19 @@ export const isSafeTopLevelUrl = (url: string): boolean => ['https:', 'http:'].i
 export interface MainWindowOptions {
   desktop: Desktop;
   mainWindow: MainWindow;
-  broadcast: Broadcast;
-  pushes: WindowPushes;
-  answer: AnswerRequest;
+  /** They are made while the window opens. Its requests and events wait for them, so none is missed. Never rejects. */
+  services: Promise<{ broadcast: Broadcast; pushes: WindowPushes; answer: AnswerRequest }>;
   /** The person has closed the window, or it cannot be brought back. */
   quit: (exitCode?: number) => unknown;
 }
 
 /** Opens the main window, and opens it anew when its page or the whole browser has crashed. */
 export const createWindow = async (options: MainWindowOptions): Promise<Window> => {
-  const { desktop, mainWindow, pushes, answer } = options;
+  const { desktop, mainWindow, services } = options;
   return desktop.openWindow({
     bounds: SIZE,
     rowwise: ['app:snapshot', 'state:patch'],
+    toldLists: ['boardCards', 'boardColumns'],
     opened: (window) => {
       mainWindow.last = window;
       listen(window, options);
@@ -50,6 +50,7 @@ export const createWindow = async (options: MainWindowOptions): Promise<Window> 
     answer: async (window, channel, input): Promise<IpcReply | void> => {
       const control = windowControls[channel];
       if (control) return control(window);
+      const { pushes, answer } = await services;
       const mark = pushes.mark();
       const reply = await answer(window, channel, input);
       pushes.sendSince(mark);
@@ -59,13 +60,17 @@ export const createWindow = async (options: MainWindowOptions): Promise<Window> 
 };
 
 const listen = (window: Window, options: MainWindowOptions) => {
-  const { desktop, mainWindow, broadcast, quit } = options;
+  const { desktop, mainWindow, services, quit } = options;
   window.on('console', (text) => text && console.log(`[renderer] ${text}`));
   window.on('loadFailed', ({ url, description, code }) => {
     console.error(`[renderer] falhou ao carregar ${url}: ${description} (${code})`);
   });
-  for (const event of ['loaded', 'focus', 'crashed', 'closed'] as const) window.on(event, () => mainWindow.emit(event));
-  window.on('state', ({ maximized }) => broadcast('window:state', { maximized }));
+  for (const event of ['loaded', 'focus', 'crashed', 'closed'] as const)
+    window.on(event, () => void services.then(() => mainWindow.emit(event)));
+  window.on(
+    'state',
+    ({ maximized }) => void services.then(({ broadcast }) => broadcast('window:state', { maximized })),
+  );
   window.on('link', (url) => {
     if (!isSafeTopLevelUrl(url)) return;
     openExternal(url).catch((error) => console.error(`[renderer] ${url} did not open:`, error));

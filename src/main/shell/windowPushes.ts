@@ -17,7 +17,7 @@ interface Waiting {
 
 /**
  * The window's leg of the broadcast. A change to the state names whole lists, and agents change the same list many times
- * in a row: with 10,000 cards, each time costs 70 ms. So a list is sent once at the end of the turn, as it is then, and
+ * in a row, and a long one takes its time. So a list is sent once at the end of the turn, as it is then, and
  * a slow one rests in between. All other pushes go at once.
  */
 export class WindowPushes {

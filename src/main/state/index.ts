@@ -43,7 +43,7 @@ import type {
 } from './core/repository.ts';
 import { SaveQueue } from './core/saveQueue.ts';
 import { shutdown } from './core/shutdown.ts';
-import { Store } from './core/store.ts';
+import { type OnMark, Store } from './core/store.ts';
 
 export interface AppStateOptions {
   /** What the repository has loaded; from now on it belongs to the state. */
@@ -51,6 +51,7 @@ export interface AppStateOptions {
   repo: StateRepository;
   panes: PaneService;
   broadcast: Broadcast;
+  onMark?: OnMark;
   folders?: Partial<StateFolders>;
   now?: () => number;
   exists?: (path: string) => boolean;
@@ -94,7 +95,16 @@ export class AppState extends Engines {
   readonly #ctx: StateContext;
   #end: Promise<void> | undefined;
 
-  constructor({ snapshot, repo, panes, broadcast, folders, now = Date.now, exists = existsSync }: AppStateOptions) {
+  constructor({
+    snapshot,
+    repo,
+    panes,
+    broadcast,
+    onMark,
+    folders,
+    now = Date.now,
+    exists = existsSync,
+  }: AppStateOptions) {
     super();
     followLanguage(() => this.uiLocale());
     let isUnsaved = false;
@@ -113,7 +123,7 @@ export class AppState extends Engines {
     this.botMessages = rows;
     this.botHarnesses = rows;
     this.botJourneys = rows;
-    this.#store = new Store(snapshot, broadcast, this.#saves);
+    this.#store = new Store(snapshot, broadcast, this.#saves, onMark);
     const ctx: StateContext = {
       state: this,
       store: this.#store,

@@ -10,7 +10,6 @@ import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { UpdateInstallMethod, UpdateInstallProgress } from '@halvek/shared/domain/appUpdate';
 import { compareSemver } from '@halvek/shared/domain/semver';
-import { parse as parseYaml } from 'yaml';
 import { z } from 'zod';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -35,7 +34,7 @@ type FeedFile = z.infer<typeof FeedRelease>['files'][number];
 /** The file that a package brings along, and that a developer's copy writes for itself. */
 export const readFeedConfig = async (file: string): Promise<FeedConfig | null> => {
   const text = await readFile(file, 'utf8').catch(() => null);
-  return text === null ? null : FeedConfig.parse(parseYaml(text));
+  return text === null ? null : FeedConfig.parse(await parseYaml(text));
 };
 
 export interface Feed {
@@ -58,7 +57,7 @@ export const findUpdate = async (feed: Feed): Promise<FeedUpdate | null> => {
   const response = await get(new URL(descriptionName(process.platform, process.arch), base), feed, true);
   if (response.status === 404) throw feedError('ERR_UPDATER_CHANNEL_FILE_NOT_FOUND', `Cannot find ${response.url}`);
   if (!response.ok) throw new Error(`The update feed answered HTTP ${response.status}.`);
-  const release = FeedRelease.safeParse(parseText(await response.text()));
+  const release = FeedRelease.safeParse(await parseYaml(await response.text()).catch(() => null));
   if (!release.success) throw feedError('ERR_UPDATER_INVALID_UPDATE_INFO', 'The update feed describes no release.');
   const { version, files } = release.data;
   const file = chooseFile(files, feed.method);
@@ -144,14 +143,6 @@ const get = async (url: URL, { httpsOnly }: Feed, isShort = false): Promise<Resp
   throw new Error('The update feed leads in circles.');
 };
 
-const parseText = (text: string): unknown => {
-  try {
-    return parseYaml(text);
-  } catch {
-    return null;
-  }
-};
-
 export const feedError = (code: string, message: string) => Object.assign(new Error(message), { code });
 
 const cacheRoot = (): string => {
@@ -159,3 +150,6 @@ const cacheRoot = (): string => {
   if (process.platform === 'win32') return process.env.LOCALAPPDATA || path.join(homedir(), 'AppData/Local');
   return process.env.XDG_CACHE_HOME || path.join(homedir(), '.cache');
 };
+
+/** The library is large, and most runs never look for an update. */
+const parseYaml = async (text: string): Promise<unknown> => (await import('yaml')).parse(text);

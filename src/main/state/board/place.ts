@@ -17,10 +17,15 @@ export const placeCard = (
   columnId: string,
   order = Infinity,
 ): BoardCard[] => {
-  const othersIn = (id: string) =>
-    cards.filter((other) => other !== card && other.columnId === id).sort((a, b) => a.order - b.order);
-  const left = card.columnId === columnId ? [] : renumber(othersIn(card.columnId));
-  const target = othersIn(columnId);
+  const source: BoardCard[] = [];
+  const target: BoardCard[] = [];
+  for (const other of cards) {
+    if (other === card) continue;
+    if (other.columnId === columnId) target.push(other);
+    else if (other.columnId === card.columnId) source.push(other);
+  }
+  for (const column of [source, target]) column.sort((a, b) => a.order - b.order); // one pass when it is in order
+  const left = renumber(source);
   target.splice(Math.max(0, Math.min(order, target.length)), 0, card);
   card.columnId = columnId;
   return [...left, ...renumber(target)];

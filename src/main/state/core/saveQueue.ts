@@ -19,6 +19,7 @@ export class SaveQueue {
   #dirty = new Map<StateDomain, 'all' | Set<string>>();
   #timer: NodeJS.Timeout | undefined;
   #firstMarkAt = 0;
+  #hasSaved = false;
 
   constructor(options: SaveQueueOptions) {
     this.#options = options;
@@ -45,6 +46,7 @@ export class SaveQueue {
     this.#dirty = new Map();
     try {
       this.#options.save(dirty);
+      this.#hasSaved = true;
     } catch (error) {
       for (const [domain, rows] of dirty) this.#putBack(domain, rows);
       this.#timer = setTimeout(() => this.flush(), SAVE_RETRY_MS);
@@ -66,8 +68,8 @@ export class SaveQueue {
   }
 
   #arm(): void {
-    // The file counts as filled once its settings record is there, so every save writes it.
-    this.#dirty.set('meta', 'all');
+    // The file counts as filled once its settings record is there, so the first save writes it.
+    if (!this.#hasSaved) this.#dirty.set('meta', 'all');
     const now = this.#options.now();
     if (!this.#timer) this.#firstMarkAt = now;
     clearTimeout(this.#timer);

@@ -115,11 +115,12 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
         snapshot.missions = snapshot.missions.filter(({ id }) => id !== missionId);
         snapshot.tasks = snapshot.tasks.filter(others);
         snapshot.boardColumns = snapshot.boardColumns.filter(others);
+        for (const card of snapshot.boardCards) if (!others(card)) store.persistRow('boardCards', card.id);
         snapshot.boardCards = snapshot.boardCards.filter(others);
         snapshot.memory = snapshot.memory.filter((entry) => entry.scope !== 'mission' || others(entry));
         snapshot.panes.forEach((pane, at) => (pane.index = at + 1));
         store.patch('missions', 'tasks', 'panes', 'boardColumns', 'boardCards');
-        store.persist('panes', 'missions', 'tasks', 'boardColumns', 'boardCards', 'memory');
+        store.persist('panes', 'missions', 'tasks', 'boardColumns', 'memory');
         if (folders.boardAttachments) {
           // The files are of no use to anybody; one that can't be removed must not keep the mission.
           await rm(path.join(folders.boardAttachments, missionId), { recursive: true, force: true }).catch(() => {});

@@ -83,7 +83,7 @@ export const createSqliteRepository = ({
         const text = readIfPresent(path.join(folder, JSON_FILE));
         return text === undefined ? defaultSnapshot() : importJson(text);
       }
-      const { snapshot, folded } = loadSnapshot(db, texts, now());
+      const { snapshot, folded } = await loadSnapshot(db, texts, now());
       if (folded) save(snapshot, new Map([['bots', 'all']]));
       if (texts.metClear) eraseClearSecrets(snapshot);
       return snapshot;

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { setImmediate as pause } from 'node:timers/promises';
 import type { BotConversation } from '@halvek/shared/domain/bot/conversation';
 import { foldAskGrantRows } from '@halvek/shared/domain/bot/grant';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
@@ -15,6 +16,9 @@ import { mapSettingsSecrets, type SealedTexts } from './secrets.ts';
 type Misfit = Damaged & { remove?: { sql: string; row: number } };
 type Stored = { row: Row; value: unknown };
 
+/** The window opens meanwhile, and needs its turns. */
+const ROWS_AT_ONCE = 100;
+
 export const metaText = (db: DatabaseSync, key: string): string | null => {
   const row = db.prepare('SELECT value FROM meta WHERE key = ?').get(key);
   return row ? String(row.value) : null;
@@ -24,45 +28,47 @@ export const metaText = (db: DatabaseSync, key: string): string | null => {
  * Reads the whole state. Each row is checked by itself: a bad one goes to `damaged_rows`, the rest loads. `folded` tells
  * that bots and their grants have to be written again.
  */
-export const loadSnapshot = (
+export const loadSnapshot = async (
   db: DatabaseSync,
   texts: SealedTexts,
   now: number,
-): { snapshot: AppSnapshot; folded: boolean } => {
+): Promise<{ snapshot: AppSnapshot; folded: boolean }> => {
   const misfits: Misfit[] = [];
 
-  const readRows = (table: Table): Stored[] =>
-    db
+  /** One by one: all rows of a year at once would stay in memory as text too. */
+  function* readRows(table: Table): Generator<Stored> {
+    for (const row of db
       .prepare(`SELECT rowid AS row_number, * FROM ${table.name} ORDER BY ${table.order} rowid`)
-      .all()
-      .flatMap((row) => {
-        const readList = <Item>(column: string, item: z.ZodType<Item>): Item[] => {
-          const items = parseJsonArray(row[column], item);
-          if (items) return items;
-          misfits.push({
-            table: table.name,
-            key: `${keyOf(table, row)}.${column}`,
-            text: String(row[column]),
-            reason: 'not a valid list',
-            remove: { sql: `UPDATE ${table.name} SET ${column} = NULL WHERE rowid = ?`, row: Number(row.row_number) },
-          });
-          return [];
-        };
-        try {
-          return [{ row, value: table.read(row, readList) }];
-        } catch (error) {
-          misfits.push(misfitRow(table, row, String(error)));
-          return [];
-        }
-      });
+      .iterate()) {
+      const readList = <Item>(column: string, item: z.ZodType<Item>): Item[] => {
+        const items = parseJsonArray(row[column], item);
+        if (items) return items;
+        misfits.push({
+          table: table.name,
+          key: `${keyOf(table, row)}.${column}`,
+          text: String(row[column]),
+          reason: 'not a valid list',
+          remove: { sql: `UPDATE ${table.name} SET ${column} = NULL WHERE rowid = ?`, row: Number(row.row_number) },
+        });
+        return [];
+      };
+      try {
+        yield { row, value: table.read(row, readList) };
+      } catch (error) {
+        misfits.push(misfitRow(table, row, String(error)));
+      }
+    }
+  }
 
-  const parseRows = (table: Table, stored: readonly Stored[]): unknown[] =>
-    stored.flatMap(({ row, value }) => {
+  const parseRows = async (table: Table, stored: Iterable<Stored>): Promise<unknown[]> => {
+    const records: unknown[] = [];
+    for (const { row, value } of stored) {
       const { success, data, error } = table.record.safeParse(value);
-      if (success) return [table.secrets ? table.secrets(data, texts.open) : data];
-      misfits.push(misfitRow(table, row, z.prettifyError(error)));
-      return [];
-    });
+      if (!success) misfits.push(misfitRow(table, row, z.prettifyError(error)));
+      else if (records.push(table.secrets ? table.secrets(data, texts.open) : data) % ROWS_AT_ONCE === 0) await pause();
+    }
+    return records;
+  };
 
   const readMeta = (key: string): unknown => {
     const text = metaText(db, key);
@@ -75,14 +81,14 @@ export const loadSnapshot = (
     }
   };
 
-  const bots = readRows(botsTable);
-  const grants = readRows(botGrantsTable);
+  const bots = [...readRows(botsTable)];
+  const grants = [...readRows(botGrantsTable)];
   const fold = foldAskGrantRows(
     bots.map(({ value }) => value),
     grants.map(({ value }) => value),
   );
   const keptGrants = new Set(fold.grants);
-  const storedOf = (table: Table): Stored[] => {
+  const storedOf = (table: Table): Iterable<Stored> => {
     if (table === botsTable) return bots.map(({ row }, index) => ({ row, value: fold.bots[index] }));
     if (table === botGrantsTable) return grants.filter(({ value }) => keptGrants.has(value));
     return readRows(table);
@@ -97,9 +103,11 @@ export const loadSnapshot = (
   }
   const activeWorkspaceId = readMeta('activeWorkspaceId');
 
+  const lists: Record<string, unknown[]> = {};
+  for (const table of ALL_TABLES) lists[table.list] = await parseRows(table, storedOf(table));
   const snapshot: AppSnapshot = {
     ...defaultSnapshot(),
-    ...Object.fromEntries(ALL_TABLES.map((table) => [table.list, parseRows(table, storedOf(table))])),
+    ...lists,
     settings: mapSettingsSecrets(settings, texts.open),
     activeWorkspaceId: typeof activeWorkspaceId === 'string' ? activeWorkspaceId : null,
     onboarded: readMeta('onboarded') === true,
