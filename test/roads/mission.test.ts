@@ -75,7 +75,7 @@ test('the road from an empty home to a finished mission', async () => {
   await app.sees('Claude');
   await look('1-programs');
   await app.click('Skip for now');
-  await app.sees('Codex');
+  await app.sees('Sonnet'); // the list moves the buttons down
   await look('1-model');
   await app.click('Skip — keep the CLI default');
   await app.sees('Open a folder');

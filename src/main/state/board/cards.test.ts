@@ -169,12 +169,7 @@ test('a move on a long board saves only the cards whose content or order has cha
   ops.boardCardMove('c9997', 'B', 0, 'maestro');
   vi.runAllTimers();
   const rows = new Set(['c9997', 'c9998', 'c9999', 'x']);
-  expect(repo.saves).toEqual([
-    new Map<string, unknown>([
-      ['boardCards', rows],
-      ['meta', 'all'],
-    ]),
-  ]);
+  expect(repo.saves).toEqual([new Map([['boardCards', rows]])]);
 });
 
 test('observers hear where a card came from and where it went', () => {

@@ -41,7 +41,7 @@ test('a burst is saved once, 400 ms after its end, and a stream without a pause 
     queue.markRow('missions', 'm');
     vi.advanceTimersByTime(100);
   }
-  expect(log.slice(1)).toEqual(['2000 meta,missions:m', '4000 meta,missions:m']);
+  expect(log.slice(1)).toEqual(['2000 missions:m', '4000 missions:m']);
 });
 
 test('a whole domain includes its rows, and no name stands for every domain', () => {
