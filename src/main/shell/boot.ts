@@ -29,6 +29,7 @@ import { wireMissions } from './wiring/missions.ts';
 import { createPaneHooks } from './wiring/paneHooks.ts';
 import { wirePanes } from './wiring/panes.ts';
 import { wirePlugins } from './wiring/plugins.ts';
+import { wireSchedules } from './wiring/schedules.ts';
 import { wireSkills } from './wiring/skills.ts';
 import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
@@ -116,9 +117,16 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     bridge: () => bridge,
     files: images.service,
     env,
-    seams: { skillPath: (skillId) => skills.store.pathOf(skillId) },
+    seams: {
+      turnHooks: (conversationId) => schedules.seams.turnHooks(conversationId),
+      afterBotDeleted: (removed) => schedules.seams.afterBotDeleted(removed),
+      skillPath: (skillId) => skills.store.pathOf(skillId),
+    },
   });
   stops.bots = bots.stop;
+
+  const schedules: ReturnType<typeof wireSchedules> = wireSchedules(state, bots);
+  stops.schedules = schedules.stop;
 
   const bridge: McpBridge = wireTools(state, identity.root, () =>
     buildToolCatalog(
@@ -138,6 +146,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
       [
         // in the order in which agents see them
         bots.tools,
+        schedules.tools,
         imageTools,
         evolution.tools,
       ],
@@ -196,6 +205,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...integrations.handlers,
     ...images.handlers,
     ...bots.handlers,
+    ...schedules.handlers,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,
@@ -206,6 +216,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   /** What runs by itself begins once the person has something to look at. */
   const afterWindow = async () => {
     updates.start();
+    schedules.start();
     plugins.start();
     context.start();
     await state.restart.restorePanes();

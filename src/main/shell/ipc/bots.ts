@@ -1,17 +1,16 @@
-/** Answers for schedules, taught skills and web accounts. No request carries a password: people type it into the site itself. */
+/** Answers for taught skills and web accounts. No request carries a password: people type it into the site itself. */
 import type { conversationChannels } from '@halvek/shared/ipc/channels/bots';
 import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../../runtime/window.ts';
 import type { IpcContext } from './registry.ts';
-import { refusing, type BotSchedulesPort, type TeachServicePort, type WebSessionServicePort } from './services.ts';
+import { refusing, type TeachServicePort, type WebSessionServicePort } from './services.ts';
 
-type Names = Exclude<ChannelsOf<'bots' | 'web'>, keyof typeof conversationChannels>;
+type Names = Exclude<
+  ChannelsOf<'bots' | 'web'>,
+  keyof typeof conversationChannels | `bots:${'schedule' | 'harness' | 'journey'}${string}`
+>;
 
 export const botHandlers = ({ options }: IpcContext) => {
-  const without = (message: string) => options.botSchedules ?? refusing<BotSchedulesPort>('bots/unavailable', message);
-  const schedules = without('The bot scheduler is not attached in this build.');
-  const harness = without('The schedule harness is not attached in this build.');
-  const journeys = without('Journey memory is not attached in this build.');
   const web =
     options.webSessions ??
     refusing<WebSessionServicePort>('web/unavailable', 'Web accounts are not available in this build.');
@@ -19,29 +18,6 @@ export const botHandlers = ({ options }: IpcContext) => {
   const teach = () => options.teach?.() ?? noTeaching;
 
   return {
-    'bots:schedules': async ({ botId }) => ({ schedules: await schedules.listSchedules(botId) }),
-    'bots:scheduleCreate': async (input) => ({ schedule: await schedules.createSchedule(input) }),
-    'bots:scheduleUpdate': async ({ scheduleId, patch }) => ({
-      schedule: await schedules.updateSchedule(scheduleId, patch),
-    }),
-    'bots:scheduleDelete': ({ scheduleId }) => schedules.deleteSchedule(scheduleId),
-    'bots:scheduleRunNow': ({ scheduleId }) => schedules.runScheduleNow(scheduleId),
-    'bots:harness': ({ scheduleId }) => harness.getHarness(scheduleId),
-    'bots:harnessFactCreate': (input) => harness.createHarnessFact(input),
-    'bots:harnessFactUpdate': ({ scheduleId, factId, patch }) => harness.updateHarnessFact(scheduleId, factId, patch),
-    'bots:harnessFactDelete': ({ scheduleId, factId }) => harness.deleteHarnessFact(scheduleId, factId),
-    'bots:harnessClear': ({ scheduleId }) => harness.clearHarness(scheduleId),
-    'bots:harnessSetEnabled': ({ scheduleId, enabled }) => harness.setHarnessEnabled(scheduleId, enabled),
-    'bots:journey': ({ scheduleId }) => journeys.getJourney(scheduleId),
-    'bots:journeySetEnabled': ({ scheduleId, enabled }) => journeys.setJourneyEnabled(scheduleId, enabled),
-    'bots:journeyPlaybookSet': ({ scheduleId, playbook }) => journeys.setJourneyPlaybook(scheduleId, playbook),
-    'bots:journeyEntities': (input) => journeys.listJourneyEntities(input),
-    'bots:journeyEntity': ({ scheduleId, entityId }) => journeys.getJourneyEntity(scheduleId, entityId),
-    'bots:journeyEntityUpdate': ({ scheduleId, entityId, patch }) =>
-      journeys.updateJourneyEntity(scheduleId, entityId, patch),
-    'bots:journeyEntityDelete': ({ scheduleId, entityId }) => journeys.deleteJourneyEntity(scheduleId, entityId),
-    'bots:journeyClear': ({ scheduleId, keepOptOuts }) => journeys.clearJourney(scheduleId, keepOptOuts),
-
     'bots:teachStart': (input) => teach().start(input),
     'bots:teachStop': ({ recordingId }) => teach().stop(recordingId),
     'bots:teachCancel': ({ recordingId }) => teach().cancel(recordingId),

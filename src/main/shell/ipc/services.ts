@@ -9,42 +9,6 @@ type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
 /** The one field that a reply wraps a service's result in. */
 type Field<C extends ChannelName, K extends keyof Result<C>> = Result<C>[K] | Promise<Result<C>[K]>;
 
-export interface BotSchedulesPort {
-  listSchedules(botId?: string): Field<'bots:schedules', 'schedules'>;
-  createSchedule(input: Input<'bots:scheduleCreate'>): Field<'bots:scheduleCreate', 'schedule'>;
-  updateSchedule(
-    scheduleId: string,
-    patch: Input<'bots:scheduleUpdate'>['patch'],
-  ): Field<'bots:scheduleUpdate', 'schedule'>;
-  deleteSchedule(scheduleId: string): Answer<'bots:scheduleDelete'>;
-  runScheduleNow(scheduleId: string): Answer<'bots:scheduleRunNow'>;
-  getHarness(scheduleId: string): Answer<'bots:harness'>;
-  createHarnessFact(input: Input<'bots:harnessFactCreate'>): Answer<'bots:harnessFactCreate'>;
-  updateHarnessFact(
-    scheduleId: string,
-    factId: string,
-    patch: Input<'bots:harnessFactUpdate'>['patch'],
-  ): Answer<'bots:harnessFactUpdate'>;
-  deleteHarnessFact(scheduleId: string, factId: string): Answer<'bots:harnessFactDelete'>;
-  clearHarness(scheduleId: string): Answer<'bots:harnessClear'>;
-  setHarnessEnabled(scheduleId: string, enabled: boolean): Answer<'bots:harnessSetEnabled'>;
-  getJourney(scheduleId: string): Answer<'bots:journey'>;
-  setJourneyEnabled(scheduleId: string, enabled: boolean): Answer<'bots:journeySetEnabled'>;
-  setJourneyPlaybook(
-    scheduleId: string,
-    playbook: Input<'bots:journeyPlaybookSet'>['playbook'],
-  ): Answer<'bots:journeyPlaybookSet'>;
-  listJourneyEntities(input: Input<'bots:journeyEntities'>): Answer<'bots:journeyEntities'>;
-  getJourneyEntity(scheduleId: string, entityId: string): Answer<'bots:journeyEntity'>;
-  updateJourneyEntity(
-    scheduleId: string,
-    entityId: string,
-    patch: Input<'bots:journeyEntityUpdate'>['patch'],
-  ): Answer<'bots:journeyEntityUpdate'>;
-  deleteJourneyEntity(scheduleId: string, entityId: string): Answer<'bots:journeyEntityDelete'>;
-  clearJourney(scheduleId: string, keepOptOuts?: boolean): Answer<'bots:journeyClear'>;
-}
-
 export interface TeachServicePort {
   start(input: Input<'bots:teachStart'>): Answer<'bots:teachStart'>;
   stop(recordingId: string): Answer<'bots:teachStop'>;
@@ -111,7 +75,6 @@ export interface HalvekRealtimePort {
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
   remote?: RemotePort;
-  botSchedules?: BotSchedulesPort;
   webSessions?: WebSessionServicePort;
 
   voice?: VoicePort;

@@ -1,0 +1,24 @@
+import { clampBotErrorMessage } from '@halvek/shared/domain/bot/bot';
+import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
+import type { BotRunEnding } from '../contract.ts';
+import { say } from './texts.ts';
+
+export type Outcome = Pick<BotSchedule, 'lastStatus' | 'lastError'>;
+
+export const failedOutcome = ({ code, message }: { code: string; message: string }): Outcome => ({
+  lastStatus: 'failed',
+  lastError: { code, message: clampBotErrorMessage(message) },
+});
+
+export const stoppedOutcome = (): Outcome => failedOutcome({ code: 'bots/canceled', message: say('stopped') });
+
+export const scheduleOutcomeOf = ({ status, errorCode, errorMessage, toolUses }: BotRunEnding): Outcome => {
+  // Without a tool, the bot has answered its briefing instead of doing it.
+  if (status === 'complete') return { lastStatus: toolUses > 0 ? 'ok' : 'no_progress', lastError: null };
+  if (status === 'canceled') return stoppedOutcome();
+  return failedOutcome({
+    code: errorCode ?? BOT_ERROR_CODES.RUNTIME_UNAVAILABLE,
+    message: errorMessage ?? say('failed'),
+  });
+};

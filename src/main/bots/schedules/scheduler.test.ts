@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest';
+import { BotError } from '../../state/core/errors.ts';
+import type { BotRunEnding } from '../contract.ts';
+import { HOUR, testSchedule } from './testing.ts';
+
+const done: BotRunEnding = { status: 'complete', errorCode: null, errorMessage: null, toolUses: 1 };
+
+test('three missed runs fire once, and the next counts from then', async () => {
+  const { scheduler, send, row } = testSchedule();
+  vi.setSystemTime(Date.now() + 3.5 * HOUR);
+  scheduler.start();
+  await vi.advanceTimersByTimeAsync(0.9 * HOUR);
+  expect(send.mock.calls).toEqual([
+    [{ conversationId: row().conversationId, text: 'Find leads', trigger: 'schedule' }],
+  ]);
+  await vi.advanceTimersByTimeAsync(0.1 * HOUR);
+  expect(row().runCount).toBe(2);
+});
+
+test('thirty days are thirty days, also after a new name; a paused one runs only by hand', async () => {
+  const { scheduler, send, id } = testSchedule();
+  scheduler.start();
+  scheduler.update(id, { every: { value: 30, unit: 'days' } });
+  await vi.advanceTimersByTimeAsync(719 * HOUR);
+  scheduler.update(id, { name: 'Other', every: { value: 30, unit: 'days' } });
+  expect(send).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(send).toHaveBeenCalledOnce();
+
+  scheduler.update(id, { enabled: false });
+  expect(await scheduler.runNow(id)).toMatchObject({ runId: 'run-1', schedule: { nextRunAt: null } });
+  await vi.advanceTimersByTimeAsync(2000 * HOUR);
+  expect(send).toHaveBeenCalledTimes(2);
+});
+
+test('one that is paused while an earlier one is being sent does not fire', async () => {
+  const { scheduler, send, input } = testSchedule();
+  const second = scheduler.create(input);
+  send.mockImplementationOnce(
+    async () => (scheduler.update(second.id, { enabled: false }), { runId: 'r', messageId: 'r' }),
+  );
+  scheduler.start();
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(send).toHaveBeenCalledOnce();
+});
+
+test.each<[Partial<BotRunEnding>, string, string | undefined]>([
+  [{}, 'ok', undefined],
+  [{ toolUses: 0 }, 'no_progress', undefined],
+  [{ status: 'canceled' }, 'failed', 'The run was stopped.'],
+  [{ status: 'error', errorMessage: 'Not logged in' }, 'failed', 'Not logged in'],
+])('a run that ends with %j is %s', async (ending, status, message) => {
+  const { scheduler, ends, id, row } = testSchedule();
+  await scheduler.runNow(id);
+  ends[0]!({ ...done, ...ending });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([row().lastStatus, row().lastError?.message]).toEqual([status, message]);
+});
+
+test('a busy thread skips the run; a deleted one is made anew', async () => {
+  const { scheduler, send, state, harness, id, conversationId } = testSchedule();
+  send.mockRejectedValueOnce(new BotError('bots/busy', 'Busy.'));
+  expect(await scheduler.runNow(id)).toMatchObject({
+    runId: null,
+    schedule: { lastStatus: 'skipped_busy', runCount: 0 },
+  });
+  expect(harness.get(id).runs).toMatchObject([{ status: 'skipped_busy', trigger: 'manual' }]);
+  state.bots.deleteBotConversation(conversationId);
+  const { schedule } = await scheduler.runNow(id);
+  expect(state.bots.getBotConversation(schedule.conversationId!)?.title).toBe('Leads');
+});
+
+test('a run that the quit cuts off does not show the result of the one before', async () => {
+  const { scheduler, ends, id, row } = testSchedule();
+  await scheduler.runNow(id);
+  ends[0]!(done);
+  await vi.advanceTimersByTimeAsync(0);
+  await scheduler.runNow(id);
+  scheduler.stop();
+  expect(row()).toMatchObject({ lastStatus: 'failed', lastError: { code: 'bots/canceled' } });
+});
+
+test('nothing comes back of a schedule that is deleted during its run', async () => {
+  const { scheduler, ends, state, turnHooks, id, conversationId } = testSchedule();
+  await scheduler.runNow(id);
+  for (const hook of turnHooks) hook.beginTurn({ runId: 'run-0', conversationId, trigger: 'manual' });
+  scheduler.delete(id);
+  for (const hook of turnHooks) hook.endTurn('run-0', { status: 'ok', text: '' });
+  ends[0]!(done);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([
+    state.bots.listBotSchedules(),
+    state.botHarnesses.getBotHarness(id),
+    state.botJourneys.getBotJourney(id),
+  ]).toEqual([[], null, null]);
+});

@@ -1,0 +1,184 @@
+import { randomUUID } from 'node:crypto';
+import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
+import {
+  type BotSchedule,
+  type BotScheduleInput,
+  botScheduleIntervalMs,
+  type BotSchedulePatch,
+} from '@halvek/shared/domain/bot/schedule';
+import { definedOnly } from '@halvek/shared/values';
+import type { Bots as BotRecords } from '../../state/bots/index.ts';
+import { BotError } from '../../state/core/errors.ts';
+import type { Bots } from '../contract.ts';
+import { failureOf } from '../failure.ts';
+import { notFound, requireSchedule } from './find.ts';
+import { failedOutcome, type Outcome, scheduleOutcomeOf, stoppedOutcome } from './outcome.ts';
+
+/** A longer delay would fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+type Trigger = 'schedule' | 'manual';
+
+export interface SchedulerOptions {
+  records: BotRecords;
+  bots: Pick<Bots, 'send' | 'runEnding'>;
+  /** A firing that never became a turn. */
+  recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
+}
+
+const nextRun = ({ enabled, every }: Pick<BotSchedule, 'enabled' | 'every'>) =>
+  enabled ? Date.now() + botScheduleIntervalMs(every) : null;
+const isDue = (schedule: BotSchedule | null) =>
+  schedule?.enabled && schedule.nextRunAt !== null && schedule.nextRunAt <= Date.now();
+
+/** Sends each schedule's briefing to its bot when it is due, by one timer, and keeps how that went. */
+export class BotScheduler {
+  readonly #options: SchedulerOptions;
+  readonly #records: BotRecords;
+  /** By schedule: its last run, whose ending alone may write the row. */
+  readonly #awaiting = new Map<string, string>();
+  #phase: 'new' | 'started' | 'stopped' = 'new';
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(options: SchedulerOptions) {
+    this.#options = options;
+    this.#records = options.records;
+  }
+
+  /** What fell due while the app was closed fires now, once. */
+  start(): void {
+    if (this.#phase === 'new') this.#phase = 'started';
+    this.arm();
+  }
+
+  /** Without a wait, as the state's last save follows: else a run that is cut off would show the result of the one before. */
+  stop(): void {
+    for (const scheduleId of this.#awaiting.keys()) this.#change(scheduleId, stoppedOutcome());
+    this.#awaiting.clear();
+    this.#phase = 'stopped';
+    this.arm();
+  }
+
+  /** Also after the machine has slept: a timer does not count that time. */
+  arm(): void {
+    clearTimeout(this.#timer);
+    const times = this.#records
+      .listBotSchedules()
+      .flatMap(({ enabled, nextRunAt }) => (enabled ? (nextRunAt ?? []) : []));
+    if (this.#phase !== 'started' || times.length === 0) return;
+    const delay = Math.min(Math.max(Math.min(...times) - Date.now(), 0), MAX_TIMER_MS);
+    this.#timer = setTimeout(() => void this.#tick(), delay).unref();
+  }
+
+  create(input: BotScheduleInput): BotSchedule {
+    this.#records.requireBot(input.botId);
+    const now = Date.now();
+    const schedule = this.#save({
+      ...input,
+      id: randomUUID(),
+      conversationId: null,
+      createdAt: now,
+      updatedAt: now,
+      lastRunAt: null,
+      nextRunAt: nextRun(input),
+      lastStatus: null,
+      lastError: null,
+      runCount: 0,
+    });
+    this.arm();
+    return schedule;
+  }
+
+  /** A new name or briefing keeps the planned time. */
+  update(scheduleId: string, patch: BotSchedulePatch): BotSchedule {
+    const old = requireSchedule(this.#records, scheduleId);
+    const next = { ...old, ...definedOnly(patch), updatedAt: Date.now() };
+    const keepsPace =
+      next.enabled === old.enabled && next.every.value === old.every.value && next.every.unit === old.every.unit;
+    const schedule = this.#save({ ...next, nextRunAt: (keepsPace ? old.nextRunAt : null) ?? nextRun(next) });
+    this.arm();
+    return schedule;
+  }
+
+  /** Its conversation stays. */
+  delete(scheduleId: string): void {
+    this.afterRemoval([this.#records.removeBotSchedule(scheduleId) ?? notFound('schedule', scheduleId)]);
+  }
+
+  /** For schedules that the state has removed, as with their bot. */
+  afterRemoval(schedules: readonly BotSchedule[]): void {
+    const at = Date.now();
+    for (const { id: scheduleId, botId } of schedules) {
+      this.#awaiting.delete(scheduleId);
+      this.#records.pushBotEvent({ type: 'schedule.deleted', scheduleId, botId, at });
+    }
+    this.arm();
+  }
+
+  /** Also a paused one. `runId` is null when no run has started. */
+  async runNow(scheduleId: string): Promise<{ schedule: BotSchedule; runId: string | null }> {
+    if (this.#phase === 'stopped')
+      throw new BotError(BOT_ERROR_CODES.UNAVAILABLE, 'The bot scheduler is shutting down.');
+    const runId = await this.#fire(requireSchedule(this.#records, scheduleId), 'manual');
+    this.arm();
+    return { schedule: requireSchedule(this.#records, scheduleId), runId };
+  }
+
+  async #tick(): Promise<void> {
+    for (const { id } of this.#records.listBotSchedules()) {
+      const schedule = this.#records.getBotSchedule(id); // during the last send it may have been paused, deleted or run
+      if (this.#phase === 'started' && isDue(schedule)) await this.#fire(schedule!, 'schedule');
+    }
+    this.arm();
+  }
+
+  /** Ends when the run has started, and never fails. The next run counts from now, not from the planned time. */
+  async #fire(schedule: BotSchedule, trigger: Trigger): Promise<string | null> {
+    const { id } = schedule;
+    const { bots, recordHarnessRun } = this.#options;
+    this.#change(id, { lastRunAt: Date.now(), nextRunAt: nextRun(schedule) });
+    try {
+      const { runId } = await bots.send({
+        conversationId: this.#conversationOf(schedule),
+        text: schedule.briefing,
+        trigger,
+      });
+      this.#change(id, { runCount: (this.#records.getBotSchedule(id)?.runCount ?? 0) + 1 });
+      this.#awaiting.set(id, runId);
+      void bots.runEnding(runId).then((ending) => {
+        if (this.#awaiting.get(id) !== runId) return;
+        this.#awaiting.delete(id);
+        this.#change(id, scheduleOutcomeOf(ending));
+      });
+      return runId;
+    } catch (error) {
+      const failure = failureOf(error);
+      const isBusy = failure.code === BOT_ERROR_CODES.BUSY;
+      const outcome: Outcome = isBusy ? { lastStatus: 'skipped_busy', lastError: null } : failedOutcome(failure);
+      if (!isBusy) console.warn(`[bots] schedule ${id} failed: ${failure.message}`);
+      recordHarnessRun(id, isBusy ? 'skipped_busy' : 'failed', trigger);
+      this.#change(id, outcome);
+      return null;
+    }
+  }
+
+  /** It is on the row before anything is sent: notes and journey find their schedule by it. */
+  #conversationOf({ id, botId, name, conversationId }: BotSchedule): string {
+    if (conversationId && this.#records.getBotConversation(conversationId)) return conversationId;
+    const made = this.#records.createBotConversation(botId, name);
+    this.#change(id, { conversationId: made.id });
+    return made.id;
+  }
+
+  /** On the row as it is now; nothing when that is gone, or after the stop. */
+  #change(scheduleId: string, fields: Partial<BotSchedule>): void {
+    const schedule = this.#records.getBotSchedule(scheduleId);
+    if (schedule && this.#phase !== 'stopped') this.#save({ ...schedule, ...fields, updatedAt: Date.now() });
+  }
+
+  #save(schedule: BotSchedule): BotSchedule {
+    this.#records.upsertBotSchedule(schedule);
+    this.#records.pushBotEvent({ type: 'schedule.updated', schedule, at: Date.now() });
+    return schedule;
+  }
+}

@@ -1,0 +1,35 @@
+import { onResume } from '../../../runtime/onResume.ts';
+import type { Bots, BotSeams } from '../../bots/contract.ts';
+import { journeyTools } from '../../bots/journeys/tools.ts';
+import { scheduleOfConversation } from '../../bots/schedules/find.ts';
+import { scheduleHandlers } from '../../bots/schedules/handlers.ts';
+import { BotScheduler } from '../../bots/schedules/scheduler.ts';
+import { lazy } from '../../common/lazy.ts';
+import type { AppState } from '../../state/index.ts';
+
+/** Bots that run by themselves. Notes and boards are loaded with the first run, or the first look at them. */
+export const wireSchedules = (state: AppState, bots: Bots) => {
+  const learning = lazy(async () => (await import('../../bots/schedules/learning.ts')).createLearning(state));
+  const scheduler = new BotScheduler({
+    records: state.bots,
+    bots,
+    recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
+  });
+  const stopHearing = onResume(() => scheduler.arm());
+  const seams = {
+    turnHooks: async (conversationId) =>
+      scheduleOfConversation(state.bots, conversationId) ? (await learning()).turnHooks : [],
+    afterBotDeleted: (schedules) => scheduler.afterRemoval(schedules),
+  } satisfies BotSeams;
+  return {
+    seams,
+    handlers: scheduleHandlers(state.bots, scheduler, learning),
+    tools: () => journeyTools(bots.liveTurn, async () => (await learning()).forBot),
+    /** Once the window is there: an overdue run fires at once, and its web tools need it. */
+    start: () => scheduler.start(),
+    stop: () => {
+      stopHearing();
+      scheduler.stop();
+    },
+  };
+};
