@@ -14,7 +14,7 @@ const scenario = (missionId: string) => ({
       {
         mcp: 'board_columns_set',
         args: { missionId, columns: ['Backlog', 'In development', 'Done'] },
-        save: { dev: 'columns.1.columnId', done: 'columns.2.columnId' },
+        save: { dev: 'columns.1.columnId' },
       },
       {
         mcp: 'board_card_create',
@@ -70,4 +70,13 @@ test.skipIf(lacks('certificates'))('the service chooses role and model, and judg
   expect(service.asks.filter(({ questions }) => questions.which_agent ?? questions.which_model)).toHaveLength(1);
   const [promptFile] = /[^"]+system-prompt\.md/.exec(readFileSync(log, 'utf8'))!;
   expect(readFileSync(promptFile, 'utf8')).toContain('LEAVE BOTH adapter AND model OUT');
+
+  const trace = () => app.evaluate('evu.decisionTrace.list({})');
+  await expect.poll(trace).toMatchObject([
+    { decision: 'admit_pane' }, // a busy machine may need more than its 450 ms
+    { decision: 'which_agent', chosen: 'reviewer', candidates: ['pilot', 'reviewer'] },
+    { decision: 'which_model', chosen: 'haiku', provider: 'ovix' },
+    { decision: 'next_action', chosen: 'CHANGE_MODEL', outcome: 'failed' },
+  ]);
+  expect(JSON.stringify(await trace())).not.toContain('basket');
 });
