@@ -85,6 +85,7 @@ test('a failure is an error with its reason, whatever came before it, and the ne
   expect(await ada.chat('One')).toMatchObject({ status: 'error', text: 'Half an', reason });
   expect(await ada.chat('Two')).toMatchObject({ status: 'complete', text: 'At last.' });
   expect(ada.messages().at(-2)).toMatchObject({ errorCode: 'bots/rate-limited', retryAfterSec: 0, text: '' });
+  expect(ada.processes()).toHaveLength(2); // the first would have gone on with what was refused
   expect((await ada.chat('Three')).reason).toBe('The bot session exited unexpectedly (code 3): Please log in.');
   expect(await ada.chat('Four')).toMatchObject({ text: 'Back.' });
 

@@ -142,6 +142,7 @@ export class BotRuntime implements BotRuntimePort {
     const bot = this.#records.getBot(context.botId) ?? request.bot; // it may have lost a permission while it waited
     const lease = this.#sessions.lease(bot, context.conversationId, request.fresh);
     const startupMs = Math.min(ttlMs, DEFAULT_STARTUP_MS);
+    let keepsSession = false;
     try {
       const session = await within(startupMs, signal, (late) => orNull(lease.started, late));
       if (!session) {
@@ -163,11 +164,13 @@ export class BotRuntime implements BotRuntimePort {
         onToolUse: (name, summary) => events.onToolUse(name, summary),
         onSpent: (spent) => events.onUsage(botUsage(model, adapter, spent)),
       });
+      // A CLI keeps a message that the provider has refused, such as a damaged picture, and fails on it ever after.
+      keepsSession = end.status !== 'error' || end.failure.kind === 'rateLimited';
       if (end.status !== 'error') return end;
       const { kind, ...failure } = end.failure;
       return { status: 'error', error: { ...failure, code: FAILURE_CODES[kind] } } as const;
     } finally {
-      lease.giveBack(turn.cli !== undefined);
+      lease.giveBack(keepsSession);
     }
   }
 }

@@ -5,16 +5,16 @@ import { isOurRelay, mcpServerForClaude, mcpServerForEvuAgent, type McpServerSpe
 import { type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createConfigDir, jsonText } from '../homes/configDir.ts';
 import { addUsage, delta, NO_TOKENS, type Reader, readUsage, remainder, type StreamEvent, used } from './events.ts';
-import { modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
+import { asNoCommand, modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
 import { UsageDeduper } from './usageDeduper.ts';
 
 const READING_TOOLS = ['Read', 'Glob', 'Grep'];
 
 export const evuAgentBin = (): string => process.env['EVU_AGENT_BIN'] || 'evu-agent';
 
-/** `blocks`: pictures and documents. A text that begins with "/" would be run as a command. */
+/** `blocks`: pictures and documents. */
 export const userMessage = (text: string, blocks: readonly object[] = []): string => {
-  const content = [...blocks, { type: 'text', text: text.replace(/^\//, ' /') }];
+  const content = [...blocks, { type: 'text', text: asNoCommand(text) }];
   return `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`;
 };
 

@@ -3,7 +3,7 @@ import { countOf, isObject, objectOf, shownOf, textOf } from '../../common/jsonF
 import { geminiTrustEnv } from '../geminiConfig.ts';
 import { prepareGeminiHome } from '../homes/geminiHome.ts';
 import { delta, type Reader, type Tokens, used } from './events.ts';
-import { isOffline, modelArgs, type OneShotPlan, ourServersIn, type PlanOptions } from './plan.ts';
+import { asNoCommand, isOffline, modelArgs, type OneShotPlan, ourServersIn, type PlanOptions } from './plan.ts';
 
 /** The CLI's own tools that change files or run commands. */
 const GEMINI_EXCLUDED_TOOLS = ['write_file', 'replace', 'edit', 'run_shell_command'];
@@ -51,7 +51,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (sessionId, text) => ({ args: sessionId ? ['--resume', sessionId, ...shared] : shared, stdinText: text }),
+    turn: (sessionId, text) => ({ args: sessionId ? ['--resume', sessionId, ...shared] : shared, stdinText: asNoCommand(text) }),
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,
   };

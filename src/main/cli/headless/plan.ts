@@ -72,6 +72,9 @@ export const modelArgs = (flag: string, { model }: PlanOptions): string[] => (mo
 /** No argument can hold one. */
 export const withoutNul = (text: string): string => text.replaceAll('\0', '');
 
+/** Claude Code and Gemini CLI would run a text that begins with a slash, such as "/clear". */
+export const asNoCommand = (text: string): string => text.replace(/^\//, ' /');
+
 /** For a preamble: `the "evu" server`. */
 export const ourServersIn = ({ servers }: PlanOptions): string => {
   const names = Object.keys(servers).filter(isOurRelay);

@@ -1,0 +1,141 @@
+import { expect, test, vi } from 'vitest';
+import type { TurnHook } from '../contract.ts';
+import { testBots } from '../testing.ts';
+
+test('a message is answered in one stream, stored once, and the thread takes no other meanwhile', async () => {
+  const { hire, events, service } = testBots();
+  const ada = hire('Ada');
+  const turn = await ada.begin(' Hello ');
+  expect(() => ada.send('Again')).toThrow('Ada is still answering the previous message.');
+  expect(service.activeRuns()).toMatchObject([{ runId: turn.runId, trigger: 'chat' }]);
+  turn.tell({ kind: 'delta', text: 'Hi.' }, { kind: 'tool', name: 'ToolSearch', input: {} });
+  turn.tell({ kind: 'tool', name: 'Read <it>', input: {} }, { kind: 'delta', text: 'x'.repeat(100_000) });
+  turn.end('ignored', 0.25);
+
+  expect(await service.runEnding(turn.runId)).toMatchObject({ status: 'complete', toolUses: 1 });
+  expect(await service.runEnding(turn.runId)).toMatchObject({ errorCode: 'bots/not-found' });
+  expect(
+    events()
+      .map(({ type }) => type)
+      .join(' '),
+  ).toBe(
+    'message.appended run.started bot.presence message.appended message.delta run.activity run.activity message.delta message.updated run.finished bot.presence',
+  );
+  const [question, answer] = ada.messages();
+  expect(question).toMatchObject({ id: turn.runId, text: 'Hello' });
+  expect(answer).toMatchObject({ text: `Hi.\n\n${'x'.repeat(99_994)}…`, usage: { costLabel: '≈ $0.25' } });
+  expect(events()[3]).toMatchObject({ message: { id: answer!.id, status: 'streaming' } });
+});
+
+test.each([
+  ['429, retry after 121', null],
+  ['overloaded', null],
+  ['429, retry after 60', 60],
+])('after "%s" the countdown is %s, and Stop ends it', async (failure, retryAfterSec) => {
+  const { hire, service } = testBots();
+  const ada = hire('Ada');
+  const { runId, tell } = await ada.begin();
+  tell({ kind: 'result', failure });
+  await expect.poll(() => ada.messages()[1]).toMatchObject({ errorCode: 'bots/rate-limited', retryAfterSec });
+  await expect.poll(() => ada.presence()?.presence).toBe(retryAfterSec ? 'working' : 'error');
+  expect(service.cancel(runId).canceled).toBe(retryAfterSec !== null);
+  expect((await service.runEnding(runId)).status).toBe(retryAfterSec ? 'canceled' : 'error');
+  expect(ada.presence()?.presence).toBe(retryAfterSec ? 'idle' : 'error');
+});
+
+test('a rate limit is tried again once', async () => {
+  const { hire, service } = testBots();
+  const ada = hire('Ada');
+  const runId = ada.send('Hello');
+  for (let tries = 0; tries < 2; tries++)
+    (await ada.nextTurn()).tell({ kind: 'result', failure: '429 retry-after: 0' });
+  expect(await service.runEnding(runId)).toMatchObject({ status: 'error', errorMessage: '429 retry-after: 0' });
+  expect(ada.messages().map(({ retryAfterSec }) => retryAfterSec)).toEqual([null, 0, null]);
+});
+
+test('a scheduled turn has the blocks of the hooks, no history, and a CLI of its own', async () => {
+  const hook = (block: string | null) => ({ beginTurn: () => block, endTurn: vi.fn<TurnHook['endTurn']>() });
+  const hooks = [hook('[notes]'), hook(null), hook('[journey]')];
+  const { hire, service } = testBots({ turnHooks: () => hooks });
+  const ada = hire('Ada');
+  const chat = await ada.begin();
+  chat.end();
+  await service.runEnding(chat.runId);
+
+  const { runId } = service.send({ conversationId: ada.conversationId, text: 'Report', trigger: 'schedule' });
+  const turn = await ada.nextTurn();
+  expect(turn.text).toBe('Report\n\n[notes]\n\n[journey]');
+  turn.end('All well');
+  await service.runEnding(runId);
+  expect(hooks[1]!.endTurn).toHaveBeenLastCalledWith(runId, { status: 'ok', text: 'All well' });
+  expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([true, false]);
+});
+
+test('a hint of a skill is appended, but not waited for', async () => {
+  const skillHint = async (_bot: unknown, text: string) =>
+    text === 'Slow' ? new Promise<string>(() => {}) : '\n\nHint';
+  const { hire } = testBots({ skillHint, skillHintWaitMs: () => 20 });
+  const tools = { skills: ['post'] };
+  expect((await hire('Ada', { tools }).begin('Quick')).text).toMatch(/\nQuick\n\nHint$/);
+  expect((await hire('Bob', { tools }).begin('Slow')).text).toMatch(/\nSlow$/);
+});
+
+test('an answer that cannot be stored still ends its run', async () => {
+  const { hire, service, state, events } = testBots();
+  const turn = await hire('Ada').begin();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(state.botMessages, 'appendBotMessage').mockImplementation(() => {
+    throw new Error('disk full');
+  });
+  turn.end();
+  const errorMessage = 'The answer could not be stored: disk full';
+  expect(await service.runEnding(turn.runId)).toMatchObject({ status: 'error', errorMessage });
+  expect(events().slice(-4, -1)).toMatchObject([
+    { status: 'error' },
+    { message: errorMessage },
+    { type: 'run.finished' },
+  ]);
+});
+
+test('clearing a thread stops its run and its peer, and no CLI remembers it', async () => {
+  const { hire, service, state } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const turn = await ada.begin('A secret');
+  turn.tell({ kind: 'delta', text: 'Half' });
+  await ada.ask(bob);
+  await bob.nextTurn();
+
+  await service.emptyConversation(ada.conversationId, () => state.bots.clearBotConversation(ada.conversationId));
+  await expect.poll(() => bob.messages().at(-1)).toMatchObject({ role: 'bot', status: 'canceled' });
+  expect([ada.messages(), state.bots.listBotDelegations(), service.activeRuns()]).toEqual([[], [], []]);
+
+  const idle = await ada.begin('Another secret');
+  idle.end();
+  await service.runEnding(idle.runId);
+  await service.emptyConversation(ada.conversationId, () => state.bots.clearBotConversation(ada.conversationId));
+  expect((await ada.begin('Hello')).text).not.toContain('secret');
+  expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([false, false, true]);
+});
+
+test('deleting a bot frees the one that waits for it', async () => {
+  const afterBotDeleted = vi.fn<() => void>();
+  const { hire, service } = testBots({ afterBotDeleted });
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  await ada.begin();
+  const waiting = ada.call('await', { taskIds: [await ada.ask(bob)] });
+  await bob.nextTurn();
+  expect(await service.deleteBot(bob.id)).toMatchObject({ conversations: 1 });
+  expect((await waiting).tasks).toMatchObject([{ status: 'canceled' }]);
+  expect(afterBotDeleted).toHaveBeenCalledOnce();
+});
+
+test('the end of the app keeps the half answer, closes the hops and takes nothing new', async () => {
+  const { hire, service, row } = testBots();
+  const [ada, bob] = [hire('Ada', { delegation: { canDelegate: true } }), hire('Bob')];
+  (await ada.begin()).tell({ kind: 'delta', text: 'Half' });
+  const taskId = await ada.ask(bob);
+  await service.shutdown();
+  expect(ada.messages()[1]).toMatchObject({ text: 'Half', status: 'canceled', delegationIds: [taskId] });
+  expect(row(taskId).status).toBe('canceled');
+  expect(() => bob.send('Hello')).toThrow('shutting down');
+});
