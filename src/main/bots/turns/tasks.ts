@@ -107,6 +107,7 @@ export class CalleeTasks implements BotTaskStarter {
     const touch = () => router.touch(id);
     const onToolUse = (name: string, summary: string) => {
       touch();
+      if (name === 'bot_task_progress') return; // it brings a better line itself
       const line = cutText(summary ? `${name} · ${summary}` : name, 200);
       records.pushBotEvent({ type: 'delegation.progress', conversationId, delegationId: id, line, at: Date.now() });
     };

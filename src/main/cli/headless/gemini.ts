@@ -51,7 +51,10 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (sessionId, text) => ({ args: sessionId ? ['--resume', sessionId, ...shared] : shared, stdinText: asNoCommand(text) }),
+    turn: (sessionId, text) => ({
+      args: sessionId ? ['--resume', sessionId, ...shared] : shared,
+      stdinText: asNoCommand(text),
+    }),
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,
   };

@@ -67,6 +67,8 @@ export const buildThread = (input: ThreadInput): ThreadItem[] => {
   );
   const hopsOf = Map.groupBy(input.delegations.toSorted(byHop), ({ rootMessageId }) => rootMessageId);
   const loginsOf = Map.groupBy(loginRequests, ({ runId }) => runId);
+  /** In a run that this bot only helps with, the searches of the others are not its own. */
+  const helperIn = new Map(messages.flatMap((one) => (one.inboundDelegationId ? [[one.runId, one.botId]] : [])));
   const items: ThreadItem[] = [];
   const emitted = new Set<string>();
 
@@ -75,7 +77,9 @@ export const buildThread = (input: ThreadInput): ThreadItem[] => {
     const running = runId === activeRunId;
     const hops = hopsOf.get(runId) ?? [];
     const orphans = (searches[runId] ?? []).filter(
-      ({ botId, at }) => !hops.some((hop) => hop.fromBotId === botId && hop.createdAt >= at - SEARCH_SLACK_MS),
+      ({ botId, at }) =>
+        (helperIn.get(runId) ?? botId) === botId &&
+        !hops.some((hop) => hop.fromBotId === botId && hop.createdAt >= at - SEARCH_SLACK_MS),
     );
     const timed: Timed[] = [
       ...timedTexts(textsOf.get(runId) ?? [], hops, offsets, running),
