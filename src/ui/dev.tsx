@@ -8,12 +8,14 @@
  *   ?stream=9           with nine panes that print without end
  *   ?cards=300          with a board of 300 cards that move
  *   ?degraded           with a context engine that cannot open its file
+ *   ?phone=REMOTE_NOT_CONFIGURED   pairing a phone fails with that code; also REMOTE_VAULT_LOCKED
  *   ?kit                every shared control in every state
  */
 import './style.css';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createRoot } from 'react-dom/client';
 import { degradedEngine } from './fakeBridge/knowledge.ts';
+import { refuse } from './fakeBridge/fakeBridge.ts';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
 import { sampleBots } from './fakeBridge/sampleBots.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
@@ -24,10 +26,11 @@ import type { AppScreen } from './store/app.ts';
 const query = new URLSearchParams(location.search);
 const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
 const snapshot: AppSnapshot = { ...sampleSnapshot, ...sampleBots, settings: { ...sampleSnapshot.settings, locale } };
-const bridge = createSampleBridge(
-  query.has('first') ? firstRun(snapshot) : snapshot,
-  query.has('degraded') ? degradedEngine : {},
-);
+const phoneFailure = query.get('phone');
+const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snapshot, {
+  ...(query.has('degraded') && degradedEngine),
+  ...(phoneFailure && { 'remote:pairing:start': () => refuse(phoneFailure, 'As the address asks.') }),
+});
 bridge.install(); // before the modules that look for it
 Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)
 

@@ -39,6 +39,8 @@ const firstSet = (...values: (string | null | undefined)[]) => values.find(Boole
 /** `configured` is the address that the state keeps with its service credentials. */
 export const serviceUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_SERVICE_URL, configured);
+export const relayUrl = (configured: string | null): string | null =>
+  firstSet(process.env.EVU_REMOTE_API_URL, serviceUrl(configured));
 export const gatewayUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_AGENT_GATEWAY_URL, configured);
 export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);

@@ -2,9 +2,8 @@
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { onTestFinished, vi } from 'vitest';
-import { MissionChatService } from '../missionChat/chat.ts';
+import { chattingState } from '../missionChat/testing.ts';
 import type { AppStateOptions } from '../state/index.ts';
-import { maestroState } from '../state/maestro/fakeMaestro.ts';
 import { type BridgeExtension, type StackOptions, startBridgeStack } from './stack.ts';
 
 export const TOKEN = 'full-token';
@@ -22,17 +21,11 @@ interface Options extends Partial<StackOptions>, Pick<AppStateOptions, 'folders'
 
 export const testBridge = async (fields: Partial<AppSnapshot> = {}, { folders, extend, ...options }: Options = {}) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const listeners = new Set<Broadcast>([(channel, payload) => chat.handleBroadcast(channel, payload)]);
-  const broadcast: Broadcast = (channel, payload) => listeners.forEach((listener) => listener(channel, payload));
-  const made = maestroState(fields, { broadcast, folders: folders ?? {} });
-  const chat: MissionChatService = new MissionChatService(made.state);
-  const listen = (_name: string, listener: Broadcast) => {
-    listeners.add(listener);
-    return () => void listeners.delete(listener);
-  };
-  const extension = extend?.({ state: made.state, broadcast, listen });
-  const { bridge, services, stop } = await startBridgeStack(
-    { state: made.state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, extension, ...options },
+  const made = chattingState(fields, folders);
+  const { state, chat, broadcast, listen } = made;
+  const extension = extend?.({ state, broadcast, listen });
+  const { bridge, stop } = await startBridgeStack(
+    { state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, extension, ...options },
     { port: 0, token: TOKEN },
   );
   onTestFinished(() => stop().then(() => bridge.stop()));
@@ -71,5 +64,5 @@ export const testBridge = async (fields: Partial<AppSnapshot> = {}, { folders, e
       (await vi.waitUntil(() => heard.find(({ event }) => event === name), 10_000)).data;
     return { heard, ended, next };
   };
-  return { ...made, chat, bridge, services, broadcast, request, ask, hear };
+  return { ...made, bridge, request, ask, hear };
 };

@@ -85,7 +85,9 @@ export class Devices implements Trust {
       const peer = peers.find(({ id }) => id === device.mobileDeviceId);
       if (!peer) void this.#dropDevice(device);
       else if ((peer.phonePublicKey ?? device.phonePublicKey) !== device.phonePublicKey) {
-        console.warn(`[remote] SECURITY: relay reports a different key for trusted phone ${peer.id}; keeping the stored key`);
+        console.warn(
+          `[remote] SECURITY: relay reports a different key for trusted phone ${peer.id}; keeping the stored key`,
+        );
       }
     }
     for (const { id, online, ...peer } of peers) {
@@ -217,7 +219,15 @@ export class Devices implements Trust {
     pairings.forgetProof(pairingId);
     vault.record.devices = [
       ...this.#stored.filter((device) => device.mobileDeviceId !== mobileDeviceId),
-      { mobileDeviceId, platform, phonePublicKey, ...hello, replay: phone.guard.serialize(), pairedAt: now, lastSeenAt: now },
+      {
+        mobileDeviceId,
+        platform,
+        phonePublicKey,
+        ...hello,
+        replay: phone.guard.serialize(),
+        pairedAt: now,
+        lastSeenAt: now,
+      },
     ];
     // With the list that holds the phone, or the dialog could not tell this pairing from an earlier one.
     onChanged({ type: 'paired', deviceName });

@@ -30,6 +30,7 @@ import { createPaneHooks } from './wiring/paneHooks.ts';
 import { wirePanes } from './wiring/panes.ts';
 import { wirePlugins } from './wiring/plugins.ts';
 import { wireSchedules } from './wiring/schedules.ts';
+import { wirePhone } from './wiring/phone.ts';
 import { wireSkills } from './wiring/skills.ts';
 import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
@@ -184,6 +185,8 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   });
   stops.companion = companion.stop;
   await companion.start();
+  const phone = wirePhone({ state, chat, secrets, listen, identity, mainWindow, env });
+  stops.phone = phone.stop;
 
   const plugins = wirePlugins({ state, identity, broadcast, getWindow, bridges: companion.access });
   stops.plugins = plugins.stop;
@@ -210,6 +213,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...evolution.handlers,
     ...clis.handlers,
     ...usage.handlers,
+    ...phone.handlers,
     ...updates.handlers,
   });
 
@@ -219,6 +223,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     schedules.start();
     plugins.start();
     context.start();
+    void phone.start();
     await state.restart.restorePanes();
   };
   return {

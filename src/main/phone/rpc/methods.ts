@@ -52,7 +52,10 @@ export const methodHandlers = ({ state, chat, transcribe }: PhoneServices): Meth
       throw new RemoteError('TRANSCRIPTION_FAILED', error.message || 'Transcription failed.');
     });
     if (heard?.text.trim()) return heard.text.trim();
-    throw new RemoteError('TRANSCRIPTION_FAILED', heard ? 'No speech recognised in the audio.' : 'Transcription failed.');
+    throw new RemoteError(
+      'TRANSCRIPTION_FAILED',
+      heard ? 'No speech recognised in the audio.' : 'Transcription failed.',
+    );
   };
 
   return {

@@ -29,7 +29,8 @@ const CODES_BY_STATUS: Record<number, string> = {
 /** What we did not expect is for the log, not for the phone. */
 const toRpcError = (method: string, error: unknown) => {
   if (error instanceof RemoteError) return error;
-  if (error instanceof SaasBridgeError) return new RemoteError(CODES_BY_STATUS[error.status] ?? 'INTERNAL', error.message);
+  if (error instanceof SaasBridgeError)
+    return new RemoteError(CODES_BY_STATUS[error.status] ?? 'INTERNAL', error.message);
   console.error(`[remote] ${method} failed: ${(error as Error).message}`);
   return internal();
 };
@@ -62,21 +63,27 @@ export class RemoteRpcRouter {
       .catch((error: unknown) => console.error(`[remote] envelope from ${phone.id} failed:`, error));
   }
 
-  async #admit(phone: RemotePeerSession, box: Box): Promise<RemoteReqBody | void> {
-    if (!phone.isLive) return;
+  async #admit(phone: RemotePeerSession, box: Box): Promise<RemoteReqBody | null> {
+    if (!phone.isLive) return null;
     const before = phone.guard.serialize();
     const body = openRemoteEnvelope(phone.sharedKey, box, phone.guard);
-    if (typeof body === 'string') return console.warn(`[remote] envelope from ${phone.id} rejected: ${body}`);
+    if (typeof body === 'string') {
+      console.warn(`[remote] envelope from ${phone.id} rejected: ${body}`);
+      return null;
+    }
     phone.online = true;
-    if (body.k !== 'req') return;
+    if (body.k !== 'req') return null;
     try {
       // Else the relay could have it run again after a crash.
       if (!phone.pending) await this.#trust.persistReplay(phone);
       return body;
     } catch (error) {
-      console.error(`[remote] replay state not persisted for ${phone.id}, request refused: ${(error as Error).message}`);
+      console.error(
+        `[remote] replay state not persisted for ${phone.id}, request refused: ${(error as Error).message}`,
+      );
       phone.guard = RemoteReplayGuard.restore(before);
       refuse(phone, body.id, internal());
+      return null;
     }
   }
 
@@ -86,7 +93,8 @@ export class RemoteRpcRouter {
       const { method, params } = validateRemoteRpcRequest(name, p);
       if (method === 'hello') return this.#hello(phone, id, params);
       const data = await this.#run(phone, method, params);
-      if (!phone.send({ k: 'res', id, ok: true, data })) throw new RemoteError('PAYLOAD_TOO_LARGE', 'Result too large.');
+      if (!phone.send({ k: 'res', id, ok: true, data }))
+        throw new RemoteError('PAYLOAD_TOO_LARGE', 'Result too large.');
     } catch (error) {
       refuse(phone, id, toRpcError(name, error));
     }

@@ -13,7 +13,10 @@ const isAdts = (head: string) => head[0] === '\xff' && (head.charCodeAt(1) & 0xf
 const MEDIA: Record<RemoteUploadMime, { extension: string; begins: (head: string) => boolean }> = {
   'image/jpeg': { extension: 'jpg', begins: (head) => head.startsWith('\xff\xd8\xff') },
   'image/png': { extension: 'png', begins: (head) => head.startsWith('\x89PNG\r\n\x1a\n') },
-  'image/heic': { extension: 'heic', begins: (head) => isIsoMedia(head) && /(?:hei[cxms]|hev[cx]|m[is]f1)$/.test(head) },
+  'image/heic': {
+    extension: 'heic',
+    begins: (head) => isIsoMedia(head) && /(?:hei[cxms]|hev[cx]|m[is]f1)$/.test(head),
+  },
   'audio/m4a': { extension: 'm4a', begins: isIsoMedia },
   'audio/mp4': { extension: 'm4a', begins: isIsoMedia },
   'audio/aac': { extension: 'aac', begins: (head) => isAdts(head) || head.startsWith('ADIF') || isIsoMedia(head) },

@@ -77,7 +77,13 @@ export const toRemoteBoard = ({ boardColumns, boardCards, panes }: StateView, mi
     })),
 });
 
-export const toRemoteMessage = ({ id, role, text, attachments = [], at }: MissionChatMessage): RemoteMissionMessage => ({
+export const toRemoteMessage = ({
+  id,
+  role,
+  text,
+  attachments = [],
+  at,
+}: MissionChatMessage): RemoteMissionMessage => ({
   id,
   role,
   text: cutText(text, REMOTE_LIMITS.missionTextMaxChars),
@@ -108,7 +114,10 @@ const truncateMessage = (message: RemoteMissionMessage, budget: number): RemoteM
   });
   const fits = (characters: number, files: number) => jsonBytes(cut(characters, files)) <= budget;
   const characters = largest(text.length, (count) => fits(count, 0));
-  return cut(characters, characters < text.length ? 0 : largest(attachments.length, (count) => fits(characters, count)));
+  return cut(
+    characters,
+    characters < text.length ? 0 : largest(attachments.length, (count) => fits(characters, count)),
+  );
 };
 
 /** As many from one end of the list as limit and budget allow, and one at least. List and page ascend in time. */

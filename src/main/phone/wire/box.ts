@@ -34,7 +34,9 @@ const BASE32_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567';
 /** What both devices show, and the person compares: 80 bits of the key's digest, as "K7QM-2XBD-ZL4A-P6TR". */
 export const remoteKeyFingerprint = (publicKey: Uint8Array): string => {
   const digest = createHash('sha512').update(publicKey).digest('hex');
-  const digits = BigInt(`0x${digest.slice(0, 20)}`).toString(32).padStart(16, '0');
+  const digits = BigInt(`0x${digest.slice(0, 20)}`)
+    .toString(32)
+    .padStart(16, '0');
   return digits.replace(/./g, (digit) => BASE32_ALPHABET[Number.parseInt(digit, 32)]!).replace(/.{4}(?!$)/g, '$&-');
 };
 

@@ -66,7 +66,8 @@ export type RemotePeer = z.infer<typeof RemotePeer>;
 const RemoteRevokeReason = z.enum(['revoked_by_desktop', 'logged_out', 'refresh_token_reuse', 'desktop_key_changed']);
 const RemoteWsErrorCode = z.enum(['BAD_FRAME', 'RATE_LIMITED', 'PEER_OFFLINE', 'FORBIDDEN_PEER']);
 
-const frame = <T extends string, F extends z.core.$ZodShape>(t: T, fields: F) => z.object({ t: z.literal(t), ...fields });
+const frame = <T extends string, F extends z.core.$ZodShape>(t: T, fields: F) =>
+  z.object({ t: z.literal(t), ...fields });
 
 export const RemoteServerFrame = z.discriminatedUnion('t', [
   frame('ready', { role: z.enum(['desktop', 'mobile']), selfId: RemoteUuid, peers: z.array(RemotePeer) }),

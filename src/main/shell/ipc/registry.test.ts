@@ -58,18 +58,7 @@ test('services that are absent are answered for', async () => {
   const ask = registerIpc(state, () => null);
   const request = (channel: string, input?: unknown) => ask(window, channel, input);
   expect(await request('bots:taughtSkills', {})).toMatchObject({ code: 'bots/unavailable' });
-  expect(await request('remote:pairing:start')).toMatchObject({ code: 'REMOTE_UNAVAILABLE' });
   expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });
   expect(await request('halvek:realtimeStop')).toEqual({ ok: true, data: { ok: true } });
   expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
-});
-
-test('only the main window can pair a phone', async () => {
-  const { state } = testState();
-  const startPairing = vi.fn<() => void>();
-  const ask = registerIpc(state, () => window, { remote: { startPairing } as any });
-  expect(await ask({} as Window, 'remote:pairing:start', undefined)).toMatchObject({ code: 'PAIRING_NOT_ALLOWED' });
-  expect(startPairing).not.toHaveBeenCalled();
-  await ask(window, 'remote:pairing:start', undefined);
-  expect(startPairing).toHaveBeenCalled();
 });

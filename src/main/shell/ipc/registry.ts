@@ -7,7 +7,6 @@ import type { AppState } from '../../state/index.ts';
 import { say } from '../texts.ts';
 import { botHandlers } from './bots.ts';
 import { extensionHandlers } from './extensions.ts';
-import { knowledgeHandlers } from './knowledge.ts';
 import type { RegisterIpcOptions } from './services.ts';
 
 /** What the handlers of absent capabilities are given. */
@@ -24,7 +23,6 @@ export type AnswerRequest = (sender: Window, channel: string, input: unknown) =>
 export const absentHandlers = (context: IpcContext) => ({
   ...botHandlers(context),
   ...extensionHandlers(context),
-  ...knowledgeHandlers(context),
 });
 
 const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });

@@ -42,15 +42,6 @@ export interface WebSessionServicePort {
   revokeGrant(botId: string, accountId: string): Field<'web:grantRevoke', 'revoked'>;
 }
 
-export interface RemotePort {
-  status(): Answer<'remote:status'>;
-  startPairing(): Answer<'remote:pairing:start'>;
-  cancelPairing(): void | Promise<void>;
-  listDevices(): Answer<'remote:devices:list'>;
-  revokeDevice(mobileDeviceId: string): void | Promise<void>;
-  setAllowPaneControl(allow: boolean): void | Promise<void>;
-}
-
 export interface VoicePort {
   transcribe(data: string, mimeType: string, purpose?: 'dictation' | 'wake'): Answer<'voice:transcribe'>;
   synthesize(text: string): Answer<'voice:synthesize'>;
@@ -74,7 +65,6 @@ export interface HalvekRealtimePort {
 
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
-  remote?: RemotePort;
   webSessions?: WebSessionServicePort;
 
   voice?: VoicePort;

@@ -13,7 +13,13 @@ export function SyncMobileModal() {
   return useRemote((state) => state.syncOpen) && <PairingDialog />;
 }
 
-const REFUSAL_CODES = ['PAIRING_RATE_LIMITED', 'PAIRING_NOT_ALLOWED'];
+/** Failures that are not the server's. */
+const FAILURE_TITLES: Record<string, 'refusedTitle' | 'unavailableTitle'> = {
+  PAIRING_RATE_LIMITED: 'refusedTitle',
+  PAIRING_NOT_ALLOWED: 'refusedTitle',
+  REMOTE_NOT_CONFIGURED: 'unavailableTitle',
+  REMOTE_VAULT_LOCKED: 'unavailableTitle',
+};
 
 function PairingDialog() {
   const t = useText();
@@ -54,11 +60,7 @@ function PairingDialog() {
             <StateMessage
               icon={<CircleAlert className="icon" />}
               tone="var(--color-error)"
-              title={
-                REFUSAL_CODES.includes(failure?.code ?? '')
-                  ? t('syncMobile.states.refusedTitle')
-                  : t('syncMobile.states.unreachableTitle')
-              }
+              title={t(`syncMobile.states.${FAILURE_TITLES[failure?.code ?? ''] ?? 'unreachableTitle'}`)}
               body={failure ? t(remoteErrorI18nKey(failure.code)) : t('syncMobile.states.unreachableBody')}
             />
             <Button variant="outline" size="md" disabled={starting} onClick={restart}>

@@ -117,6 +117,16 @@ test('a refused pairing says why, and closing forgets it', async () => {
   expect(bridge.inputs('remote:pairing:cancel')).toHaveLength(2);
 });
 
+test.each([
+  ['REMOTE_NOT_CONFIGURED', /^No relay is set up/],
+  ['REMOTE_VAULT_LOCKED', /^The saved phones cannot be read/],
+])('%s is not blamed on the server', async (code, text) => {
+  start({ 'remote:pairing:start': () => refuse(code, 'For the log.') });
+  open();
+  await screen.findByText('Halvek Remote unavailable');
+  expect(screen.queryByText(text)).not.toBeNull();
+});
+
 test('while the connection is in error nothing starts, and what is open comes back', async () => {
   const bridge = start();
   bridge.change({ status: { ...status, connection: 'error' } });

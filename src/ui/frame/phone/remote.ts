@@ -63,8 +63,10 @@ export const CONNECTION_ACCENT: Readonly<Record<RemoteConnection, string>> = {
 /** What a failure says to the person; the link's own words are for the log. */
 export const remoteErrorI18nKey = (code: string) => {
   switch (code) {
-    case 'REMOTE_UNAVAILABLE':
-      return 'syncMobile.errors.unavailable';
+    case 'REMOTE_NOT_CONFIGURED':
+      return 'syncMobile.errors.notConfigured';
+    case 'REMOTE_VAULT_LOCKED':
+      return 'syncMobile.errors.vaultLocked';
     case 'SERVER_UNREACHABLE':
       return 'syncMobile.errors.unreachable';
     case 'PAIRING_RATE_LIMITED':

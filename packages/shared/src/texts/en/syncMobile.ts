@@ -32,6 +32,8 @@ export const syncMobile = {
     rateLimited: 'Too many pairing attempts. Wait a few minutes and try again.',
     notAllowed: 'Pairing can only be started from the Halvek Evu window.',
     unavailable: 'Halvek Remote is not enabled in this build.',
+    notConfigured: 'No relay is set up for phones. The README says how to give the app its address and an access key.',
+    vaultLocked: 'The saved phones cannot be read at present. Unlock your keyring, then start Halvek Evu again.',
     unreachable: 'We cannot reach the Halvek Remote service. Check your connection and try again.',
     unknown: 'Something went wrong. Try again, and contact support if it keeps happening.',
   },

@@ -35,6 +35,9 @@ export const syncMobile: Translation<typeof en> = {
     rateLimited: 'Muitas tentativas de pareamento. Aguarde alguns minutos e tente de novo.',
     notAllowed: 'O pareamento só pode ser iniciado pela janela do Halvek Evu.',
     unavailable: 'O Halvek Remote não está habilitado nesta versão.',
+    notConfigured:
+      'Nenhum relay está configurado para celulares. O README explica como informar o endereço e a chave de acesso.',
+    vaultLocked: 'Os celulares salvos não podem ser lidos agora. Desbloqueie seu chaveiro e abra o Halvek Evu de novo.',
     unreachable: 'Não conseguimos contatar o serviço do Halvek Remote. Verifique sua conexão e tente de novo.',
     unknown: 'Algo deu errado. Tente de novo e, se persistir, fale com o suporte.',
   },

@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { matchesMagic, RemoteUploads, sanitizeName } from './uploads.ts';
+
+afterEach(() => vi.useRealTimers());
+
+const JPEG = { name: 'a', mime: 'image/jpeg', kind: 'image', size: 6 } as const;
+
+test('a mistake that the phone can mend leaves the upload; too many bytes end it', () => {
+  const uploads = new RemoteUploads();
+  const uploadId = uploads.begin(JPEG);
+  const chunk = (index: number, data = '_9j_') => uploads.chunk({ uploadId, index, data });
+  expect(() => chunk(1)).toThrow('expected chunk 0, got 1.');
+  expect(() => chunk(0, 'AAAAA')).toThrow('not valid base64url');
+  chunk(0);
+  expect(() => uploads.take(uploadId)).toThrow('upload incomplete (3/6 bytes).');
+  chunk(1);
+  expect(() => uploads.take(uploadId, 'audio')).toThrow('upload is image, expected audio.');
+  expect(() => chunk(2)).toThrow('exceeds its declared size');
+  expect(() => uploads.take(uploadId)).toThrow('not found');
+});
+
+test('three uploads are open at a time, for ten idle minutes', () => {
+  vi.useFakeTimers();
+  const uploads = new RemoteUploads();
+  const [first] = [1, 2, 3].map(() => uploads.begin(JPEG));
+  expect(() => uploads.begin(JPEG)).toThrow('Too many uploads');
+  vi.advanceTimersByTime(600_000);
+  uploads.begin(JPEG);
+  expect(() => uploads.take(first!)).toThrow('not found');
+});
+
+test.each([
+  ['image/heic', '....ftypmif1', '....ftypisom'],
+  ['audio/m4a', '....ftypM4A ', '....ftyp'],
+  ['audio/aac', '\xff\xf9', '\xff\xfb'],
+  ['audio/webm', '\x1a\x45\xdf\xa3', 'RIFF'],
+] as const)('%s is known by its first bytes', (mime, right, wrong) => {
+  expect([right, wrong].map((head) => matchesMagic(mime, Buffer.from(head, 'latin1')))).toEqual([true, false]);
+});
+
+test.each([
+  ['C:\\Users\\me\\photo.PNG', 'photo.jpg'],
+  ['../.png', 'upload.jpg'],
+  ['a\0.tar.sh', 'a.tar.jpg'],
+])('the photo %j is stored as %j', (raw, name) => expect(sanitizeName(raw, 'image/jpeg')).toBe(name));
