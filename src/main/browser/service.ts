@@ -201,7 +201,9 @@ export class BrowserPaneService implements PaneService {
   async captureJpeg(paneId: string, width: number, quality = 60): Promise<Buffer | null> {
     try {
       const page = this.#panes.get(paneId)?.page();
-      return (await page?.capture({ ...(width > 0 && { width }), jpegQuality: quality })) ?? null;
+      const picture = await page?.capture({ jpegQuality: width > 0 ? 90 : quality });
+      if (!picture || width <= 0) return picture ?? null;
+      return (await this.#getWindow()?.encodeJpeg(picture, { width, quality }))?.bytes ?? null;
     } catch {
       return null;
     }

@@ -13,6 +13,9 @@ import type { BridgeRoute } from './http.ts';
 import { buildPreviewPayload, createPreviewPublisher, previewRoutes } from './preview/routes.ts';
 import { RunningServicesService } from './preview/services.ts';
 import { SaasBridge } from './server.ts';
+import { desktopBackend, listTtlFor, type StreamServices } from './streams/provider.ts';
+import { streamRoutes } from './streams/routes.ts';
+import { DisplayCaptureSessions } from './streams/sessions.ts';
 import { studioRoutes } from './studio/routes.ts';
 
 /** What another capability runs beside the bridge, for as long as that lives. Its routes are asked first. */
@@ -31,6 +34,7 @@ export interface StackOptions {
   origins: string | undefined;
   /** Where the bridge usually is, also when this one takes another port. */
   usualPort: number;
+  streams: StreamServices;
   extension?: BridgeExtension | undefined;
 }
 
@@ -58,6 +62,8 @@ export const startBridgeStack = async (options: StackOptions, { port, token }: S
       events.sendEach('preview:services', (host) => buildPreviewPayload(services, missionId, host)),
     ),
   });
+  const displays = new DisplayCaptureSessions(desktopBackend(options.streams), listTtlFor(process.env));
+  const streams = streamRoutes(snapshot, options.streams.capturePane, displays);
   const extension = await options.extension?.({
     bridgePort: () => bridgePort,
     publishSkillReviewUpdate: (missionId, skillReview) =>
@@ -81,6 +87,7 @@ export const startBridgeStack = async (options: StackOptions, { port, token }: S
         extraSnapshot: (host) => ({ previewServices: buildPreviewPayload(services, null, host).services }),
       }),
       fileRoutes(snapshot),
+      streams.routes,
     ],
   });
 
@@ -95,7 +102,7 @@ export const startBridgeStack = async (options: StackOptions, { port, token }: S
     stopHearing();
     stopChat();
     services.stop();
-    await extension?.stop();
+    await Promise.all([streams.stop(), extension?.stop()]);
   };
 
   try {

@@ -11,6 +11,7 @@ export const TOKEN = 'full-token';
 interface Asking {
   token?: string;
   body?: unknown;
+  signal?: AbortSignal;
   headers?: Record<string, string>;
 }
 
@@ -24,17 +25,19 @@ export const testBridge = async (fields: Partial<AppSnapshot> = {}, { folders, e
   const made = chattingState(fields, folders);
   const { state, chat, broadcast, listen } = made;
   const extension = extend?.({ state, broadcast, listen });
+  const streams = { capturePane: async () => null, countScreens: async () => 0 };
   const { bridge, stop } = await startBridgeStack(
-    { state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, extension, ...options },
+    { state, chat, listen, version: '1.2.3', origins: undefined, usualPort: 4820, streams, extension, ...options },
     { port: 0, token: TOKEN },
   );
   onTestFinished(() => stop().then(() => bridge.stop()));
 
   /** `route` is such as "GET /api/health". */
-  const request = (route: string, { token = TOKEN, body, headers }: Asking = {}) => {
+  const request = (route: string, { token = TOKEN, body, headers, signal }: Asking = {}) => {
     const [method, path] = route.split(' ') as [string, string];
     return fetch(`http://127.0.0.1:${bridge.port}${path}`, {
       method,
+      signal: signal ?? null,
       headers: { ...(token && { authorization: `Bearer ${token}` }), ...headers },
       ...(body !== undefined && { body: typeof body === 'string' ? body : JSON.stringify(body) }),
     });

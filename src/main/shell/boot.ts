@@ -182,6 +182,8 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     token: bridgeToken,
     version: identity.version,
     extension: integrations.extension,
+    browser: panes.browser,
+    getWindow,
   });
   stops.companion = companion.stop;
   await companion.start();

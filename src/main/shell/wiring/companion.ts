@@ -1,10 +1,16 @@
 import { takeUntilRelaunch } from '../../../runtime/relaunch.ts';
+import type { Window } from '../../../runtime/window.ts';
+import type { BrowserPaneService } from '../../browser/service.ts';
 import type { SaasBridge } from '../../companion/server.ts';
 import type { BridgeStack, StackOptions, StartOptions } from '../../companion/stack.ts';
+import type { StreamServices } from '../../companion/streams/provider.ts';
 
 const DEFAULT_PORT = 4820;
 
-interface CompanionOptions extends Omit<StackOptions, 'origins' | 'usualPort'> {
+interface CompanionOptions
+  extends Omit<StackOptions, 'origins' | 'usualPort' | 'streams'>, Pick<StreamServices, 'listWindows'> {
+  browser: BrowserPaneService;
+  getWindow: () => Window | null;
   env: NodeJS.ProcessEnv;
   token: string | undefined;
 }
@@ -13,15 +19,23 @@ interface CompanionOptions extends Omit<StackOptions, 'origins' | 'usualPort'> {
 export const takeBridgeToken = (env: NodeJS.ProcessEnv) => takeUntilRelaunch('EVU_BRIDGE_TOKEN', env);
 
 /** The bridge for a web companion and for plug-ins. None of its code is read until it starts. */
-export const wireCompanion = ({ env, token, ...services }: CompanionOptions) => {
+export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...services }: CompanionOptions) => {
   const givenPort = Number(env.EVU_BRIDGE_PORT) || 0;
   const usualPort = givenPort || DEFAULT_PORT;
+  const streams: StreamServices = {
+    capturePane: (...frame) => browser.captureJpeg(...frame),
+    countScreens: async () => (await getWindow()?.displays())?.length ?? 1,
+    listWindows,
+  };
   let running: BridgeStack | null = null;
   let starting: Promise<unknown> = Promise.resolve();
 
   const startBridgeStack = (options: StartOptions): Promise<SaasBridge> => {
     const started = import('../../companion/stack.ts').then(async (stack) => {
-      running = await stack.startBridgeStack({ ...services, origins: env.EVU_BRIDGE_ORIGINS, usualPort }, options);
+      running = await stack.startBridgeStack(
+        { ...services, streams, origins: env.EVU_BRIDGE_ORIGINS, usualPort },
+        options,
+      );
       services.state.attachRunningServices(running.services);
       return running.bridge;
     });
