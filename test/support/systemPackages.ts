@@ -7,6 +7,7 @@ import { aptInstall } from '../../scripts/apt.ts';
 
 const NEEDS = {
   realKeys: { why: 'a display of their own, with real keys and mouse', packages: ['xvfb', 'openbox', 'xdotool'] },
+  windows: { why: 'windows of other programs', packages: ['xvfb', 'openbox', 'xdotool', 'x11-utils'] },
   certificates: { why: 'a certificate of their own', packages: ['openssl'] },
 } satisfies Record<string, { why: string; packages: string[] }>;
 

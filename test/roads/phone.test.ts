@@ -1,0 +1,101 @@
+/** From the QR code on the screen to a mission that is steered from the phone, and to the phone's revocation. */
+import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { Phone, readQrCode } from '../peers/phone/phone.ts';
+import { ACCESS_KEY, Relay } from '../peers/phone/relay.ts';
+import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
+import { newShell, open } from '../support/shells.ts';
+import { type App, until } from '../support/window.ts';
+
+/** The window as a camera sees it that is held close. The page only unpacks the screenshot. */
+const scan = async (app: App) => {
+  const area = await app.evaluate(`document.querySelector('.pairing img').getBoundingClientRect().toJSON()`);
+  const { data } = await app.send('Page.captureScreenshot', { clip: { ...area, scale: 4 } });
+  const { width, rgba } = await app.evaluate(`(async () => {
+    const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64('${data}')]));
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
+    context.drawImage(picture, 0, 0);
+    const pixels = context.getImageData(0, 0, picture.width, picture.height);
+    return { width: pixels.width, rgba: new Uint8Array(pixels.data.buffer).toBase64() };
+  })()`);
+  return readQrCode(Buffer.from(rgba, 'base64'), width);
+};
+
+test('a phone is paired, steers a mission, outlasts a restart, and is revoked', async () => {
+  const relay = await new Relay().start();
+  onTestFinished(() => relay.kill());
+  const { folder, project, env: scripted } = prepareProject();
+  const env = { ...scripted, FAKE_CLI_LOG: `${folder}/cli.log`, EVU_REMOTE_API_URL: `${relay.url}/` };
+  let app = await open({ folder, env: { ...env, EVU_ACCESS_KEY: ACCESS_KEY } });
+  await openWorkspace(app, project);
+  expect([existsSync(`${folder}/data/remote-link.bin`), relay.requests]).toEqual([false, []]);
+
+  // The dialog goes with its page, and the pairing with it.
+  await app.click('Sync your phone');
+  await until('the pairing', () => relay.pairings.size === 1 && relay.hasDesktop);
+  await app.reload();
+  await until('its end', () => relay.pairings.size === 0 && !relay.hasDesktop);
+
+  await app.click('Sync your phone');
+  await app.sees('Check on your phone');
+  const phone = new Phone((await until('the QR code', () => scan(app)))!);
+  await app.sees(phone.fingerprint);
+  await phone.claim(await app.evaluate(`document.querySelector('.pairing-code').innerText.replace(' ', '')`));
+  await phone.hello('Pixel');
+  await app.sees('Paired with Pixel');
+  await app.waitFor(`!document.querySelector('[role=dialog]')`);
+
+  const missionId = await startMission(app, (id) => ({
+    maestro: [
+      [{ mcp: 'board_columns_set', args: { missionId: id, columns: ['Backlog', 'Done'] } }, { say: 'Planned.' }],
+      [{ say: 'Teal it is.' }],
+    ],
+  }));
+  const hears = (text: string) =>
+    until(text, () => phone.heard('mission.message').some(({ message }) => message.text === text));
+  await hears('Planned.');
+  expect((await phone.call('mission.get', { missionId })).board.columns[0]).toMatchObject({ role: 'backlog' });
+
+  const photo = Buffer.concat([Buffer.from('ffd8ff', 'hex'), randomBytes(300_000)]);
+  const uploadId = await phone.upload('sketch.jpeg', 'image/jpeg', photo);
+  const { attachmentId } = await phone.call('upload.commit', { missionId, uploadId });
+  await phone.call('mission.send', { missionId, text: 'Make it teal', attachmentIds: [attachmentId] });
+  await hears('Teal it is.');
+  const [, file] = /Make it teal.*- (\S+sketch\.jpg)/.exec(readFileSync(env.FAKE_CLI_LOG, 'utf8'))!;
+  expect(readFileSync(file!).equals(photo)).toBe(true);
+
+  await phone.call('mission.control', { missionId, action: 'pause' });
+  await until('the push', () => phone.heard('snapshot.changed').at(-1)?.missions[0].status === 'paused');
+  await app.click('Add a greeting page');
+  await app.waitFor('/paused/i.test(document.body.innerText)');
+
+  const paneId = await newShell(app);
+  await expect(phone.call('pane.subscribe', { paneId })).rejects.toThrow('FORBIDDEN');
+  await app.click('Settings');
+  await app.click('Allow operating panes from the phone');
+  await app.waitFor('evu.remote.status().then(({ allowPaneControl }) => allowPaneControl)');
+  await phone.call('pane.subscribe', { paneId });
+  await phone.call('pane.send', { paneId, text: 'echo $((6*7))!' });
+  await until('the output', () => JSON.stringify(phone.heard('pane.output')).includes('42!'));
+
+  const requests = relay.boxes.filter(({ from }) => from === phone.id);
+  await app.stop('SIGKILL');
+  await until('the end of its socket', () => !relay.hasDesktop);
+  app = await open({ folder, env });
+  await until('the link', () => relay.hasDesktop);
+  const answered = phone.replies.length;
+  for (const request of requests) relay.forge(request);
+  await phone.call('snapshot');
+  expect(phone.replies).toHaveLength(answered + 1);
+
+  await app.click('Settings');
+  await app.click('Revoke');
+  await app.sees('Revoke Pixel?');
+  await app.click('Revoke');
+  await until('the revocation', () => phone.heard('remote.revoked').length && !relay.phones.size && !relay.hasDesktop);
+
+  const kept = relay.seen.join();
+  const secrets = ['Make it teal', photo.subarray(0, 300).toString('base64url'), phone.qr.qn];
+  expect(secrets.filter((secret) => kept.includes(secret))).toEqual([]);
+}, 240_000);
