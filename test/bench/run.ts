@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util';
 import { botStream } from './botStream.ts';
 import { call } from './call.ts';
 import { card } from './card.ts';
+import { companion } from './companion.ts';
 import type { Comparison } from './compare.ts';
 import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
@@ -69,6 +70,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.2 } },
       { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.2 } },
       { path: 'streamed answer of 100,000 characters: against 10,000', unit: 'ms', goal: { atMost: 12 } },
+    ],
+  },
+  companion: {
+    measure: companion,
+    rows: [
+      { path: "a companion's snapshot with 5,000 cards", unit: 'ms', goal: { atMost: 1.5 } },
+      { path: '20 MB of build output searched for servers', unit: 'ms', goal: { atMost: 2 } },
+      { path: '10 MiB from a phone, with its vault writes', unit: 'ms', goal: { atMost: 3 } },
     ],
   },
 };
