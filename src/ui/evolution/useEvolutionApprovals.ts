@@ -1,2 +1,29 @@
+import { useEffect, useState } from 'react';
+
+const QUIET_MS = 1000;
+const DECISIVE = ['candidate', 'version', 'lineage'];
+
 /** How many agent versions await approval. */
-export const useEvolutionApprovals = (): number => 0;
+export const useEvolutionApprovals = (): number => {
+  const [count, setCount] = useState(0);
+  useEffect(() => {
+    let isMounted = true;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const read = async () => {
+      const overview = await evu.evolution.overview().catch(() => null); // the screen says what is wrong
+      if (isMounted) setCount(overview?.stats.awaitingApproval ?? 0);
+    };
+    void read();
+    const stop = evu.evolution.onChanged(({ kind, kinds = [kind] }) => {
+      if (!kinds.some((one) => DECISIVE.includes(one))) return;
+      clearTimeout(timer);
+      timer = setTimeout(read, QUIET_MS);
+    });
+    return () => {
+      isMounted = false;
+      clearTimeout(timer);
+      stop();
+    };
+  }, []);
+  return count;
+};

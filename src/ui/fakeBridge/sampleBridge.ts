@@ -6,6 +6,7 @@ import { boardReplies } from './board.ts';
 import { botReplies } from './bots.ts';
 import { browserReplies } from './browserPane.ts';
 import { extensionReplies } from './extensions.ts';
+import { evolutionReplies } from './evolution.ts';
 import { createFakeBridge, refuse, type Replies } from './fakeBridge.ts';
 import { remoteReplies, updateReplies } from './frame.ts';
 import { integrationReplies } from './integrations.ts';
@@ -144,6 +145,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       ...integrationReplies(state, patch),
       ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),
+      ...evolutionReplies((channel, payload) => bridge.push(channel, payload)),
       ...updateReplies((channel, payload) => bridge.push(channel, payload)),
       ...browserReplies((channel, payload) => bridge.push(channel, payload)),
 

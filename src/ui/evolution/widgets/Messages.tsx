@@ -1,0 +1,70 @@
+import type { EvidenceRef } from '@halvek/shared/domain/evolution/candidate';
+import type { ApprovalCategory } from '@halvek/shared/domain/evolution/genome';
+import { ArrowLeft, type LucideIcon } from 'lucide-react';
+import { Button } from '../../kit/index.ts';
+import { back } from '../data/store.ts';
+import { useText } from '../texts.ts';
+
+/** Nothing without a text. */
+export function Alert({ text }: { text: string | null }) {
+  return (
+    text && (
+      <p role="alert" className="error evo-prose text-12">
+        {text}
+      </p>
+    )
+  );
+}
+
+export function LoadError({ retry }: { retry?: () => void }) {
+  const t = useText();
+  const alert = <Alert text={t('evolution.error.load')} />;
+  if (!retry) return alert;
+  return (
+    <div className="empty flex-1">
+      {alert}
+      <Button variant="outline" onClick={retry}>
+        {t('evolution.error.retry')}
+      </Button>
+    </div>
+  );
+}
+
+export function NeedsApproval({ categories, Icon }: { categories: readonly ApprovalCategory[]; Icon: LucideIcon }) {
+  const t = useText();
+  if (categories.length === 0) return null;
+  const words = categories.map((category) => t(`evolution.approval.${category}`));
+  return (
+    <p className="row warn text-11">
+      <Icon className="icon icon-12" aria-hidden />
+      {t('evolution.version.needsApproval', { categories: words.join(', ') })}
+    </p>
+  );
+}
+
+export function References({ references }: { references: readonly EvidenceRef[] }) {
+  const t = useText();
+  if (references.length === 0) return null;
+  return (
+    <ul className="mono dim evo-prose text-11">
+      {references.map(({ kind, id, note }, index) => (
+        <li key={index}>{`${t(`evolution.evidenceKind.${kind}`)} · ${id}${note ? ` — ${note}` : ''}`}</li>
+      ))}
+    </ul>
+  );
+}
+
+/** From a comparison or a detail to the agent. */
+export function BackLink({ text }: { text: string }) {
+  return (
+    <button type="button" className="back justify-self-start" onClick={back}>
+      <ArrowLeft className="icon icon-12" aria-hidden />
+      {text}
+    </button>
+  );
+}
+
+/** In a button: its sign, or a spinner while it works. */
+export function ButtonIcon({ Icon, busy = false }: { Icon: LucideIcon; busy?: boolean }) {
+  return busy ? <i className="spinner" aria-hidden /> : <Icon className="icon icon-12" aria-hidden />;
+}
