@@ -13,7 +13,7 @@ const agent = `let n = 0; setInterval(() => process.stdout.write(
 ), 20);`;
 
 /** Milliseconds from each key press until its echo is on screen. */
-const press = async (app: App): Promise<number[]> => {
+export const press = async (app: App): Promise<number[]> => {
   await app.evaluate(`(() => {
     globalThis.echoes = [];
     const rows = document.activeElement.closest('.xterm').querySelector('.xterm-rows');

@@ -12,6 +12,7 @@ import { companion } from './companion.ts';
 import type { Comparison } from './compare.ts';
 import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
+import { evolution } from './evolution.ts';
 import { memory } from './memory.ts';
 import { start, year } from './start.ts';
 import { terminal } from './terminal.ts';
@@ -78,6 +79,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: "a companion's snapshot with 5,000 cards", unit: 'ms', goal: { atMost: 1.5 } },
       { path: '20 MB of build output searched for servers', unit: 'ms', goal: { atMost: 2 } },
       { path: '10 MiB from a phone, with its vault writes', unit: 'ms', goal: { atMost: 3 } },
+    ],
+  },
+  evolution: {
+    measure: evolution,
+    rows: [
+      { path: '50,000 executions: one settles, two views', unit: 'ms', goal: { atMost: 0.1 } },
+      { path: '50,000 executions: key echo, 95th percentile', unit: 'ms', goal: { longerBy: 5 } },
+      { path: '50,000 executions: start to the first screen', unit: 'ms', goal: { atMost: 1.05 } },
     ],
   },
 };

@@ -19,7 +19,7 @@ const firstScreen = (app: App): Promise<number> =>
     observer.observe({ type: 'largest-contentful-paint', buffered: true });
   })`);
 
-const timed = async (open: () => Promise<App>, look?: (app: App) => void): Promise<number> => {
+export const timed = async (open: () => Promise<App>, look?: (app: App) => void): Promise<number> => {
   const start = Date.now();
   const app = await open();
   const painted = await firstScreen(app);
