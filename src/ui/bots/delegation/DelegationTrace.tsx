@@ -42,8 +42,8 @@ export function DelegationTrace(props: TraceProps) {
         <Summary {...props} />
       </div>
     );
-  // However deep it lies, a request that waits for the person is shown.
-  const shown = hops.filter((hop) => levelOf(hop, hops) < 2 || hop.status === 'awaiting_approval');
+  // However deep it lies, a request that waits for the person, or was blocked, is shown.
+  const shown = hops.filter((hop) => levelOf(hop, hops) < 2 || ['awaiting', 'blocked'].includes(hopStatus(hop)));
   const hidden = ranHops(hops).filter((hop) => !shown.includes(hop)).length;
   return (
     <div className="trace">
