@@ -82,7 +82,7 @@ test('a bot asks another with the approval of the person, and all is there after
   await app.sees('Asked by Atlas');
   expect(await app.text()).not.toContain('1 bot matches'); // that was the search of Atlas
   await look('5-specialist');
-  expect(app.log).not.toMatch(/error|exception|failed/i);
+  expect(app.log).not.toMatch(/\[(?:bots|headless)\]/);
 
   await app.quit();
   app = await start();

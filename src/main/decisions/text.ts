@@ -1,5 +1,5 @@
 /** Texts that a model or a person wrote, made safe to send to the decision engine and cut to size. */
-import { defangSections, neutralize } from '../common/untrustedText.ts';
+import { peerText } from '../common/untrustedText.ts';
 
 /** In characters. */
 export const MAESTRO_CAPS = {
@@ -15,13 +15,11 @@ export const MAESTRO_CAPS = {
 };
 export const MAESTRO_ACCEPTANCE_CAP = 6;
 
-export const maestroText = (text: string, limit: number): string => defangSections(neutralize(text, limit));
-
 /** Only real criteria, the first ones. */
 export const maestroAcceptance = (items: unknown): string[] =>
   (Array.isArray(items) ? items : [])
     .filter((item) => typeof item === 'string')
-    .map((item) => maestroText(item, MAESTRO_CAPS.acceptanceItem).trim())
+    .map((item) => peerText(item, MAESTRO_CAPS.acceptanceItem).trim())
     .filter(Boolean)
     .slice(0, MAESTRO_ACCEPTANCE_CAP);
 

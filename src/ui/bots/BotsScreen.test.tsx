@@ -62,6 +62,15 @@ test('a failed turn says why', async () => {
   expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer. Try again in a moment.Please run /login");
 });
 
+test('the countdown of a rate limit ends with its run', async () => {
+  const { push } = show();
+  await openAtlas();
+  push(...started, { type: 'message.updated', status: 'error', errorCode: 'bots/rate-limited', retryAfterSec: 30 });
+  expect(screen.getByRole('alert').textContent).toContain('Retrying in');
+  push({ type: 'run.finished', status: 'canceled' });
+  expect(screen.getByRole('alert').textContent).not.toContain('Retrying in');
+});
+
 test('an answer that began before the page did ends whole, and once', async () => {
   let stored = [aMessage('r1', { role: 'user' })];
   const { push } = show({

@@ -22,7 +22,7 @@ const CAPS = { objective: 2000, answer: 6000, name: 120, role: 160, description:
 const STATE_BUDGET = Math.floor(OVIX_LIMITS.maxStateBytes * 0.6);
 const OVIX_PEER_LABEL_CAP = 40;
 
-export const ovixBotsThresholds = (env: NodeJS.ProcessEnv = process.env) => {
+const ovixBotsThresholds = (env: NodeJS.ProcessEnv = process.env) => {
   const bar = (name: string, standard: number) => gateNum(name, env[name], standard);
   const objectiveMetAccept = bar('EVU_OVIX_OBJECTIVE_MET_ACCEPT', 0.8);
   const retry = Number(env.EVU_OVIX_OBJECTIVE_MET_RETRY?.trim() || NaN); // no bar: it lies below the floor of those
@@ -65,7 +65,7 @@ const fitPeers = (cards: Card[], budget: number): Card[] => {
   }));
 };
 
-export const buildWhichPeerAsk = (query: string, caller: Bot, peers: readonly Bot[], bars: Thresholds): OvixAsk => {
+const buildWhichPeerAsk = (query: string, caller: Bot, peers: readonly Bot[], bars: Thresholds): OvixAsk => {
   const cards = peers.slice(0, OVIX_PEER_LABEL_CAP).map(cardOf);
   const labelBytes = Math.max(80, Math.floor(STATE_BUDGET / cards.length));
   const objective = peerText(query, CAPS.objective);

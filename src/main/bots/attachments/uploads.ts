@@ -49,19 +49,19 @@ export class Uploads {
     const tray = this.#trayOf(conversationId);
     if (tray.pending.size + tray.inFlight >= MAX_BOT_ATTACHMENTS) throw tooMany();
     const content = decode(data);
-    let attachment: BotMessageAttachment;
     tray.inFlight += 1;
-    try {
-      attachment = await this.#files.storeUpload(tray.scope, name, content);
-    } catch (error) {
-      throw error instanceof ImageError ? new BotError(CODES.ATTACHMENT_INVALID, error.message) : error;
-    } finally {
-      tray.inFlight -= 1;
-    }
+    const [stored] = await Promise.allSettled([this.#files.storeUpload(tray.scope, name, content)]);
+    tray.inFlight -= 1;
+    // First, as the removal of its folder may be why it was not stored.
     if (this.#trays.get(conversationId) !== tray) {
-      await this.#files.discardUpload(tray.scope, attachment.id);
+      if (stored.status === 'fulfilled') await this.#files.discardUpload(tray.scope, stored.value.id);
       throw new BotError(CODES.ATTACHMENT_GONE, 'The conversation was cleared while the file was uploading.');
     }
+    if (stored.status === 'rejected') {
+      const error: unknown = stored.reason;
+      throw error instanceof ImageError ? new BotError(CODES.ATTACHMENT_INVALID, error.message) : error;
+    }
+    const attachment = stored.value;
     tray.pending.set(attachment.id, { attachment, since: Date.now() });
     return attachment;
   }

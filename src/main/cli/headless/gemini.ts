@@ -67,7 +67,7 @@ export const geminiUsage = (stats: unknown): Tokens | null => {
   return { input: countOf(input), output: countOf(stats['output_tokens']), cacheRead, cacheWrite: 0 };
 };
 
-export const readGemini: Reader = (event) => {
+const readGemini: Reader = (event) => {
   switch (event['type']) {
     case 'message':
       return event['role'] === 'assistant' ? delta(textOf(event['content'])) : [];

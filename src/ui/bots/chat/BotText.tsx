@@ -41,11 +41,13 @@ function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
   const t = useText();
   const reason = useBots((state) => state.runErrors[message.runId]);
   const isLimited = message.errorCode === 'bots/rate-limited';
-  const retryAt = isLimited && message.retryAfterSec !== null ? message.createdAt + message.retryAfterSec * 1000 : null;
+  const isRunning = useBots((state) => state.activeRuns[message.conversationId] === message.runId); // Stop ends the wait
+  const waitSec = isLimited && isRunning ? message.retryAfterSec : null;
+  const retryAt = waitSec === null ? null : message.createdAt + waitSec * 1000;
   return (
     <div role="alert">
       <p className={`row ${isLimited ? 'dim' : 'error'}`}>
-        {isLimited ? <StatusDot status="thinking" /> : <TriangleAlert className="icon" />}
+        {retryAt !== null ? <StatusDot status="thinking" /> : <TriangleAlert className="icon" />}
         {retryAt !== null ? (
           <Countdown name={name} retryAt={retryAt} />
         ) : (
@@ -61,8 +63,7 @@ function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
 
 function Countdown({ name, retryAt }: { name: string; retryAt: number }) {
   const t = useText();
-  const isRunning = useBots((state) => Object.keys(state.activeRuns).length > 0);
-  const seconds = Math.max(0, Math.ceil((retryAt - useTicker(250, isRunning)) / 1000));
+  const seconds = Math.max(0, Math.ceil((retryAt - useTicker(250, true)) / 1000));
   return t('bots.chat.error.rate', { name, seconds });
 }
 
