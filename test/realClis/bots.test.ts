@@ -64,13 +64,6 @@ test.each([
   const { prompts } = app.model.requests.at(-1)!;
   expect(prompts.at(-1)).not.toContain('[conversation so far]');
   expect(prompts.join()).toContain('How do I get to Porto?');
-  console.log(
-    'TOOLS',
-    callerVendor,
-    app.model.requests[0]!.tools.join(' '),
-    app.model.requests.filter((r) => r.vendor === calleeVendor).at(-1)!.results,
-    app.app().log,
-  );
 
   await app.app().stop();
   expect(readdirSync(app.temporary).filter((name) => name.startsWith('evu-bot-'))).toEqual([]);
