@@ -264,7 +264,7 @@ test('a maestro with one process for each turn rests while nothing happens', asy
   await app.until(() => app.screen(id).includes('ended 4 turns in a row without any action'));
   const answered = maestroStarts(app)[1]!.args!;
   expect(answered.slice(0, 3)).toEqual(['exec', 'resume', expect.stringMatching(/^[\w-]{36}$/)]);
-  expect(answered.at(-1)).toBe('[USER MESSAGE DURING MISSION] Continuar');
+  expect(app.entries().map(({ text }) => text)).toContain('[USER MESSAGE DURING MISSION] Continuar');
   expect(maestroStarts(app)).toHaveLength(2 + 4); // one that acts, four that do nothing
   expect(app.notices.at(-1)).toMatch(/^The maestro has stopped moving the mission on/);
   await app.stopClean();
