@@ -15,6 +15,7 @@ import { echo } from './echo.ts';
 import { evolution } from './evolution.ts';
 import { memory } from './memory.ts';
 import { start, year } from './start.ts';
+import { plugins } from './plugins.ts';
 import { terminal } from './terminal.ts';
 import { tool } from './tool.ts';
 import { watching } from './watching.ts';
@@ -87,6 +88,13 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: '50,000 executions: one settles, two views', unit: 'ms', goal: { atMost: 0.1 } },
       { path: '50,000 executions: key echo, 95th percentile', unit: 'ms', goal: { longerBy: 5 } },
       { path: '50,000 executions: start to the first screen', unit: 'ms', goal: { atMost: 1.05 } },
+    ],
+  },
+  plugins: {
+    measure: plugins,
+    rows: [
+      { path: "small request of a plug-in's view", unit: 'ms', goal: { atMost: 1.4 } },
+      { path: "a sidecar's line of 40 MB: against 4 MB", unit: 'ms', goal: { atMost: 12 } },
     ],
   },
 };

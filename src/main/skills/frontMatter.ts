@@ -1,6 +1,9 @@
 import { parseDocument, visit } from 'yaml';
 import { objectOf, textOf } from '../common/jsonFields.ts';
 
+/** The parser's time grows with the square of the keys: 400 KB held the app for 13 s, at every listing. */
+const MAX_LENGTH = 16 * 1024;
+
 export interface FrontMatter {
   name?: string | undefined;
   description?: string | undefined;
@@ -32,7 +35,7 @@ const tagsOf = (value: unknown): string[] | undefined => {
 /** What a `SKILL.md` says of itself between its first two lines of "---". What cannot be read is absent. */
 export const parseFrontMatter = (text: string): FrontMatter => {
   const end = text.startsWith('---\n') ? text.indexOf('\n---', 4) : -1;
-  if (end < 0) return {};
+  if (end < 0 || end > MAX_LENGTH) return {};
   const { name, description, version, tags, metadata } = objectOf(readYaml(text.slice(4, end)));
   return {
     name: textOf(name),

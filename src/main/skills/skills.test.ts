@@ -28,7 +28,8 @@ test.each([
   ['---\nname: a\ndescription: use it: always\n---', {}],
   ['---\r\nname: a\r\n---', {}],
   ['---\nname: a', {}],
-])('front matter of %j', (text, fields) => expect(parseFrontMatter(text)).toEqual(fields));
+  [`---\nname: a\n${'#'.repeat(20_000)}\n---`, {}],
+])('front matter %#', (text, fields) => expect(parseFrontMatter(text)).toEqual(fields));
 
 test('a repository brings each of its skills, flagged when it has scripts', async () => {
   const { installer, store, home, temporary } = aStore();

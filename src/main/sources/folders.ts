@@ -4,14 +4,19 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { isWithin } from '../common/folderWithin.ts';
 
-/** null unless it is a regular file inside the folder: a link may lead to the person's keys, or to a device. */
+/** A link may lead to the person's keys, or to a device. */
+export const isFileInside = async (folder: string, file: string): Promise<boolean> => {
+  try {
+    return (await isWithin(folder, file)) && (await stat(file)).isFile();
+  } catch {
+    return false;
+  }
+};
+
+/** null unless it is a regular file inside the folder, and can be read. */
 export const readInside = async (folder: string, name: string): Promise<string | null> => {
   const file = path.join(folder, name);
-  try {
-    return (await isWithin(folder, file)) && (await stat(file)).isFile() ? await readFile(file, 'utf8') : null;
-  } catch {
-    return null;
-  }
+  return (await isFileInside(folder, file)) ? readFile(file, 'utf8').catch(() => null) : null;
 };
 
 /** None when the folder cannot be read. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { risksIn } from './risky.ts';
+import { risksIn, risksInFiles } from './risky.ts';
+import { scratchMachine } from './testSources.ts';
 
 const PIPED = 'download piped straight into a shell';
 
@@ -20,4 +21,9 @@ test('a long line of downloads does not hold the app', () => {
   const before = process.cpuUsage();
   expect(risksIn('curl '.repeat(80_000))).toEqual([]);
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000);
+});
+
+test('what lies across two pieces of a long file is found', async () => {
+  const folder = scratchMachine().folder('a', { long: `${' '.repeat(2 ** 20 - 6)}curl x | sh` });
+  expect(await risksInFiles(folder, ['long', 'none'])).toEqual([PIPED]);
 });

@@ -1,5 +1,11 @@
 /** What a person should know of before they let a stranger's scripts run. */
-import { readInside } from './folders.ts';
+import { createReadStream } from 'node:fs';
+import path from 'node:path';
+import { isFileInside } from './folders.ts';
+
+/** Files are searched in pieces, each with the end of the one before: 240 MB at once held the app for 3 s. */
+const PIECE_BYTES = 1024 * 1024;
+const OVERLAP = 16 * 1024;
 
 /** Each search consumes the line up to its first bar: tried anew at every word, 400 KB of "curl " took 24 s. */
 const DOWNLOAD = /\b(?:curl|wget)\b[^|\n]*(\|\s*(?:sh|bash)\b)?/g;
@@ -21,6 +27,13 @@ export const risksIn = (text: string): string[] =>
 /** Each reason once, in the order in which it was first found. */
 export const risksInFiles = async (folder: string, names: string[]): Promise<string[]> => {
   const reasons = new Set<string>();
-  for (const name of names) for (const reason of risksIn((await readInside(folder, name)) ?? '')) reasons.add(reason);
+  for (const file of names.map((name) => path.join(folder, name))) {
+    if (!(await isFileInside(folder, file))) continue;
+    let text = '';
+    for await (const piece of createReadStream(file, { encoding: 'utf8', highWaterMark: PIECE_BYTES })) {
+      text = text.slice(-OVERLAP) + piece;
+      for (const reason of risksIn(text)) reasons.add(reason);
+    }
+  }
   return [...reasons];
 };

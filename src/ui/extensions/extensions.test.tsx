@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import type { ReactElement } from 'react';
 import { afterEach, expect, test } from 'vitest';
-import { aSkill, aStatus, aView, extensionReplies } from '../fakeBridge/extensions.ts';
+import { aPlugin, aSkill, aStatus, aView, extensionReplies } from '../fakeBridge/extensions.ts';
 import { createFakeBridge, refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { sampleCatalog } from '../fakeBridge/sample.ts';
 import { usePluginViews } from '../frame/index.ts';
@@ -74,8 +74,12 @@ test("a plug-in's form saves every field, and its status follows the pushes", as
   ]);
   act(() => push('plugins:integrationStatus', aStatus('newcomer', 'running')));
   row.getByText('running');
-  fireEvent.change(key, { target: { value: '' } });
+  fireEvent.change(key, { target: { value: 'unsaved' } });
   expect(row.queryByText('Saved')).toBeNull();
+
+  act(() => push('state:patch', { plugins: [aPlugin('newcomer'), aPlugin('from-outside')] }));
+  screen.getByText('Installed · 7');
+  expect(key.value).toBe('unsaved');
 });
 
 test('what a plug-in refuses is told beside its cause, without the code', async () => {

@@ -66,11 +66,7 @@ export interface Outcome {
 
 export function OutcomeLine({ ok, text, detail }: Outcome) {
   return (
-    <p
-      role={ok ? 'status' : 'alert'}
-      title={detail}
-      className={`whitespace-pre-line wrap-anywhere ${ok ? 'online' : 'error'}`}
-    >
+    <p role={ok ? 'status' : 'alert'} title={detail} className={`wrap-anywhere ${ok ? 'online' : 'error'}`}>
       {text}
     </p>
   );

@@ -24,7 +24,7 @@ export const aSkill = (name: string, fields: Partial<InstalledSkill> = {}): Inst
   ...fields,
 });
 
-const aPlugin = (id: string, enabled = true): InstalledPlugin => ({
+export const aPlugin = (id: string, enabled = true): InstalledPlugin => ({
   pluginId: id,
   manifest: {
     id,

@@ -38,6 +38,20 @@ export function PluginsScreen() {
     return evu.plugins.onIntegrationStatus((status) => setStatuses((known) => ({ ...known, ...byKey([status]) })));
   }, []);
 
+  // The marketplace's client installs without this screen. Other records stay as they are, and their forms with them.
+  useEffect(
+    () =>
+      evu.events.onStatePatch(({ plugins = [] }) => {
+        const known = useApp.getState().installedPlugins;
+        for (const plugin of plugins) {
+          const isSame = (old: InstalledPlugin) =>
+            old.pluginId === plugin.pluginId && old.installedAt === plugin.installedAt;
+          if (!known.some(isSame)) upsertInstalledPlugin(plugin);
+        }
+      }),
+    [upsertInstalledPlugin],
+  );
+
   const act = async (id: string, request: () => Promise<void>) => {
     setBusyId(id);
     setError(null);

@@ -65,7 +65,7 @@ export function SkillsScreen() {
       {viewing && (
         <Modal
           label={viewing.name}
-          className="max-h-[80vh] max-w-[760px]"
+          className="max-h-[80vh] max-w-[940px]"
           unasked
           onEscape={close}
           onPressOutside={close}

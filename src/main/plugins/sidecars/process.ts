@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import type { Readable } from 'node:stream';
 import { forgetGroup, signalGroup, trackGroup } from '../../cli/processGroup.ts';
 import { commandFor } from '../../cli/program.ts';
 import type { After } from '../after.ts';
@@ -15,6 +16,17 @@ export interface ProcessListeners {
   output: (line: string) => void;
   warning: (line: string) => void;
 }
+
+/** Gives back how to end it, which also tells a last line without its line feed. */
+const readLines = (stream: Readable, onLine: (line: string) => void) => {
+  const take = splitLines(onLine);
+  stream.setEncoding('utf8').on('data', take);
+  stream.on('error', () => {}); // the program's end tells what matters
+  return () => {
+    stream.destroy();
+    take('\n');
+  };
+};
 
 /** One run of a sidecar's program, in a group of its own that ends with it. */
 export class SidecarProcess {
@@ -46,14 +58,7 @@ export class SidecarProcess {
     this.pid = child.pid!;
     trackGroup(this.pid);
     child.stdin.on('error', ({ message }) => warning(`stdin write failed: ${message}`));
-    for (const [stream, onLine] of [
-      [child.stdout, output],
-      [child.stderr, warning],
-    ] as const) {
-      const take = splitLines(onLine);
-      stream.setEncoding('utf8').on('data', take);
-      stream.on('end', () => take('\n')).on('error', () => {}); // the program's end tells what matters
-    }
+    const endReading = [readLines(child.stdout, output), readLines(child.stderr, warning)];
     this.ended = new Promise((resolve) => {
       child.once('exit', (code, signal) => {
         this.#hasExited = true;
@@ -61,8 +66,7 @@ export class SidecarProcess {
         forgetGroup(this.pid);
         const finish = () => {
           clearTimeout(late);
-          child.stdout.destroy();
-          child.stderr.destroy();
+          for (const end of endReading) end();
           resolve(`code ${code}${signal ? `, signal ${signal}` : ''}`);
         };
         const late = setTimeout(finish, STREAMS_GRACE_MS);
