@@ -18,6 +18,12 @@ export const cutText = (text: string, max: number): string => {
   return text.length > max && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
 };
 
+const INVISIBLE = /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Selector}]/gu;
+
+/** One line without invisible characters, for a text that is kept and quoted later. */
+export const sanitizeOneLine = (text: string, max: number): string =>
+  cutText(text.replace(/\s+/g, ' ').replace(INVISIBLE, '').replace(/ +/g, ' ').trim(), max).trim();
+
 /** An address as people type it: without a scheme, it gets this one. null for what is no address. */
 export const parseTypedUrl = (typed: string, scheme: 'http' | 'https'): URL | null => {
   const text = typed.trim();

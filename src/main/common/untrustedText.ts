@@ -67,9 +67,3 @@ export const fence = (tag: string, content: string, attributes: Readonly<Record<
   const others = Object.entries(attributes).map(([name, value]) => ` ${name}="${attr(value)}"`);
   return `<${tag} ${id}${others.join('')} untrusted="true">\n${defangFence(content, tag)}\n</${tag} ${id}>`;
 };
-
-const INVISIBLE = /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Selector}]/gu;
-
-/** One line without invisible characters, for a text that is kept and quoted later. */
-export const sanitizeOneLine = (text: string, max: number): string =>
-  cutText(text.replace(/\s+/g, ' ').replace(INVISIBLE, '').replace(/ +/g, ' ').trim(), max).trim();

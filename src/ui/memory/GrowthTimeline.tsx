@@ -1,9 +1,8 @@
 import type { ProjectMemoryCommit } from '@halvek/shared/domain/projectMemory';
 import { Clock } from 'lucide-react';
 import { Fragment, type SyntheticEvent, useState } from 'react';
-import { Button } from '../kit/index.ts';
+import { Button, fmtDate } from '../kit/index.ts';
 import { useText } from '../texts.ts';
-import { fmtDate } from './times.ts';
 
 interface GrowthTimelineProps {
   history: ProjectMemoryCommit[];

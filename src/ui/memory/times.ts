@@ -16,8 +16,3 @@ export const relativeTime = (iso: string, locale: string, justNow: string, now: 
     ? new Intl.RelativeTimeFormat(locale, { numeric: 'auto' }).format(-Math.round(seconds / length), unit)
     : justNow;
 };
-
-export const fmtDate = (iso: string, locale: string): string =>
-  Number.isNaN(Date.parse(iso))
-    ? iso
-    : new Date(iso).toLocaleString(locale, { dateStyle: 'medium', timeStyle: 'short' });

@@ -9,7 +9,7 @@ import {
   BotHarnessFactKind,
 } from '@halvek/shared/domain/bot/harness';
 import { z } from 'zod';
-import { sanitizeOneLine } from '../../common/untrustedText.ts';
+import { sanitizeOneLine } from '@halvek/shared/values';
 
 export const NO_CHANGES = { added: 0, updated: 0, confirmed: 0, removed: 0, rejected: 0 };
 

@@ -15,8 +15,7 @@ import {
   type BotJourneyStatus,
 } from '@halvek/shared/domain/bot/journey';
 import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
-import { cutText } from '@halvek/shared/values';
-import { sanitizeOneLine } from '../../common/untrustedText.ts';
+import { cutText, sanitizeOneLine } from '@halvek/shared/values';
 import type { BotTurnContext } from '../contract.ts';
 import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
 import {

@@ -1,7 +1,7 @@
 /** One person or item has one key, however its address was written. Stored opt-outs are hashes of these: never change the rules. */
 import { hash } from 'node:crypto';
 import { BOT_JOURNEY_KEY_MAX } from '@halvek/shared/domain/bot/journey';
-import { sanitizeOneLine } from '../../common/untrustedText.ts';
+import { sanitizeOneLine } from '@halvek/shared/values';
 
 const BARE_HOST = /^([\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+)(?::\d+)?(?:$|[/?#])/u;
 const TRACKING_PARAMS =

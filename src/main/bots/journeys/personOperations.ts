@@ -13,7 +13,7 @@ import {
   type BotJourneyView,
 } from '@halvek/shared/domain/bot/journey';
 import { type JourneyChange, writeChanges } from '@halvek/shared/domain/bot/journeyChange';
-import { sanitizeOneLine } from '../../common/untrustedText.ts';
+import { sanitizeOneLine } from '@halvek/shared/values';
 import { BotError } from '../../state/core/errors.ts';
 import { notFound } from '../schedules/find.ts';
 import { say } from '../schedules/texts.ts';

@@ -11,8 +11,7 @@ import {
   BotJourneyPlaybook,
   type BotJourneyPlaybookInput,
 } from '@halvek/shared/domain/bot/journey';
-import { own } from '@halvek/shared/values';
-import { sanitizeOneLine } from '../../common/untrustedText.ts';
+import { own, sanitizeOneLine } from '@halvek/shared/values';
 import { quote } from './quote.ts';
 import { refuse } from './refusal.ts';
 

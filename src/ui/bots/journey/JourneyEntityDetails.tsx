@@ -1,0 +1,218 @@
+import {
+  BOT_JOURNEY_FIELD_VALUE_MAX,
+  BOT_JOURNEY_LABEL_MAX,
+  BOT_JOURNEY_NOTES_MAX,
+  BOT_JOURNEY_STATUSES,
+  type BotJourneyEntity,
+  type BotJourneyEntityPatch,
+  type BotJourneyPlaybook,
+} from '@halvek/shared/domain/bot/journey';
+import { Ban, X } from 'lucide-react';
+import { type ChangeEvent, type SubmitEvent, useId, useState } from 'react';
+import { Badge, Button, ConfirmDialog, Field, fmtDate, IconButton } from '../../kit/index.ts';
+import { Meta } from '../schedules/pieces.tsx';
+import { useText } from '../texts.ts';
+import { CopyKey } from './CopyKey.tsx';
+import { buildEntityPatch, type Edits, entityDraft, entityDraftValid, pendingEdits } from './entityDraft.ts';
+import { eventText, stageName } from './labels.ts';
+
+interface CardProps {
+  entity: BotJourneyEntity;
+  playbook: BotJourneyPlaybook | null;
+}
+interface FormProps extends CardProps {
+  busy: boolean;
+  onSave: (patch: BotJourneyEntityPatch) => Promise<boolean>;
+  onDelete: () => unknown;
+}
+
+export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClose: () => void }) {
+  const t = useText();
+  const { entity, playbook } = props;
+  const [confirmDelete, setConfirmDelete] = useState(false);
+  return (
+    <aside className="panel detail journey-detail" aria-label={t('bots.journey.detail.title')}>
+      <header className="panel-head">
+        <h2 className="cut grow" title={entity.label}>
+          {entity.label}
+        </h2>
+        <IconButton label={t('bots.journey.detail.close')} onClick={onClose}>
+          <X className="icon" />
+        </IconButton>
+      </header>
+      <div className="panel-body">
+        <section className="section grid gap-3">
+          <CopyKey value={entity.key} wrap />
+          <dl className="grid grid-cols-2 gap-2">
+            <Meta label={t('bots.journey.detail.stage')} value={stageName(playbook, entity.stageId)} />
+            <Meta label={t('bots.journey.detail.inStageSince')} value={fmtDate(entity.stageEnteredAt, t.locale)} />
+            <Meta label={t('bots.journey.detail.origin')} value={t(`bots.journey.origin.${entity.origin}`)} />
+            <Meta label={t('bots.journey.detail.created')} value={fmtDate(entity.createdAt, t.locale)} />
+          </dl>
+        </section>
+        <EntityForm {...props} onDelete={() => setConfirmDelete(true)} />
+        <Timeline entity={entity} playbook={playbook} />
+      </div>
+      {confirmDelete && (
+        <ConfirmDialog
+          title={t('bots.journey.delete.title')}
+          confirm={t('bots.journey.delete.confirm')}
+          cancel={t('bots.journey.delete.cancel')}
+          onConfirm={props.onDelete}
+          onClose={() => setConfirmDelete(false)}
+        >
+          {t(entity.status === 'opted_out' ? 'bots.journey.delete.bodyOptedOut' : 'bots.journey.delete.body')}
+        </ConfirmDialog>
+      )}
+    </aside>
+  );
+}
+
+function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
+  const t = useText();
+  const id = useId();
+  const [{ base, edits }, setTyped] = useState<{ base: BotJourneyEntity; edits: Edits }>({ base: entity, edits: {} });
+  // Of what was typed, only that stays which neither the old card held nor the new one holds.
+  if (base !== entity && JSON.stringify(base) !== JSON.stringify(entity))
+    setTyped({ base: entity, edits: pendingEdits(entity, pendingEdits(base, edits)) });
+  const edit = (more: Edits) => setTyped({ base, edits: { ...edits, ...more } });
+  const draft = entityDraft(entity, edits);
+  const patch = buildEntityPatch(entity, edits);
+  const canSave = !busy && patch && entityDraftValid(draft);
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault();
+    if (canSave) void onSave(patch);
+  };
+  const control = (key: Exclude<keyof Edits, 'fields'>) => ({
+    id: `${id}-${key}`,
+    className: 'input input-compact',
+    value: draft[key],
+    onChange: ({ target }: ChangeEvent<Element & { value: string }>) => edit({ [key]: target.value }),
+  });
+  const stages = playbook?.stages ?? [];
+  const isOptedOut = entity.status === 'opted_out';
+
+  return (
+    <form className="section grid grid-cols-[minmax(0,1fr)] gap-3" onSubmit={submit}>
+      <Field id={`${id}-label`} label={t('bots.journey.detail.labelField')}>
+        <input {...control('label')} maxLength={BOT_JOURNEY_LABEL_MAX} aria-invalid={draft.label.trim() === ''} />
+      </Field>
+      <div className="grid grid-cols-2 gap-2">
+        <Field id={`${id}-stageId`} label={t('bots.journey.detail.stage')}>
+          <select {...control('stageId')}>
+            {!stages.some((stage) => stage.id === draft.stageId) && <option>{draft.stageId}</option>}
+            {stages.map((stage) => (
+              <option key={stage.id} value={stage.id}>
+                {stage.name}
+              </option>
+            ))}
+          </select>
+        </Field>
+        <Field id={`${id}-status`} label={t('bots.journey.detail.status')}>
+          <select {...control('status')}>
+            {BOT_JOURNEY_STATUSES.map((status) => (
+              <option key={status} value={status}>
+                {t(`bots.journey.status.${status}`)}
+              </option>
+            ))}
+          </select>
+        </Field>
+      </div>
+      {isOptedOut && draft.status !== 'opted_out' && (
+        <p className="warn" role="status">
+          {t('bots.journey.detail.reopenWarning')}
+        </p>
+      )}
+      <Field
+        id={`${id}-nextActionAt`}
+        label={t('bots.journey.detail.nextActionAt')}
+        hint={t('bots.journey.detail.nextHint')}
+      >
+        <div className="row">
+          <input {...control('nextActionAt')} type="datetime-local" />
+          <Button disabled={draft.nextActionAt === ''} onClick={() => edit({ nextActionAt: '' })}>
+            {t('bots.journey.detail.nextClear')}
+          </Button>
+        </div>
+      </Field>
+      {playbook && playbook.fields.length > 0 && (
+        <fieldset className="grid min-w-0 gap-3">
+          <legend className="label mb-1.5">{t('bots.journey.detail.fields')}</legend>
+          {playbook.fields.map(({ key, label }) => (
+            <Field key={key} id={`${id}-field-${key}`} label={label}>
+              <input
+                id={`${id}-field-${key}`}
+                className="input input-compact"
+                maxLength={BOT_JOURNEY_FIELD_VALUE_MAX}
+                value={draft.fields[key] ?? ''}
+                onChange={({ target }) => edit({ fields: { ...edits.fields, [key]: target.value } })}
+              />
+            </Field>
+          ))}
+        </fieldset>
+      )}
+      <Field
+        id={`${id}-notes`}
+        label={t('bots.journey.detail.notes')}
+        aside={
+          <span className="count">
+            {draft.notes.length}/{BOT_JOURNEY_NOTES_MAX}
+          </span>
+        }
+      >
+        <textarea {...control('notes')} rows={3} maxLength={BOT_JOURNEY_NOTES_MAX} />
+      </Field>
+      <div className="row wrap gap-1.5">
+        <Button variant="primary" type="submit" disabled={!canSave}>
+          {t('bots.journey.detail.save')}
+        </Button>
+        {patch && (
+          <Button disabled={busy} onClick={() => setTyped({ base, edits: {} })}>
+            {t('bots.journey.detail.reset')}
+          </Button>
+        )}
+        <Button variant="outline" disabled={busy || isOptedOut} onClick={() => void onSave({ status: 'opted_out' })}>
+          <Ban className="icon" />
+          {t('bots.journey.detail.optOut')}
+        </Button>
+        <Button className="ml-auto" disabled={busy} onClick={onDelete}>
+          {t('bots.journey.detail.delete')}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function Timeline({ entity: { timeline, compacted }, playbook }: CardProps) {
+  const t = useText();
+  return (
+    <section className="section">
+      <h3 className="label">{t('bots.journey.timeline.title')}</h3>
+      {timeline.length === 0 && <p className="dim">{t('bots.journey.timeline.empty')}</p>}
+      <ol className="grid grid-cols-[minmax(0,1fr)] gap-3 wrap-anywhere">
+        {timeline
+          .map((event, index) => (
+            <li key={index}>
+              <p className="row">
+                <b className="ink flex-none font-medium">{t(`bots.journey.event.${event.type}`)}</b>
+                <Badge className="cut ml-auto block">{stageName(playbook, event.stageId)}</Badge>
+              </p>
+              <p className="dim text-11">
+                {event.by === 'user'
+                  ? t('bots.journey.timeline.byUser')
+                  : event.runNumber > 0
+                    ? t('bots.journey.timeline.byBotRun', { n: event.runNumber })
+                    : t('bots.journey.timeline.byBot')}
+                {' · '}
+                <time>{fmtDate(event.at, t.locale)}</time>
+              </p>
+              <p className="whitespace-pre-wrap">{eventText(t, event, playbook)}</p>
+              {event.outcome && <p className="dim">{t('bots.journey.timeline.outcome', { outcome: event.outcome })}</p>}
+            </li>
+          ))
+          .toReversed()}
+        {compacted && <li className="dim">{t('bots.journey.timeline.compacted', { count: compacted.count })}</li>}
+      </ol>
+    </section>
+  );
+}

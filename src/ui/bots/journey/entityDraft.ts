@@ -1,0 +1,54 @@
+/** A card's form holds only what the person has typed, so whatever else the bot changes meanwhile shows through. */
+import type { BotJourneyEntity, BotJourneyEntityPatch, BotJourneyStatus } from '@halvek/shared/domain/bot/journey';
+import { sanitizeOneLine } from '@halvek/shared/values';
+
+export interface EntityDraft {
+  label: string;
+  notes: string;
+  stageId: string;
+  status: BotJourneyStatus;
+  nextActionAt: string; // as a date input has it; empty for no wait
+  fields: Record<string, string>;
+}
+export type Edits = Partial<EntityDraft>;
+
+export const toLocalInput = (at: number | null): string => {
+  const date = new Date(at ?? Number.NaN);
+  if (Number.isNaN(date.getTime())) return '';
+  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+};
+
+/** NaN for what is no time. */
+export const fromLocalInput = (text: string): number | null => (text.trim() === '' ? null : Date.parse(text));
+
+export const entityDraft = (entity: BotJourneyEntity, edits: Edits = {}): EntityDraft => ({
+  label: entity.label,
+  notes: entity.notes,
+  stageId: entity.stageId,
+  status: entity.status,
+  nextActionAt: toLocalInput(entity.nextActionAt),
+  ...edits,
+  fields: { ...entity.fields, ...edits.fields },
+});
+
+export const entityDraftValid = ({ label, nextActionAt }: EntityDraft): boolean =>
+  label.trim() !== '' && !Number.isNaN(fromLocalInput(nextActionAt));
+
+/** Texts are stored on one line. */
+const fold = (text = '') => sanitizeOneLine(text, Infinity);
+
+const differing = <T extends Record<string, string>>(typed: Partial<T>, stored: T) =>
+  Object.fromEntries(Object.entries(typed).filter(([key, value]) => fold(value) !== fold(stored[key]))) as Partial<T>;
+
+/** The edits that the card doesn't hold. */
+export const pendingEdits = (entity: BotJourneyEntity, { fields: typedFields = {}, ...typed }: Edits): Edits => {
+  const { fields: storedFields, ...stored } = entityDraft(entity);
+  const fields = differing(typedFields, storedFields) as Record<string, string>;
+  return { ...differing(typed, stored), ...(Object.keys(fields).length > 0 && { fields }) };
+};
+
+export const buildEntityPatch = (entity: BotJourneyEntity, edits: Edits): BotJourneyEntityPatch | null => {
+  const { nextActionAt, ...rest } = pendingEdits(entity, edits);
+  const patch = { ...rest, ...(nextActionAt !== undefined && { nextActionAt: fromLocalInput(nextActionAt) }) };
+  return Object.keys(patch).length > 0 ? patch : null;
+};

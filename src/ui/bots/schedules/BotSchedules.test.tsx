@@ -1,0 +1,154 @@
+import type { BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
+import { sampleBots } from '../../fakeBridge/sampleBots.ts';
+import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
+import { aCard, aSchedule, sampleHarness } from '../../fakeBridge/schedules.ts';
+import { removeSchedule, reset, setSchedules } from '../store/bots.ts';
+import { BotSchedules } from './BotSchedules.tsx';
+
+afterEach(() => {
+  vi.useRealTimers();
+  cleanup();
+  reset();
+});
+
+const show = (replies: Replies = {}) => {
+  const bridge = createSampleBridge(sampleBots, replies);
+  bridge.install();
+  setSchedules([aSchedule('leads')]);
+  render(<BotSchedules bot={sampleBots.bots.find(({ id }) => id === 'atlas')!} narrow={false} />);
+  const boardChanged = () => act(() => bridge.push('bots:event', { type: 'journey.updated', scheduleId: 'leads' }));
+  return { ...bridge, boardChanged };
+};
+const press = async (name: string | RegExp) =>
+  fireEvent.click((await screen.findAllByRole('button', { name })).at(-1)!);
+const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const alerts = () => screen.queryAllByRole('alert').map(({ textContent }) => textContent);
+
+test('bad input is named under its field, and the draft stays', async () => {
+  const { inputs } = show({ 'bots:scheduleCreate': { schedule: aSchedule('Digest') } });
+  await press('New schedule');
+  fill('Briefing', ' Sum up ');
+  expect(alerts()).toEqual([]);
+  await press('Create schedule');
+  expect(alerts()).toEqual(['Give the schedule a name.']);
+  fill('Name', 'Digest');
+  for (const [value, unit, ...errors] of [
+    ['4', 'minutes', 'The minimum interval is 5 minutes.'],
+    ['31', 'days', 'The maximum interval is 30 days.'],
+    ['1.5', 'hours', 'Enter a whole number, 1 or more.'],
+    [' 720 ', 'hours'],
+  ]) {
+    fill('Repeat every', value!);
+    fill('Unit', unit!);
+    expect(alerts()).toEqual(errors);
+  }
+  await press('Create schedule');
+  await screen.findByText('Digest');
+  expect(inputs('bots:scheduleCreate')).toEqual([
+    { botId: 'atlas', name: 'Digest', briefing: 'Sum up', every: { value: 720, unit: 'hours' }, enabled: true },
+  ]);
+  expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
+});
+
+test('a run that could not start is a failure, not a skip', async () => {
+  const schedule = aSchedule('leads', { lastStatus: 'failed', lastError: { code: 'x', message: 'No such CLI.' } });
+  show({ 'bots:scheduleRunNow': { schedule, runId: null } });
+  await press('Run now');
+  await waitFor(() => expect(alerts()).toEqual(['No such CLI.']));
+  expect(screen.queryByText(/busy/)).toBeNull();
+});
+
+test('a refused edit of a fact stays in its editor, and the panel goes with its schedule', async () => {
+  const { inputs } = show({
+    'bots:harness': { ...sampleHarness, facts: sampleHarness.facts.slice(0, 2) },
+    'bots:harnessFactUpdate': () => refuse('bots/harness-invalid', 'Not so.'),
+  });
+  await press(/Intelligence/);
+  fireEvent.keyDown(await screen.findByRole('treeitem', { name: /Note 1/ }), { key: 'Enter' });
+  await press('Edit');
+  fill('Fact text', ' Mornings ');
+  await press('Save');
+  await waitFor(() => expect(alerts()).toEqual(['Not so.']));
+  expect(inputs('bots:harnessFactUpdate')).toEqual([
+    { scheduleId: 'leads', factId: 'f1', patch: { text: 'Mornings' } },
+  ]);
+  expect(screen.getByLabelText('Fact text')).toHaveProperty('value', ' Mornings ');
+  act(() => removeSchedule('leads'));
+  expect(screen.getByText('No schedules yet')).toBeTruthy();
+});
+
+test('saving a card sends only what the person changed, beside the changes of the bot', async () => {
+  let card = aCard('Ana');
+  const { inputs, boardChanged } = show({
+    'bots:journeyEntity': () => card,
+    'bots:journeyEntityUpdate': () => (card = { ...card, fields: { ...card.fields, role: 'Head of sales' } }),
+  });
+  await press('Journey');
+  await press('Ana');
+  await screen.findByLabelText('Role');
+  fill('Role', 'Head  of sales ');
+  card = { ...card, status: 'paused', fields: { company: 'Globex' } } satisfies BotJourneyEntity;
+  boardChanged();
+  await screen.findByDisplayValue('Globex');
+  expect(screen.getByLabelText('Status')).toHaveProperty('value', 'paused');
+  await press('Save');
+  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull());
+  expect(inputs('bots:journeyEntityUpdate')[0]?.patch).toEqual({ fields: { role: 'Head  of sales ' } });
+
+  card = { ...card, fields: { role: 'Retired' } }; // what was saved is no longer held against the bot
+  boardChanged();
+  await screen.findByDisplayValue('Retired');
+});
+
+test('a card is moved at once, but one that opted out only after a question', async () => {
+  const { inputs } = show();
+  await press('Journey');
+  await screen.findByText('Eva');
+  fill('Move Eva to another column', 'stage:visit');
+  await press('Keep opted out');
+  fill('Move Bruno to another column', 'stage:engage');
+  await within(screen.getByRole('region', { name: 'Engage' })).findByText('Bruno');
+  fill('Move Eva to another column', 'stage:visit');
+  await press('Move and allow contact');
+  expect(inputs('bots:journeyEntityUpdate').map(({ patch }) => patch)).toEqual([
+    { stageId: 'engage' },
+    { status: 'active' },
+  ]);
+});
+
+test('a burst of pushes loads the board four times a second, and once after the last', async () => {
+  const { inputs, boardChanged } = show();
+  await press('Journey');
+  await screen.findByText('Eva');
+  vi.useFakeTimers();
+  for (let writes = 0; writes < 99; writes++) {
+    boardChanged();
+    await act(() => vi.advanceTimersByTimeAsync(10));
+  }
+  expect(inputs('bots:journeyEntities')).toHaveLength(1 + 4);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(inputs('bots:journeyEntities')).toHaveLength(1 + 5);
+});
+
+test('the columns editor keeps ids and keys, holds a column with cards, and shows a refusal itself', async () => {
+  const { inputs } = show({ 'bots:journeyPlaybookSet': () => refuse('bots/journey-invalid', 'Not so.') });
+  await press('Journey');
+  await press('Edit columns');
+  expect(screen.getByRole('button', { name: 'Save columns' })).toHaveProperty('disabled', true);
+  await press('Remove column 1');
+  fill('Minimum wait of column 2', 'soon');
+  expect(alerts()).toEqual(['Use a whole number.']);
+  await press('Remove column 3'); // the wait of the last column counts for nothing
+  for (const [n, label] of ['Ação (URL)', 'Role', '名前'].entries()) {
+    await press('Add field');
+    fill(`Name of field ${n + 3}`, label);
+  }
+  await press('Save columns');
+  await within(screen.getByRole('dialog')).findByText('Not so.');
+  const { stages, fields } = inputs('bots:journeyPlaybookSet')[0]!.playbook;
+  expect(stages.map(({ id, minWaitMinutes }) => `${id} ${minWaitMinutes}`)).toEqual(['visit 0', 'engage 0']);
+  expect(fields?.map(({ key }) => key)).toEqual(['company', 'role', 'acao_url', 'role_2', 'campo']);
+});

@@ -1,0 +1,50 @@
+import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
+import {
+  BOT_SCHEDULE_MAX_MINUTES,
+  BOT_SCHEDULE_MIN_MINUTES,
+  type BotSchedule,
+  type BotScheduleUnit,
+  botScheduleIntervalMinutes,
+  MAX_BOT_SCHEDULE_NAME,
+} from '@halvek/shared/domain/bot/schedule';
+import { normalizeEvery } from './interval.ts';
+
+export interface ScheduleDraft {
+  name: string;
+  briefing: string;
+  value: string; // as typed
+  unit: BotScheduleUnit;
+  enabled: boolean;
+}
+
+export const scheduleDraft = (schedule?: BotSchedule): ScheduleDraft => {
+  if (!schedule) return { name: '', briefing: '', value: '1', unit: 'hours', enabled: true };
+  const { value, unit } = normalizeEvery(schedule.every);
+  return { name: schedule.name, briefing: schedule.briefing, value: String(value), unit, enabled: schedule.enabled };
+};
+
+export const draftToInput = ({ name, briefing, value, unit, enabled }: ScheduleDraft) => ({
+  name: name.trim(),
+  briefing: briefing.trim(),
+  every: { value: Number(value), unit },
+  enabled,
+});
+
+export const textError = (text: string, max: number): 'empty' | 'tooLong' | undefined =>
+  text.trim() === '' ? 'empty' : text.trim().length > max ? 'tooLong' : undefined;
+
+const everyError = (every: { value: number; unit: BotScheduleUnit }) => {
+  if (!Number.isInteger(every.value) || every.value < 1) return 'invalid';
+  const minutes = botScheduleIntervalMinutes(every);
+  if (minutes < BOT_SCHEDULE_MIN_MINUTES) return 'tooShort';
+  return minutes > BOT_SCHEDULE_MAX_MINUTES ? 'tooLongInterval' : undefined;
+};
+
+export const validateDraft = (draft: ScheduleDraft) =>
+  ({
+    name: textError(draft.name, MAX_BOT_SCHEDULE_NAME),
+    briefing: textError(draft.briefing, MAX_BOT_MESSAGE),
+    every: everyError(draftToInput(draft).every),
+  }) as const;
+
+export const hasErrors = (errors: object): boolean => Object.values(errors).some(Boolean);

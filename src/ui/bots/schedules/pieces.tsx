@@ -1,0 +1,114 @@
+/** What the list of schedules and the two panels of a schedule share. */
+import type { Bot } from '@halvek/shared/domain/bot/bot';
+import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
+import { ChevronLeft } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button, IconButton, Switch } from '../../kit/index.ts';
+import { useText } from '../texts.ts';
+
+export interface PanelProps {
+  bot: Bot;
+  schedule: BotSchedule;
+  onBack: () => void;
+}
+
+export const RESULT_TONE = {
+  running: 'accent',
+  ok: 'accent',
+  failed: 'error',
+  skipped_busy: 'warn',
+  no_progress: 'warn',
+};
+
+interface ViewHeadProps {
+  back: string;
+  onBack: () => void;
+  icon: ReactNode;
+  title: string;
+  children?: ReactNode;
+}
+
+export function ViewHead({ back, onBack, icon, title, children }: ViewHeadProps) {
+  return (
+    <header className="chat-head pl-2">
+      <IconButton label={back} onClick={onBack}>
+        <ChevronLeft className="icon" />
+      </IconButton>
+      {icon}
+      <h2 className="cut" title={title}>
+        {title}
+      </h2>
+      {children}
+    </header>
+  );
+}
+
+interface NotLoadedProps {
+  state: string;
+  loading: string;
+  failed: string;
+  onRetry: () => void;
+}
+
+export function NotLoaded({ state, loading, failed, onRetry }: NotLoadedProps) {
+  const t = useText();
+  if (state === 'loading')
+    return (
+      <p className="empty" role="status">
+        {loading}
+      </p>
+    );
+  return (
+    state === 'error' && (
+      <div className="empty" role="alert">
+        <b>{failed}</b>
+        <Button variant="outline" onClick={onRetry}>
+          {t('common.retry')}
+        </Button>
+      </div>
+    )
+  );
+}
+
+/** One pair of a `dl`. */
+export function Meta({ label, value, className = '' }: { label: string; value: ReactNode; className?: string }) {
+  return (
+    <div className="min-w-0">
+      <dt className="label">{label}</dt>
+      <dd className={`wrap-anywhere ${className}`}>{value}</dd>
+    </div>
+  );
+}
+
+export function Problem({ children, className = '' }: { children: ReactNode; className?: string }) {
+  return (
+    children && (
+      <p className={`field-error wrap-anywhere ${className}`} role="alert">
+        {children}
+      </p>
+    )
+  );
+}
+
+interface SwitchStripProps {
+  label: string;
+  hint: string;
+  checked: boolean;
+  disabled: boolean;
+  onChange: (checked: boolean) => void;
+  children: ReactNode;
+}
+
+/** A panel's switch with what it means, and the panel's figures and buttons after it. */
+export function SwitchStrip({ hint, children, ...toggle }: SwitchStripProps) {
+  return (
+    <div className="row wrap gap-x-3">
+      <Switch {...toggle} />
+      <div className="min-w-48 flex-1">
+        <p className="ink">{toggle.label}</p>
+        <p className="field-hint">{hint}</p>
+      </div>
+      {children}
+    </div>
+  );
+}
