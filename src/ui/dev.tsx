@@ -18,6 +18,7 @@ import { degradedEngine } from './fakeBridge/knowledge.ts';
 import { refuse } from './fakeBridge/fakeBridge.ts';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
 import { sampleBots } from './fakeBridge/sampleBots.ts';
+import { sampleWebSessions } from './fakeBridge/webSessions.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from './fakeBridge/sample.ts';
 import { firstRun } from './fakeBridge/setup.ts';
@@ -25,7 +26,12 @@ import type { AppScreen } from './store/app.ts';
 
 const query = new URLSearchParams(location.search);
 const locale = query.get('locale') === 'pt-BR' ? 'pt-BR' : 'en';
-const snapshot: AppSnapshot = { ...sampleSnapshot, ...sampleBots, settings: { ...sampleSnapshot.settings, locale } };
+const snapshot: AppSnapshot = {
+  ...sampleSnapshot,
+  ...sampleBots,
+  ...sampleWebSessions,
+  settings: { ...sampleSnapshot.settings, locale },
+};
 const phoneFailure = query.get('phone');
 const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snapshot, {
   ...(query.has('degraded') && degradedEngine),

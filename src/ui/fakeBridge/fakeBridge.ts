@@ -64,8 +64,8 @@ export const createFakeBridge = ({ snapshot, replies = {}, platform = 'linux' }:
     /** Every request, in order. */
     calls,
     /** What was asked on one channel. */
-    inputs: (channel: ChannelName): unknown[] =>
-      calls.filter((call) => call.channel === channel).map((call) => call.input),
+    inputs: <C extends ChannelName>(channel: C): Input<C>[] =>
+      calls.filter((call) => call.channel === channel).map((call) => call.input as Input<C>),
     push,
     /** Plays output of a pane's program, with the offsets by which terminals put it in its place. */
     print: (paneId: string, chunk: string) => {

@@ -4,6 +4,7 @@ import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { boardReplies } from './board.ts';
 import { botReplies } from './bots.ts';
+import { webSessionReplies } from './webSessions.ts';
 import { scheduleReplies } from './schedules.ts';
 import { browserReplies } from './browserPane.ts';
 import { extensionReplies } from './extensions.ts';
@@ -144,6 +145,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       ...boardReplies(state, patch),
       ...botReplies(state, patch, (event) => bridge.push('bots:event', event)),
       ...scheduleReplies((event) => bridge.push('bots:event', event)),
+      ...webSessionReplies(state),
       ...integrationReplies(state, patch),
       ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),

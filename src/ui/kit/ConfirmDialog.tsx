@@ -1,7 +1,8 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { Button } from './Button.tsx';
 import { Dialog } from './Dialog.tsx';
-import { ipcMessage } from './errors.ts';
+import { Problem } from './Problem.tsx';
+import { useAction } from './useAction.ts';
 
 export interface ConfirmDialogProps {
   title: string;
@@ -15,25 +16,16 @@ export interface ConfirmDialogProps {
 
 /** Asks before something is lost. It closes once that is done; a failure is shown in it, and can be tried again. */
 export function ConfirmDialog({ title, children, confirm, cancel, onConfirm, onClose }: ConfirmDialogProps) {
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
-  const run = async () => {
-    setBusy(true);
-    setFailure(null);
-    try {
-      await onConfirm();
-      onClose();
-    } catch (error) {
-      setFailure(ipcMessage(error));
-      setBusy(false);
-    }
+  const { busy, error, run } = useAction();
+  const answer = async () => {
+    if (await run(async () => onConfirm())) onClose();
   };
   const footer = (
     <>
       <Button disabled={busy} onClick={onClose}>
         {cancel}
       </Button>
-      <Button variant="danger" disabled={busy} onClick={run}>
+      <Button variant="danger" disabled={busy} onClick={answer}>
         {busy && <i className="spinner" />}
         {confirm}
       </Button>
@@ -42,11 +34,7 @@ export function ConfirmDialog({ title, children, confirm, cancel, onConfirm, onC
   return (
     <Dialog title={title} busy={busy} onClose={onClose} footer={footer}>
       <div>{children}</div>
-      {failure && (
-        <p className="field-error" role="alert">
-          {failure}
-        </p>
-      )}
+      <Problem>{error}</Problem>
     </Dialog>
   );
 }

@@ -20,6 +20,7 @@ export { NativeHole, type ReportBounds, useNativeViewBounds, type ViewBounds } f
 export { openLink } from './openLink.ts';
 export { Overlay } from './Overlay.tsx';
 export { isMac } from './platform.ts';
+export { Problem } from './Problem.tsx';
 export { ScreenHead } from './ScreenHead.tsx';
 export { Row, Section } from './Section.tsx';
 export { Skeleton } from './Skeleton.tsx';

@@ -1,4 +1,121 @@
-/** In a bot's thread: its request that the person signs in, or lets it use an account. */
-export function ConnectedLoginCard(_props: { requestId: string }) {
-  return null;
+import type { WebAccount } from '@halvek/shared/domain/web/account';
+import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
+import { Globe, ShieldCheck } from 'lucide-react';
+import { BotAvatar } from '../bots/BotAvatar.tsx';
+import { StatusBadge } from '../bots/delegation/StatusBadge.tsx';
+import { useText } from '../bots/texts.ts';
+import { Button, Problem, useAction, useTicker } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
+import { cancelLogin, confirmLogin, openBrowser } from './actions.ts';
+
+const COUNTDOWN_FROM_S = 120;
+const STATUS_WORD = {
+  pending: 'inputRequired',
+  browser_open: 'inputRequired',
+  confirmed: 'answered',
+  canceled: 'stopped',
+  expired: 'expired',
+} as const;
+
+/** A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts. */
+export function ConnectedLoginCard({ requestId }: { requestId: string }) {
+  const t = useText();
+  const request = useApp((state) => state.webLoginRequests.find(({ id }) => id === requestId));
+  const account = useApp((state) => state.webAccounts.find(({ id }) => id === request?.accountId));
+  const bot = useApp((state) => state.bots.find(({ id }) => id === request?.botId));
+  if (!request) return null;
+  const { status, kind } = request;
+  const words = { name: bot?.name ?? '—', label: account?.label ?? '—', site: account?.site ?? '—' };
+  const title = t(kind === 'approval' ? 'webSessions.approval.title' : 'webSessions.login.cardTitle', words);
+  const isSettled = isWebLoginTerminal(status);
+  return (
+    <div
+      className={`hop ${isSettled ? '' : 'hop-ask'}`}
+      role="group"
+      aria-label={`${title} — ${t(`bots.delegation.status.${STATUS_WORD[status]}`)}`}
+    >
+      <div className="hop-head">
+        <BotAvatar bot={bot} size={20} />
+        <b className="cut ink font-medium" title={words.name}>
+          {isSettled ? words.name : title}
+        </b>
+        <span className="dim flex-1">
+          {status !== 'pending' && status !== 'browser_open' && t(`webSessions.login.${status}`, words)}
+        </span>
+        <StatusBadge status={STATUS_WORD[status]} />
+      </div>
+      {!isSettled && <OpenRequest request={request} account={account} words={words} />}
+      {status === 'confirmed' && account?.durability === 'session-only' && (
+        <div className="hop-body gap-0.5">
+          <b className="warn font-medium">{t('webSessions.login.sessionOnlyTitle')}</b>
+          <p>{t('webSessions.login.sessionOnlyBody', words)}</p>
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface OpenRequestProps {
+  request: WebLoginRequest;
+  account: WebAccount | undefined;
+  words: { name: string; label: string; site: string };
+}
+
+function OpenRequest({
+  request: { id, accountId, kind, status, reason, expiresAt },
+  account,
+  words,
+}: OpenRequestProps) {
+  const t = useText();
+  const { busy, error, run } = useAction();
+  const seconds = Math.ceil((expiresAt - useTicker(1000)) / 1000);
+  const isApproval = kind === 'approval';
+  const isWaiting = status === 'browser_open';
+  const open = () => void run(() => openBrowser(accountId, id));
+  const confirm = () => void run(() => confirmLogin(id));
+  return (
+    <div className="hop-body gap-1.5">
+      <p className="row wrap ink gap-y-0">
+        <Globe className="icon dim" />
+        {words.label}
+        <span className="num dim">{account?.site}</span>
+      </p>
+      {reason && <p className="ink">{t('webSessions.login.reason', { reason })}</p>}
+      <p>{t(isApproval ? 'webSessions.approval.cardBody' : 'webSessions.login.cardBody', words)}</p>
+      {isWaiting && (
+        <p className="row">
+          <i className="spinner" />
+          {t('webSessions.login.waiting')}
+        </p>
+      )}
+      <p className="row items-start">
+        <ShieldCheck className="icon dim mt-0.5" />
+        {t(isApproval ? 'webSessions.approval.body' : 'webSessions.login.waitingHint', words)}
+      </p>
+      <p className="dim text-11">
+        {t(isApproval ? 'webSessions.approval.allowHint' : 'webSessions.approval.grantedByLogin', words)}{' '}
+        {t('webSessions.login.orSayIt', words)}
+      </p>
+      {seconds > 0 && seconds <= COUNTDOWN_FROM_S && (
+        <p className="warn tabular-nums">{t('webSessions.login.expiresIn', { seconds })}</p>
+      )}
+      <Problem>{error}</Problem>
+      <div className="row wrap mt-1">
+        <Button variant="primary" disabled={busy} onClick={isApproval || isWaiting ? confirm : open}>
+          {busy && <i className="spinner" />}
+          {isApproval
+            ? t('webSessions.approval.confirm', words)
+            : t(isWaiting ? 'webSessions.login.done' : 'webSessions.login.open')}
+        </Button>
+        {!isApproval && isWaiting && (
+          <Button variant="outline" disabled={busy} onClick={open}>
+            {t('webSessions.login.show')}
+          </Button>
+        )}
+        <Button disabled={busy} onClick={() => void run(() => cancelLogin(id))}>
+          {t('webSessions.login.cancel')}
+        </Button>
+      </div>
+    </div>
+  );
 }

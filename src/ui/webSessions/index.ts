@@ -1,1 +1,1 @@
-export { subscribeWebSessions } from './subscribe.ts';
+export { subscribeWebSessions } from './store.ts';

@@ -1,8 +1,8 @@
 import { BOT_HARNESS_MAX_FACTS, type BotHarness } from '@halvek/shared/domain/bot/harness';
 import { Brain, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Centered, ConfirmDialog, useAction } from '../../kit/index.ts';
-import { NotLoaded, type PanelProps, Problem, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
+import { Button, Centered, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
+import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { AddFact, FactDetails } from './facts.tsx';
 import { HarnessMindMap } from './HarnessMindMap.tsx';

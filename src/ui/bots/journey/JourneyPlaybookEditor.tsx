@@ -12,9 +12,8 @@ import {
 import type { BotScheduleUnit } from '@halvek/shared/domain/bot/schedule';
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, Dialog, Field, IconButton, useAction } from '../../kit/index.ts';
+import { Button, Dialog, Field, IconButton, Problem, useAction } from '../../kit/index.ts';
 import { UNITS } from '../schedules/interval.ts';
-import { Problem } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import {
   draftFromPlaybook,

@@ -1,8 +1,8 @@
 import type { BotJourneyEntityPatch, BotJourneyEntitySummary } from '@halvek/shared/domain/bot/journey';
 import { Columns3, Route } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
-import { Button, ConfirmDialog, useAction } from '../../kit/index.ts';
-import { NotLoaded, type PanelProps, Problem, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
+import { Button, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
+import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { type JourneyColumn, moveTargetPatch } from './columns.ts';
 import { Filters } from './Filters.tsx';

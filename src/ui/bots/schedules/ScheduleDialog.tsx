@@ -1,12 +1,11 @@
 import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { type BotSchedule, type BotScheduleUnit, MAX_BOT_SCHEDULE_NAME } from '@halvek/shared/domain/bot/schedule';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Field, parseBrowserError, Toggle } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle } from '../../kit/index.ts';
 import { upsertSchedule } from '../store/bots.ts';
 import { useText } from '../texts.ts';
 import { draftToInput, hasErrors, type ScheduleDraft, scheduleDraft, validateDraft } from './draft.ts';
 import { UNITS } from './interval.ts';
-import { Problem } from './pieces.tsx';
 
 interface ScheduleDialogProps {
   botId: string;

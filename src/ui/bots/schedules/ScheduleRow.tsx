@@ -1,13 +1,13 @@
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { Brain, MessageSquare, Pencil, Play, Radio, Route, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, Switch, useAction } from '../../kit/index.ts';
+import { Badge, Button, Problem, Switch, useAction } from '../../kit/index.ts';
 import { useHarness } from '../harness/useHarness.ts';
 import { upsertSchedule, useBots } from '../store/bots.ts';
 import { followScheduleRun, openScheduleChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { everyLabel, relativeLabel } from './interval.ts';
-import { Meta, Problem, RESULT_TONE } from './pieces.tsx';
+import { Meta, RESULT_TONE } from './pieces.tsx';
 
 export type ScheduleAction = 'edit' | 'harness' | 'journey' | 'delete';
 

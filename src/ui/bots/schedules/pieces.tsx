@@ -80,16 +80,6 @@ export function Meta({ label, value, className = '' }: { label: string; value: R
   );
 }
 
-export function Problem({ children, className = '' }: { children: ReactNode; className?: string }) {
-  return (
-    children && (
-      <p className={`field-error wrap-anywhere ${className}`} role="alert">
-        {children}
-      </p>
-    )
-  );
-}
-
 interface SwitchStripProps {
   label: string;
   hint: string;

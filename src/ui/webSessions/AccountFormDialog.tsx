@@ -1,0 +1,121 @@
+import {
+  isSameWebOrigin,
+  MAX_WEB_ACCOUNT_LABEL,
+  MAX_WEB_ACCOUNT_NOTE,
+  type WebAccount,
+  webOriginOf,
+} from '@halvek/shared/domain/web/account';
+import { parseTypedUrl } from '@halvek/shared/values';
+import { ChevronRight } from 'lucide-react';
+import { type ComponentProps, type SubmitEvent, useId, useState } from 'react';
+import { Button, describedBy, Dialog, Field, Problem, useAction } from '../kit/index.ts';
+import { useText } from '../texts.ts';
+import { createAccount, updateAccount } from './actions.ts';
+
+const ADDRESS = { className: 'input num', inputMode: 'url', spellCheck: false, autoCapitalize: 'off' } as const;
+
+const normalizeUrl = (typed: string): string => parseTypedUrl(typed, 'https')?.href ?? '';
+
+const formOf = (account: WebAccount | undefined) => {
+  const unlessSite = (url = '') => (url === account?.site ? '' : url);
+  return {
+    label: account?.label ?? '',
+    site: account?.site ?? '',
+    loginUrl: unlessSite(account?.loginUrl),
+    probeUrl: unlessSite(account?.probeUrl),
+    note: account?.note ?? '',
+  };
+};
+type Key = keyof ReturnType<typeof formOf>;
+
+/** Adds an account, or edits the one that it is given. */
+export function AccountFormDialog({ account, onClose }: { account: WebAccount | undefined; onClose: () => void }) {
+  const t = useText();
+  const id = useId();
+  const [form, setForm] = useState(() => formOf(account));
+  const [isAdvanced, setAdvanced] = useState(Boolean(form.loginUrl || form.probeUrl || form.note));
+  const [errors, setErrors] = useState<Partial<Record<Key, string>>>({});
+  const { busy, error, run, clearError } = useAction();
+  const site = webOriginOf(normalizeUrl(form.site));
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault();
+    const found: typeof errors = {};
+    const input = { label: form.label.trim(), note: form.note.trim() };
+    const pages: { loginUrl?: string; probeUrl?: string } = {};
+    if (input.label === '') found.label = t('webSessions.form.labelHint');
+    if (!site) found.site = t('webSessions.error.invalidOrigin');
+    for (const key of ['loginUrl', 'probeUrl'] as const) {
+      if (!site || form[key].trim() === '') continue;
+      pages[key] = normalizeUrl(form[key]);
+      if (!isSameWebOrigin(pages[key], site)) found[key] = t('webSessions.error.originMismatch');
+    }
+    setErrors(found);
+    clearError();
+    if (found.loginUrl || found.probeUrl) setAdvanced(true); // or nothing would say why it isn't saved
+    if (!site || Object.keys(found).length > 0) return;
+    const save = () =>
+      account ? updateAccount(account.id, { ...input, ...pages }) : createAccount({ ...input, ...pages, site });
+    if (await run(save)) onClose();
+  };
+
+  const field = (key: Key, input: ComponentProps<'input'>) => {
+    const own = `${id}-${key}`;
+    const help = key === 'note' ? undefined : t(`webSessions.form.${key}Hint`);
+    const hint = help === errors[key] ? undefined : help;
+    return (
+      <Field id={own} label={t(`webSessions.form.${key}`)} hint={hint} error={errors[key]}>
+        <input
+          id={own}
+          className="input"
+          autoComplete="off"
+          aria-invalid={key in errors}
+          aria-describedby={describedBy(own, hint, errors[key])}
+          value={form[key]}
+          onChange={({ target }) => setForm({ ...form, [key]: target.value })}
+          {...input}
+        />
+      </Field>
+    );
+  };
+  const footer = (
+    <>
+      <Button disabled={busy} onClick={onClose}>
+        {t('webSessions.form.cancel')}
+      </Button>
+      <Button variant="primary" type="submit" form={id} disabled={busy}>
+        {busy && <i className="spinner" />}
+        {t(busy ? 'webSessions.form.saving' : 'webSessions.form.save')}
+      </Button>
+    </>
+  );
+  const title = account ? t('webSessions.form.editTitle', { label: account.label }) : t('webSessions.form.title');
+  return (
+    <Dialog title={title} width={480} busy={busy} onClose={onClose} footer={footer}>
+      <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
+        {field('label', {
+          autoFocus: true,
+          maxLength: MAX_WEB_ACCOUNT_LABEL,
+          placeholder: t('webSessions.form.labelPlaceholder'),
+        })}
+        {field('site', { ...ADDRESS, disabled: Boolean(account), placeholder: t('webSessions.form.sitePlaceholder') })}
+        <Button
+          className="-ml-2 justify-self-start"
+          aria-expanded={isAdvanced}
+          onClick={() => setAdvanced(!isAdvanced)}
+        >
+          <ChevronRight className={`icon ${isAdvanced ? 'rotate-90' : ''}`} />
+          {t('webSessions.form.advanced')}
+        </Button>
+        {isAdvanced && (
+          <>
+            {field('loginUrl', { ...ADDRESS, placeholder: form.site && `${site ?? ''}/login` })}
+            {field('probeUrl', ADDRESS)}
+            {field('note', { maxLength: MAX_WEB_ACCOUNT_NOTE, placeholder: t('webSessions.form.notePlaceholder') })}
+          </>
+        )}
+        <Problem>{error}</Problem>
+      </form>
+    </Dialog>
+  );
+}

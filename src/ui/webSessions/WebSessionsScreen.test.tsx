@@ -1,0 +1,93 @@
+import { defaultWebSessionGuards } from '@halvek/shared/domain/web/guards';
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleBots } from '../fakeBridge/sampleBots.ts';
+import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { aLoginRequest, sampleWebSessions } from '../fakeBridge/webSessions.ts';
+import { emptyAppState, useApp } from '../store/app.ts';
+import { subscribeWebSessions, useWebSessions } from './store.ts';
+import { WebSessionsScreen } from './WebSessionsScreen.tsx';
+
+afterEach(() => {
+  cleanup();
+  useWebSessions.setState(useWebSessions.getInitialState());
+});
+
+const show = async (replies: Replies = {}) => {
+  const rows = { ...sampleBots, ...sampleWebSessions };
+  const bridge = createSampleBridge(rows, replies);
+  bridge.install();
+  useApp.setState({ ...emptyAppState, ...rows, activeWorkspaceId: 'w' });
+  onTestFinished(subscribeWebSessions());
+  await act(async () => render(<WebSessionsScreen />));
+  return bridge;
+};
+type Place = Pick<typeof screen, 'findByRole'>;
+const press = async (name: string, place: Place = screen) =>
+  fireEvent.click(await place.findByRole('button', { name }));
+const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const card = (label: string) => within(screen.getByRole('article', { name: `Open ${label}` }));
+
+test('an account is sent as its origin, and only with pages on that very site', async () => {
+  const { inputs } = await show({ 'web:accountCreate': () => refuse('web/duplicate', 'raw words') });
+  await press('Add account');
+  fill('Name', ' News ');
+  fill('Site address', 'ftp://news.example');
+  await press('Save');
+  await screen.findByText(/not a web address/);
+  fill('Site address', 'News.example/today?x=1');
+  await press('Advanced');
+  fill('Login page', 'news.example:8443/login');
+  await press('Advanced');
+  await press('Save');
+  await screen.findByText('That page is on a different site from the account.');
+  fill('Login page', 'news.example/login');
+  await press('Save');
+  await screen.findByText('You already have an account with that name on that site.');
+  expect(inputs('web:accountCreate')).toEqual([
+    { label: 'News', note: '', site: 'https://news.example', loginUrl: 'https://news.example/login' },
+  ]);
+});
+
+test('a check shows the page as plain text, and a "no" signs in again', async () => {
+  const { inputs } = await show();
+  await press('Check', card('Forum'));
+  await screen.findByText(/Welcome back, <b>Ana/);
+  await press('No, sign me in again');
+  await card('Forum').findByText('Signed out');
+  expect(inputs('web:accountOpen')).toEqual([{ accountId: 'forum', workspaceId: 'w' }]);
+  expect(screen.queryByText('What we found')).toBeNull();
+});
+
+test('a login is opened, shown again and confirmed; a late push does not reopen it', async () => {
+  const { inputs, push } = await show();
+  await press('Open the browser');
+  await press('Show me the browser');
+  await act(async () => {});
+  expect(inputs('web:accountOpen')).toHaveLength(2); // only the main process can raise the window
+  await press("I'm logged in");
+  await card('Shop').findByText('Signed in');
+  act(() =>
+    push('web:event', { type: 'login.opened', request: aLoginRequest('login', { status: 'browser_open' }), at: 1 }),
+  );
+  expect(screen.queryByText('Atlas needs you to log in')).toBeNull();
+});
+
+test('a removal that leaves the session on disk says so, and takes the requests of the account along', async () => {
+  await show({
+    'web:accountDelete': { accountId: 'forum', wiped: false, grants: 2, loginRequests: 1, panesClosed: 0 },
+  });
+  await press('More actions for Forum');
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Remove' }));
+  await press('Remove and delete the session');
+  expect((await screen.findByRole('alert')).textContent).toMatch(/^Forum was removed, but/);
+  expect(screen.queryByText(/Let Iris use/)).toBeNull();
+});
+
+test('switched off, the screen says so and offers nothing', async () => {
+  const guards = { ...defaultWebSessionGuards(), enabled: false };
+  await show({ 'web:accounts': { accounts: [], grants: [], guards, ready: true } });
+  expect(screen.getByText('Web accounts are switched off')).toBeTruthy();
+  expect(screen.queryAllByRole('button')).toEqual([]);
+});
