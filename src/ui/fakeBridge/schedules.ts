@@ -24,7 +24,7 @@ export const aSchedule = (id: string, fields: Partial<BotSchedule> = {}): BotSch
   briefing: 'Look through the new sign-ups, and take each of them one step further.',
   every: { value: 120, unit: 'minutes' },
   enabled: true,
-  conversationId: 'with-atlas',
+  conversationId: `runs-of-${id}`,
   createdAt: 0,
   updatedAt: 0,
   lastRunAt: now - HOUR,
