@@ -109,8 +109,9 @@ test('a browser counts once its download is complete', async () => {
 
 test("where npm's global folder cannot be written, a program goes into the home folder", async () => {
   vi.stubEnv('HOME', root);
-  program('npm', 'if [ "$1" = prefix ]; then echo "$ROOT/bin/npm"; else echo "$@"; fi'); // not even root writes into a file
+  program('npm', 'if [ "$1" = config ]; then echo "$ROOT/bin/npm"; else echo "$@"; fi'); // not even root writes into a file
   const { installer, lines } = await install(['codex']);
-  expect(lines).toContain(`codex installing: install -g --prefix ${root}/.npm-global @openai/codex`);
-  expect((await installer.detect())[1]!.installCommand).toBe('npm install -g --prefix ~/.npm-global @openai/codex');
+  const options = (home: string) => `-g --prefix ${home}/.npm-global --globalconfig ${home}/bin/npm @openai/codex`;
+  expect(lines).toContain(`codex installing: install ${options(root)}`);
+  expect((await installer.detect())[1]!.installCommand).toBe(`npm install ${options('~')}`);
 });

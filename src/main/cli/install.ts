@@ -1,4 +1,5 @@
 /** Installs the agent CLIs that a new user lacks, each with its vendor's own installer. */
+import { existsSync } from 'node:fs';
 import { access, constants, mkdtemp, readdir, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
@@ -17,6 +18,8 @@ import { run, type RunResult } from './run.ts';
 
 const PLAYWRIGHT_VERSION = '1.62.1';
 const INSTALL_TIMEOUT_MS = 300_000;
+/** What npm and Node print behind the reason of a failure. */
+const AFTER_THE_REASON = /A complete log of this run|^\s+at /;
 
 type Step = readonly [bin: string, ...args: string[]];
 
@@ -28,15 +31,11 @@ interface Dependency {
   steps: (folder: string) => Step[];
 }
 
-/** `prefix` is where it goes in place of npm's global folder. */
-const npmPackage = (label: string, name: string, prefix: string | null): Dependency => ({
-  label,
-  command: `npm install -g ${prefix ? `--prefix ~/${OWN_PREFIX} ` : ''}${name}`,
-  steps: () => [['npm', 'install', '-g', ...(prefix ? ['--prefix', prefix] : []), name]],
-});
-
-/** In the home folder. Its programs are on our PATH. */
-const OWN_PREFIX = '.npm-global';
+/** `place` holds the options that lead it into another than npm's global folder. */
+const npmPackage = (label: string, name: string, place: string[]): Dependency => {
+  const step = ['npm', 'install', '-g', ...place, name] as const;
+  return { label, command: step.map((word) => word.replace(`${homedir()}/`, '~/')).join(' '), steps: () => [step] };
+};
 
 /** Whether the folder can be written, or else be made. */
 const isWritable = (folder: string): Promise<boolean> =>
@@ -45,14 +44,21 @@ const isWritable = (folder: string): Promise<boolean> =>
     ({ code }: NodeJS.ErrnoException) => code === 'ENOENT' && isWritable(dirname(folder)),
   );
 
-/** On an ordinary Linux account, npm's global folder belongs to root. null when it will do, or npm does not tell. */
-const ownPrefix = async (): Promise<string | null> => {
-  if (process.platform === 'win32') return null;
-  const { ok, stdout } = await run('npm', ['prefix', '-g'], { timeoutMs: 10_000, cwd: homedir() });
-  const prefix = stdout.trim();
-  if (!ok || !isAbsolute(prefix)) return null;
+/** Empty when npm does not tell. */
+const npmPath = async (setting: string): Promise<string> => {
+  const { ok, stdout } = await run('npm', ['config', 'get', setting], { timeoutMs: 10_000, cwd: homedir() });
+  return ok && isAbsolute(stdout) ? stdout.trim() : '';
+};
+
+/** On an ordinary Linux account, npm's global folder belongs to root. The one in the home folder is on our PATH. */
+const writablePlace = async (): Promise<string[]> => {
+  const prefix = process.platform === 'win32' ? '' : await npmPath('prefix');
+  if (!prefix) return [];
   const writable = await Promise.all(['lib/node_modules', 'bin'].map((folder) => isWritable(join(prefix, folder))));
-  return writable.includes(false) ? join(homedir(), OWN_PREFIX) : null;
+  if (!writable.includes(false)) return [];
+  // npm looks for the machine's settings (a proxy, a company's certificate) below the prefix, and would lose them.
+  const settings = await npmPath('globalconfig');
+  return ['--prefix', join(homedir(), '.npm-global'), ...(existsSync(settings) ? ['--globalconfig', settings] : [])];
 };
 
 /** Downloaded as a whole first: of a connection that breaks, no half of a script may run. */
@@ -72,10 +78,10 @@ const GROK_SCRIPT = 'https://x.ai/cli/install.sh';
 const CURSOR_SCRIPT = 'https://cursor.com/install';
 
 /** In the order in which they are shown. */
-const dependenciesWith = (prefix: string | null): Readonly<Record<DependencyId, Dependency>> => ({
-  claude: npmPackage('Claude Code', '@anthropic-ai/claude-code', prefix),
-  codex: npmPackage('Codex CLI', '@openai/codex', prefix),
-  gemini: npmPackage('Gemini CLI', '@google/gemini-cli', prefix),
+const dependenciesWith = (place: string[]): Readonly<Record<DependencyId, Dependency>> => ({
+  claude: npmPackage('Claude Code', '@anthropic-ai/claude-code', place),
+  codex: npmPackage('Codex CLI', '@openai/codex', place),
+  gemini: npmPackage('Gemini CLI', '@google/gemini-cli', place),
   grok: vendorScript('Grok CLI', `curl -fsSL ${GROK_SCRIPT} | bash`, GROK_SCRIPT),
   cursor: vendorScript('Cursor CLI', `curl ${CURSOR_SCRIPT} -fsS | bash`, CURSOR_SCRIPT),
   playwright: {
@@ -95,7 +101,7 @@ export interface DependencyInstallerOptions {
 
 export class DependencyInstaller {
   readonly #options: Required<DependencyInstallerOptions>;
-  readonly #dependencies = lazy(() => ownPrefix().then(dependenciesWith));
+  readonly #dependencies = lazy(() => writablePlace().then(dependenciesWith));
 
   constructor(options: DependencyInstallerOptions = {}) {
     this.#options = {
@@ -158,7 +164,7 @@ export class DependencyInstaller {
     emit('installing', `$ ${command}`);
     let lastLine = '';
     const problem = await this.#runSteps(steps, (line) => {
-      lastLine = line;
+      if (!AFTER_THE_REASON.test(line)) lastLine = line;
       emit('installing', line);
     }).then(
       (end) => end && problemOf(end, this.#options.timeoutMs, lastLine),
