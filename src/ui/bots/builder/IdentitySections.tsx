@@ -83,7 +83,7 @@ function GlyphPicker({ draft, change }: DraftProps) {
               key={glyph}
               type="button"
               role="radio"
-              className="glyph"
+              className="avatar-choice"
               title={name}
               aria-label={t('bots.builder.glyph.option', { name })}
               aria-checked={glyph === draft.glyph}
