@@ -74,3 +74,18 @@ test.skipIf(lacks('realKeys'))("real keys copy from a terminal and paste, and no
   await xdotool('key', 'ctrl+Cyrillic_em'); // the key of V
   await expect.poll(() => app.evaluate('document.activeElement.value')).toBe('second');
 });
+
+test('a terminal that is first shown after much output is in the modes that its program has set', async () => {
+  const app = await openWorkbench(1);
+  onTestFinished(() => app.discard());
+  await app.click('.term');
+  await app.type(String.raw`printf '\e[?2004h\e[?1000h\e[?1h'; seq 40000; echo $((6 * 7)).; cat -v` + '\r');
+  await app.sees('42.');
+  await app.reload();
+  await app.sees('42.');
+  await app.click('.term');
+  await app.sees('^[[M');
+  await app.paste('one');
+  await app.press('ArrowUp');
+  await expect.poll(() => app.text()).toContain('^[[200~one^[[201~^[OA');
+});

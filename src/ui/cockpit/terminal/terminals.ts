@@ -52,6 +52,10 @@ const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
   terminal.onData((data) => {
     if (!gate.isLateAnswer(data)) evu.pane.write(paneId, data).catch(() => {}); // the pane itself tells when it ends
   });
+  // Clicks in the oldest encoding come as bytes. Beyond column 95 these are no text, and would name another place.
+  terminal.onBinary((data) => {
+    if (/^\p{ASCII}*$/u.test(data)) evu.pane.write(paneId, data).catch(() => {});
+  });
   const entry: TerminalEntry = { terminal, fit, gate, unsubscribe, timer: undefined, isShown: false };
   entries.set(paneId, entry);
   const delay = nextCreationDelay(priority);
