@@ -27,6 +27,10 @@ export interface DisplayCapture {
 const OPEN_TIMEOUT_MS = 30_000;
 const FIRST_FRAME_TIMEOUT_MS = 8000;
 const FRAME_TIMEOUT_MS = 5000;
+const CLOSE_TIMEOUT_MS = 2000;
+
+export const isWaylandCapture = (env: NodeJS.ProcessEnv): boolean =>
+  env.EVU_FORCE_X11 !== '1' && Boolean(env.WAYLAND_DISPLAY) && env.XDG_SESSION_TYPE !== 'x11';
 
 /** Runs in the page, and keeps the latest frame alone. Its result is the browser's name for what it captures. */
 const startScript = (surface: string) => `(async () => {
@@ -78,27 +82,30 @@ export const openDisplayCapture = async (source: CaptureSource, abort?: AbortSig
     selection(source),
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
-  // What it leaves in the temporary folder when it is killed goes with its profile.
-  const connection = new Connection(browser, switches, { ...process.env, LANGUAGE: 'en_US', TMPDIR: folder });
-  const kill = () => connection.kill();
+  const connection = new Connection(browser, switches, { ...process.env, LANGUAGE: 'en_US' });
   const gone = connection.ended
     .catch(() => {}) // it never started
     .then(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
     .catch((error: unknown) => console.warn(`[capture] ${folder} stays:`, error));
   const close = () => {
-    kill();
+    connection.browser.send('Browser.close').catch(() => {}); // it may end before it answers
+    setTimeout(() => connection.kill(), CLOSE_TIMEOUT_MS).unref();
     return gone;
   };
-  /** A browser that is too slow is ended, which fails all that it was asked. */
+  /** A browser that is too slow is ended. */
   const within = async <T>(ms: number, work: () => Promise<T>): Promise<T> => {
-    const timer = setTimeout(kill, ms);
+    const late = Promise.withResolvers<never>();
+    const timer = setTimeout(() => {
+      late.reject(new Error(`the capture timed out after ${ms}ms`));
+      void close();
+    }, ms);
     try {
-      return await work();
+      return await Promise.race([work(), late.promise]);
     } finally {
       clearTimeout(timer);
     }
   };
-  abort?.addEventListener('abort', kill);
+  abort?.addEventListener('abort', () => void close());
 
   try {
     const page = await within(OPEN_TIMEOUT_MS, async () => {

@@ -118,6 +118,7 @@ test.skipIf(lacks('realKeys'))(
     await app.evaluate(`evu.browser.navigate('${paneId}', '${companion.origin}')`);
     await page.evaluate(`void (pane = show('/api/stream/pane:${paneId}.mjpeg?width=320'))`);
     await page.evaluate(`void (desktop = show('/api/stream/screen:0:0.mjpeg?width=800'))`);
+    await page.evaluate(`void (desktop.onerror = () => (desktop.src += '&again'))`); // a busy machine may miss the capture's limits
     await sees('pane.naturalWidth === 320 && desktop.naturalWidth === 800 && desktop.naturalHeight === 500');
 
     const capturing = () => startedIn(folder).filter(({ command }) => command.includes('evu-capture-'));

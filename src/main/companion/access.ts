@@ -1,5 +1,6 @@
 /** Who may reach the bridge: from which pages, with which token, on which routes. */
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
+import { safeEqual } from '../common/safeEqual.ts';
 import { routePattern } from './http.ts';
 
 export const DEFAULT_ALLOWED_ORIGINS = ['http://localhost:3000', 'http://127.0.0.1:3000'];
@@ -35,11 +36,6 @@ export type Principal = { kind: 'full'; label?: undefined } | { kind: 'scoped'; 
 
 const newToken = () => randomBytes(24).toString('hex');
 
-const isSame = (supplied: Buffer, token: string) => {
-  const bytes = Buffer.from(token);
-  return supplied.length === bytes.length && timingSafeEqual(supplied, bytes);
-};
-
 /** The full token, which stands for the person, and one for each plug-in. */
 export class Tokens {
   readonly #full: string;
@@ -66,9 +62,8 @@ export class Tokens {
 
   authenticate(supplied: string | null): Principal | null {
     if (!supplied) return null;
-    const bytes = Buffer.from(supplied);
-    if (isSame(bytes, this.#full)) return { kind: 'full' };
-    const [match] = [...this.#scoped].filter(([, token]) => isSame(bytes, token)); // all, so that time tells nothing
+    if (safeEqual(supplied, this.#full)) return { kind: 'full' };
+    const [match] = [...this.#scoped].filter(([, token]) => safeEqual(supplied, token)); // all, so that time tells nothing
     return match ? { kind: 'scoped', label: match[0] } : null;
   }
 }

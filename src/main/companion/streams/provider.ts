@@ -1,4 +1,4 @@
-import { openDisplayCapture } from '../../../runtime/displayCapture.ts';
+import { isWaylandCapture, openDisplayCapture } from '../../../runtime/displayCapture.ts';
 import type { CaptureBackend, DisplaySource } from './sessions.ts';
 
 /** What the app knows of the things that can be watched. */
@@ -9,9 +9,6 @@ export interface StreamServices {
   /** The desktop's windows, each with the system's own number for it in decimal. Without it, only screens are offered. */
   listWindows?: (() => Promise<readonly { id: string; title: string }[]>) | undefined;
 }
-
-export const isWaylandCapture = (env: NodeJS.ProcessEnv): boolean =>
-  env.EVU_FORCE_X11 !== '1' && Boolean(env.WAYLAND_DISPLAY) && env.XDG_SESSION_TYPE !== 'x11';
 
 /** On Wayland each listing can be a question to the person, so it is made once. */
 export const listTtlFor = (env: NodeJS.ProcessEnv): number => (isWaylandCapture(env) ? Infinity : 60_000);

@@ -48,7 +48,9 @@ export const usePairing = () => {
   }, []);
 
   const started = useRef(false);
-  const canStart = status !== null && status.connection !== 'error' && !pairing && !starting && !failure;
+  // An error of a link that does not even try is not the server's: the start will say what it is.
+  const canStart =
+    status !== null && !(status.enabled && status.connection === 'error') && !pairing && !starting && !failure;
   useEffect(() => {
     if (!canStart || started.current) return;
     started.current = true;
