@@ -10,6 +10,7 @@ import { call } from './call.ts';
 import { card } from './card.ts';
 import { companion } from './companion.ts';
 import type { Comparison } from './compare.ts';
+import { context } from './context.ts';
 import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
 import { evolution } from './evolution.ts';
@@ -95,6 +96,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: "small request of a plug-in's view", unit: 'ms', goal: { atMost: 1.4 } },
       { path: "a sidecar's line of 40 MB: against 4 MB", unit: 'ms', goal: { atMost: 12 } },
+    ],
+  },
+  context: {
+    measure: context,
+    rows: [
+      { path: 'search for a sentence in 100,000 facts', unit: 'ms', goal: { atMost: 1.5 } },
+      { path: 'briefing and boot memory: 100,000 facts, and 10,000', unit: 'ms', goal: { atMost: 2 } },
+      { path: 'longest pause while a graph of 15,000 files is built', unit: 'ms', goal: { atMost: 0.1 } },
     ],
   },
 };

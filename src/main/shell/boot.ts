@@ -89,7 +89,12 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   state.attachBrowser(panes.browser);
   await shareAgentLogin({ identity, keychain, accessKey: state.serviceCredentials().key, login: hooks.evuCredentials });
 
-  const context = await wireContextEngine({ state, folder, broadcast });
+  const context = await wireContextEngine({
+    state,
+    folder,
+    broadcast,
+    imageModels: () => images.service.capableModels(),
+  });
   stops.context = context.stop;
 
   const evolution = await wireEvolution({ state, db: repository.db, folder, env });
@@ -133,7 +138,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     buildToolCatalog(
       state,
       {
-        contextEngine: context.engine,
+        ...context.toolServices,
         memoryGovernor: () => memory.governor,
         ...decisions.toolServices,
         images: () => images.service,

@@ -1,8 +1,9 @@
 import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/contextEngine/briefing';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { aFact, aFile, aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
 import { allocate, truncateToChars } from './budget.ts';
 import { createBriefingCompiler } from './compile.ts';
+import { type ImageAsk, resolveImagesSection } from './images.ts';
 
 const aRequest = (more: object = {}) =>
   BriefingRequest.parse({
@@ -105,4 +106,16 @@ test('after a restart a briefing does not take the id of a stored one', () => {
   const compile = () => createBriefingCompiler(store, () => 0).compile(aRequest(), aLive());
   store.saveBriefing(compile());
   expect(compile().id).toBe('briefing_m_c2_2');
+});
+
+test.each<[string, Partial<ImageAsk>, boolean, number]>([
+  ['a sure yes', {}, true, 1],
+  ['no program that draws', { capableModels: async () => [] }, false, 0],
+  ['a failure', { capableModels: () => Promise.reject(new Error('gone')) }, false, 0],
+  ['no answer in time', { wantsImage: () => new Promise(() => {}), waitMs: 1 }, false, 0],
+])('how to make a picture is told, or not, after %s', async (_name, ask, isTold, asks) => {
+  const wantsImage = vi.fn<ImageAsk['wantsImage']>(async ({ userText }) => userText === 'Banner\n\nWide');
+  const usual = { capableModels: async () => ['model'], wantsImage, waitMs: 60_000 };
+  const text = await resolveImagesSection({ title: 'Banner ', description: 'Wide' }, { ...usual, ...ask });
+  expect([text?.includes('generate_image') ?? false, wantsImage.mock.calls.length]).toEqual([isTold, asks]);
 });

@@ -1,13 +1,16 @@
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { resolveImagesSection } from '../../context/briefing/images.ts';
 import type { ContextEngine } from '../../context/contract.ts';
 import { type ContextEngineService, createContextEngine } from '../../context/engine.ts';
 import { contextHandlers } from '../../context/handlers.ts';
+import type { ToolServices } from '../../mcp/kit/services.ts';
 import type { AppState } from '../../state/index.ts';
 
 interface ContextEngineWiring {
   state: AppState;
   folder: string;
   broadcast: Broadcast;
+  imageModels: () => Promise<unknown[]>;
 }
 
 /** What answers the screen without an engine. The state and the tools never get it. */
@@ -20,7 +23,7 @@ const standBy = async (isEnabled: () => boolean): Promise<() => ContextEngine> =
 };
 
 /** The memory of the projects. Before the window is there it only opens its file. */
-export const wireContextEngine = async ({ state, folder, broadcast }: ContextEngineWiring) => {
+export const wireContextEngine = async ({ state, folder, broadcast, imageModels }: ContextEngineWiring) => {
   const settings = () => state.getSettings().contextEngine;
   const create = (): ContextEngineService | null => {
     try {
@@ -38,8 +41,21 @@ export const wireContextEngine = async ({ state, folder, broadcast }: ContextEng
   const engine = create();
   state.attachContextEngine(engine);
 
+  const imagesSection: ToolServices['imagesSection'] = async (task) => {
+    const { ovix } = state;
+    if (!ovix?.isReady()) return undefined;
+    const { askWantsImage, imageGate } = await import('../../bots/asks/images.ts');
+    const gate = imageGate();
+    return resolveImagesSection(task, {
+      capableModels: imageModels,
+      wantsImage: (question, signal) => askWantsImage(ovix, { ...question, gate }, signal),
+      waitMs: gate.wantsImageWaitMs,
+    });
+  };
+
   return {
     engine,
+    toolServices: { contextEngine: engine, imagesSection },
     handlers: contextHandlers(engine ? () => engine : await standBy(() => settings().enabled), state),
     /** Tabs that come back after a restart are opened by nobody, but their projects may have changed. */
     start: () => {
