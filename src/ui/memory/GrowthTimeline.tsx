@@ -27,7 +27,7 @@ export function GrowthTimeline({ history, viewing, onPick, onPresent }: GrowthTi
       <Clock className="icon dim" />
       <h2 className="label">{t('memory.timeline')}</h2>
       <span className="faint mr-2 flex-none text-11">{t('memory.snapshots', { count: history.length })}</span>
-      <div ref={scrollToEnd} className="flex grow items-center self-stretch overflow-x-auto px-1">
+      <div ref={scrollToEnd} className="flex grow items-center self-stretch overflow-x-scroll px-1 pt-2.5">
         {history.map((commit) => {
           const isViewed = commit.hash === viewing?.hash;
           const size = 6 + Math.round((8 * commit.itemsCount) / most);

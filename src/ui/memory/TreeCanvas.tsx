@@ -131,7 +131,8 @@ function SectionNode({
     <g
       {...treeItem(() => onToggle(name))}
       className="memory-section memory-glides"
-      style={{ ...at(x, y), '--tone': color, opacity: open && open !== section ? 0.55 : 1 }}
+      style={{ ...at(x, y), '--tone': color }}
+      data-aside={open && open !== section ? '' : undefined}
       aria-label={`${label} (${count})`}
       aria-expanded={open === section}
     >

@@ -1,4 +1,5 @@
 /** Whether a briefing tells its agent how to make a picture. */
+import { adviceWithin } from '../../common/adviceWithin.ts';
 import { paragraphs } from './sections.ts';
 
 const IMAGES_SECTION_TEXT = `This task likely needs a NEW image (photo, illustration, icon, banner) as part of its deliverable.
@@ -23,17 +24,9 @@ export const resolveImagesSection = async (
 ): Promise<string | undefined> => {
   const userText = paragraphs(title.trim(), description.trim());
   if (!userText) return undefined;
-  const abandon = new AbortController();
-  const late = Promise.withResolvers<false>();
-  const timer = setTimeout(() => {
-    late.resolve(false);
-    abandon.abort();
-  }, waitMs);
-  const ask = async () =>
-    (await capableModels()).length > 0 &&
-    !abandon.signal.aborted &&
-    wantsImage({ userText, botCapability: CARD_CAPABILITY }, abandon.signal);
-  const isWanted = await Promise.race([ask().catch(() => false), late.promise]);
-  clearTimeout(timer);
-  return isWanted ? IMAGES_SECTION_TEXT : undefined;
+  const ask = async (late: AbortSignal) => {
+    const canDraw = (await capableModels()).length > 0 && !late.aborted;
+    return canDraw && (await wantsImage({ userText, botCapability: CARD_CAPABILITY }, late)) ? IMAGES_SECTION_TEXT : '';
+  };
+  return (await adviceWithin(waitMs, ask)) || undefined;
 };

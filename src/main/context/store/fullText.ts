@@ -2,18 +2,44 @@ import type { Connection } from './connection.ts';
 import type { ContextFtsHit, FtsTable } from './contract.ts';
 import { FULL_TEXT, type FullText } from './schema.ts';
 
-/** The index ranks alone; base rows are read in that order, and only until enough are of the workspace. */
-const queryOf = ({ base, columns }: FullText) => {
-  const weights = Object.values(columns).map(({ weight }) => weight);
-  return `SELECT base.id, ranked.bm25 FROM (
-      SELECT rowid AS base_row, bm25(${base}_fts, ${weights.join(', ')}) AS bm25
-      FROM ${base}_fts WHERE ${base}_fts MATCH ? ORDER BY bm25, rowid LIMIT -1
-    ) ranked CROSS JOIN ${base} base ON base.rowid = ranked.base_row WHERE +base.workspace_id = ? LIMIT ?`;
-};
+/** The index knows no workspaces, so more of its best are read than are wanted. */
+const SURPLUS = 4;
 
-export const fullTextStore = (file: Connection) => ({
-  ftsQuery: (table: FtsTable, match: string, workspaceId: string, limit: number) =>
-    file.read([], () =>
-      match.trim() ? file.all<ContextFtsHit>(queryOf(FULL_TEXT[table]), match, workspaceId, limit) : [],
-    ),
-});
+const rankOf = ({ base, columns }: FullText) =>
+  `bm25(${base}_fts, ${Object.values(columns)
+    .map(({ weight }) => weight)
+    .join(', ')})`;
+
+export const fullTextStore = (file: Connection) => {
+  /** The index ranks and cuts alone, which is twice as fast as looking up the row of every match. */
+  const bestOfAll = (index: FullText, match: string, limit: number) =>
+    file.all<ContextFtsHit & { workspaceId: string }>(
+      `SELECT id, workspace_id AS workspaceId, bm25 FROM (
+         SELECT rowid AS found, ${rankOf(index)} AS bm25 FROM ${index.base}_fts(?) ORDER BY bm25, rowid LIMIT ?
+       ) CROSS JOIN ${index.base} base ON base.rowid = found ORDER BY bm25, found`,
+      match,
+      limit,
+    );
+
+  const bestOfWorkspace = (index: FullText, match: string, workspaceId: string, limit: number) =>
+    file.all<ContextFtsHit>(
+      `SELECT id, ${rankOf(index)} AS bm25
+       FROM ${index.base}_fts(?) CROSS JOIN ${index.base} base ON base.rowid = ${index.base}_fts.rowid
+       WHERE +workspace_id = ? ORDER BY bm25, base.rowid LIMIT ?`,
+      match,
+      workspaceId,
+      limit,
+    );
+
+  return {
+    ftsQuery: (table: FtsTable, match: string, workspaceId: string, limit: number): ContextFtsHit[] =>
+      file.read([], () => {
+        const best = match.trim() ? bestOfAll(FULL_TEXT[table], match, SURPLUS * limit) : [];
+        const own = best.filter((row) => row.workspaceId === workspaceId).slice(0, limit);
+        const isCrowdedOut = own.length < limit && best.length === SURPLUS * limit;
+        return isCrowdedOut
+          ? bestOfWorkspace(FULL_TEXT[table], match, workspaceId, limit)
+          : own.map(({ id, bm25 }) => ({ id, bm25 }));
+      }),
+  };
+};

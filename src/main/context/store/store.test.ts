@@ -91,10 +91,11 @@ test('a new graph replaces the old one, and a fact is stale when both hashes are
 
 test('the index follows changes, and the limit counts only rows of the workspace', () => {
   const store = testStore();
-  for (const id of 'abc') store.insertFact(aFact({ id, workspaceId: 'x', subject: 'cart' }));
+  for (const id of 'abcdefghi') store.insertFact(aFact({ id, workspaceId: 'x', subject: 'cart' }));
   store.insertFact(aFact({ id: 'weak', statement: 'about the cart and much else' }));
   store.insertFact(aFact({ id: 'strong', subject: 'cart' }));
   expect(ids(store.ftsQuery('facts', '"cart"', 'w', 2))).toEqual(['strong', 'weak']);
+  expect(ids(store.ftsQuery('facts', '"cart"', 'w', 9))).toEqual(['strong', 'weak']);
   expect(store.ftsQuery('facts', '" OR NEAR(', 'w', 2)).toEqual([]);
 
   const { id } = store.upsertEpisode(anEpisode({ title: 'before' }));
