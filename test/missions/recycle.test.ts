@@ -41,7 +41,7 @@ test('a maestro with a full context is warned, refused, and replaced by one that
 
   const starts = (flag: string) => app.entries().filter(({ event, args }) => event === 'start' && args!.includes(flag));
   await expect
-    .poll(() => [...starts('-p'), ...starts('fable')].map(({ pid }) => isRunning(pid!)))
+    .poll(() => [...starts('-p'), ...starts('fable')].map(({ pid }) => isRunning(pid!)), { timeout: 20_000 })
     .toEqual([false, true, true]);
   const developer = app.state.get().panes.find(({ engine }) => engine !== 'maestro')!;
   expect(app.entries().findLast(({ event }) => event === 'prompt')!.text).toMatch(

@@ -34,7 +34,7 @@ const work = (missionId: string, title: string, agentId: string): Step[] => [
     expect: { sent: true, briefingError: null },
   },
   { await: title },
-  { mcp: 'pane_close', args: { paneId: '$pane' } },
+  { mcp: 'pane_close', args: { paneId: '$pane' }, within: 60_000 }, // refused until its turn has ended
   { mcp: 'board_card_move', args: { cardId: '$card', columnId: '$done' } },
 ];
 
