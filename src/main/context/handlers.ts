@@ -6,6 +6,7 @@ import { DomainError } from '../common/domainError.ts';
 import type { AppState } from '../state/index.ts';
 import type { ContextEngine } from './contract.ts';
 import { stalePaths } from './search/subjects.ts';
+import { say } from './texts.ts';
 
 class ContextEngineError extends DomainError {}
 
@@ -56,7 +57,7 @@ export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppStat
     },
     'contextEngine:reset': () => {
       if (state.get().missions.some(({ status }) => BUSY_MISSION.includes(status))) {
-        throw new ContextEngineError('MISSION_RUNNING', 'Cannot reset the context engine while a mission is running.');
+        throw new ContextEngineError('MISSION_RUNNING', say('resetRefused'));
       }
       engine().reset();
       return { reset: true };
