@@ -12,9 +12,20 @@ export const realFolder = (path: string): string => {
   }
 };
 
+const LONGEST_PROJECT_NAME = 200;
+
+/** Claude Code cuts a long name, and adds a hash of the whole path. */
+const claudeProjectName = (folder: string): string => {
+  const name = folder.replace(/[^A-Za-z0-9]/g, '-');
+  if (name.length <= LONGEST_PROJECT_NAME) return name;
+  // Multiplying by 1 wraps the sum to 32 bits.
+  const hash = folder.split('').reduce((sum, unit) => Math.imul(sum * 31 + unit.charCodeAt(0), 1), 0);
+  return `${name.slice(0, LONGEST_PROJECT_NAME)}-${Math.abs(hash).toString(36)}`;
+};
+
 /** Where Claude Code keeps the transcript of a session that runs in this folder. */
 export const claudeSessionFile = (cwd: string, sessionId: string): string =>
-  join(homedir(), '.claude', 'projects', realFolder(cwd).replace(/[^A-Za-z0-9]/g, '-'), `${sessionId}.jsonl`);
+  join(homedir(), '.claude', 'projects', claudeProjectName(realFolder(cwd)), `${sessionId}.jsonl`);
 
 export const codexHome = (env = process.env): string => env.CODEX_HOME || join(homedir(), '.codex');
 export const codexSessionsRoot = (): string => join(codexHome(), 'sessions');

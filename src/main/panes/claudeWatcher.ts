@@ -1,4 +1,5 @@
-import { statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText, roundHalfUp } from '@halvek/shared/values';
@@ -14,6 +15,9 @@ const POLL_MS = 1200;
 const SLOW_POLL_MS = 10_000;
 const SLOW_AFTER_TRIES = 150;
 
+/** What the CLI writes down of its own commands and its shell mode: the model is not asked. */
+const NO_TURN = /^<(?:command|local-command|bash)-/;
+
 /** Follows the transcript of a Claude Code session: its tokens and costs, its tools, and whether it works. */
 export class ClaudeUsageWatcher implements PaneWatcher {
   readonly #paneId: string;
@@ -25,43 +29,110 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   /** One session can use several models: a sub-agent often runs on a cheaper one. */
   readonly #tokensByModel = new Map<string, TokenCounts>();
   readonly #counted = new UsageDeduper();
+  /** By the names of their files. */
+  readonly #subAgents = new Map<string, JsonlFollower>();
+  /** Until they have ended, the end of a turn is not the end of the work. */
+  #hasBackgroundAgents = false;
+  #isFollowing = false;
   #poll: NodeJS.Timeout | undefined;
+  #disposed = false;
 
-  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, sessionId: string) {
+  /** `isNew`: what the transcript holds already has only just happened. */
+  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, sessionId: string, isNew = false) {
     this.#paneId = paneId;
     this.#fallbackModel = fallbackModel;
     this.#sink = sink;
     this.#path = claudeSessionFile(cwd, sessionId);
     const reader = { record: this.#consume, historyRead: () => this.#tellMetrics() };
-    this.#follower = new JsonlFollower(this.#path, reader, sizeOf(this.#path));
+    this.#follower = new JsonlFollower(this.#path, reader, isNew ? 0 : sizeOf(this.#path));
   }
 
   start(): void {
-    this.#look(1);
+    this.#pollFor(1);
   }
 
-  #look(tries: number) {
-    if (sizeOf(this.#path)) return this.#follower.start();
+  #pollFor(tries: number) {
+    this.look();
+    if (this.#isFollowing) return;
     const delay = tries < SLOW_AFTER_TRIES ? POLL_MS : SLOW_POLL_MS;
-    this.#poll = setTimeout(() => this.#look(tries + 1), delay).unref();
+    this.#poll = setTimeout(() => this.#pollFor(tries + 1), delay).unref();
+  }
+
+  look(): void {
+    if (this.#disposed) return;
+    if (!this.#isFollowing && sizeOf(this.#path)) {
+      this.#isFollowing = true;
+      this.#follower.start();
+    }
+    this.#findSubAgents();
+  }
+
+  /** Each writes a transcript of its own, which counts for tokens and costs only. */
+  #findSubAgents() {
+    const folder = join(this.#path.replace(/\.jsonl$/, ''), 'subagents');
+    for (const name of namesIn(folder)) {
+      if (!name.endsWith('.jsonl') || this.#subAgents.has(name)) continue;
+      const counted = new UsageDeduper();
+      const record = (line: JsonObject, isHistory: boolean) => {
+        const { id, usage, model } = objectOf(line['message']);
+        if (line['type'] !== 'assistant' || !isObject(usage) || !counted.isNew(textOf(id))) return;
+        this.#count(usage, textOf(model) || this.#fallbackModel);
+        if (!isHistory) this.#tellMetrics();
+      };
+      const path = join(folder, name);
+      const follower = new JsonlFollower(path, { record, historyRead: () => this.#tellMetrics() }, sizeOf(path));
+      this.#subAgents.set(name, follower);
+      follower.start();
+    }
   }
 
   flush(): void {
-    this.#follower.drain();
+    if (this.#disposed) return;
+    this.#findSubAgents();
+    for (const follower of [this.#follower, ...this.#subAgents.values()]) follower.drain();
   }
 
   dispose(): void {
+    this.#disposed = true;
     clearTimeout(this.#poll);
-    this.#follower.dispose();
+    for (const follower of [this.#follower, ...this.#subAgents.values()]) follower.dispose();
   }
 
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {
-    const message = line['message'];
-    if (line['type'] !== 'assistant' || !isObject(message)) return;
+    const { type, subtype, message } = line;
+    if (type === 'assistant' && isObject(message)) return this.#onAnswer(line, message, isHistory);
+    if (isHistory || line['isMeta'] === true || line['isSidechain'] === true) return;
+    if (type === 'user') this.#onUser(line);
+    if (type === 'system' && subtype === 'turn_duration') {
+      const hadAgents = this.#hasBackgroundAgents;
+      this.#hasBackgroundAgents = countOf(line['pendingBackgroundAgentCount']) > 0;
+      if (this.#hasBackgroundAgents) this.#tellStatus('tool_use');
+      else if (hadAgents) this.#tellStatus('idle');
+    }
+  };
+
+  /** A prompt, or the result of a tool. */
+  #onUser({ message, toolUseResult }: JsonObject) {
+    if (objectOf(toolUseResult)['status'] === 'async_launched') this.#hasBackgroundAgents = true;
+    const { content } = objectOf(message);
+    const text = textOf(content) ?? textOf(listOf(content)[0]?.['text']) ?? '';
+    if (text.startsWith('[Request interrupted')) this.#tellStatus('idle');
+    else if (!NO_TURN.test(text)) this.#tellStatus('thinking');
+  }
+
+  #onAnswer(line: JsonObject, message: JsonObject, isHistory: boolean) {
+    if (line['isApiErrorMessage'] === true) {
+      if (!isHistory && line['isSidechain'] !== true) this.#endTurn();
+      return; // the CLI's own words, and no request
+    }
     // One response comes as several lines, each with its id and the usage of the whole.
     const isNew = this.#counted.isNew(textOf(message['id']) || textOf(line['requestId']));
+    const metrics = this.#metrics;
     if (isNew && isObject(message['usage'])) {
-      this.#count(message['usage'], textOf(message['model']) || this.#fallbackModel);
+      const used = this.#count(message['usage'], textOf(message['model']) || this.#fallbackModel);
+      metrics.contextTokens = used.inputTokens + used.cacheRead + used.cacheWrite;
+      metrics.contextPeak = Math.max(metrics.contextPeak, metrics.contextTokens);
+      metrics.requests++;
       if (!isHistory) this.#tellMetrics();
     }
     const content = listOf(message['content']);
@@ -77,16 +148,21 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     // A sub-agent that is done hands over to the agent, which goes on.
     const endsTurn = stopReason === 'end_turn' && line['isSidechain'] !== true;
     if (endsTurn && isNew) {
-      this.#metrics.turns++;
+      metrics.turns++;
       if (!isHistory) this.#tellMetrics();
     }
     if (isHistory) return;
     if (stopReason === 'tool_use') this.#tellStatus('tool_use');
-    else if (endsTurn) this.#tellStatus('idle');
+    else if (endsTurn) this.#endTurn();
     else if (content.some(({ type }) => type === 'thinking')) this.#tellStatus('thinking');
-  };
+  }
 
-  #count(usage: JsonObject, model: string) {
+  #endTurn() {
+    this.#findSubAgents(); // whoever waits for the end reads the costs next
+    if (!this.#hasBackgroundAgents) this.#tellStatus('idle');
+  }
+
+  #count(usage: JsonObject, model: string): TokenCounts {
     const used: TokenCounts = {
       inputTokens: countOf(usage['input_tokens']),
       outputTokens: countOf(usage['output_tokens']),
@@ -100,9 +176,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
       metrics[field] += used[field];
       ofModel[field] += used[field];
     }
-    metrics.contextTokens = used.inputTokens + used.cacheRead + used.cacheWrite;
-    metrics.contextPeak = Math.max(metrics.contextPeak, metrics.contextTokens);
-    metrics.requests++;
+    return used;
   }
 
   #tellMetrics() {
@@ -120,6 +194,14 @@ const sizeOf = (path: string): number => {
     return statSync(path).size;
   } catch {
     return 0; // not there yet, or not ours to read: the pane works without it
+  }
+};
+
+const namesIn = (folder: string): string[] => {
+  try {
+    return existsSync(folder) ? readdirSync(folder) : [];
+  } catch {
+    return []; // not ours to read
   }
 };
 

@@ -35,6 +35,8 @@ export interface PaneService {
   scrollback(paneId: string): string;
   /** Switches the terminal modes that the output before the scrollback has switched. */
   droppedModes?(paneId: string): string;
+  /** What its terminal shows and has shown, as plain lines; null for a pane that keeps no screen. */
+  screenText?(paneId: string): string | null;
   resize?(paneId: string, cols: number, rows: number): void;
   pendingPrompt?(paneId: string): PendingPrompt | null;
   /** Answers the pending question with a choice, counted from 1, or with a text. */

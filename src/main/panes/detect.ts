@@ -14,14 +14,14 @@ export const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE
 const TEXT_WINDOW = 4000;
 const GATE_WINDOW = 1500;
 
-/** Finds the question that a program waits on, in the end of its raw output. */
-export const detectPrompt = (raw: string): PendingPrompt | null => {
+/** Finds the question that a program waits on, in the end of its raw output. A menu may be better read elsewhere. */
+export const detectPrompt = (raw: string, findMenu = printedMenu): PendingPrompt | null => {
   const text = stripAnsi(raw).slice(-TEXT_WINDOW);
   const lines = text.split('\n').map((line) => line.trimEnd());
   const lastLine = lines.findLast(Boolean)?.trim() ?? '';
   return (
     detectStartupGate(text) ??
-    (CONFIRMATION_HINT.test(text) ? menuIn(lines) : null) ??
+    findMenu(lines) ??
     detectUsageLimit(lines) ??
     (YES_NO_QUESTION.test(lastLine) ? { kind: 'confirm', question: lastLine, choices: ['yes', 'no'] } : null) ??
     (isPasswordPrompt(lastLine) ? { kind: 'password', question: lastLine, choices: [] } : null)
@@ -85,8 +85,9 @@ const CHOICE_LINE = /^\s*[❯>▶*›]?\s*(\d+)[.)]\s+(.{1,120})$/;
 const CHOICE_GAP = 3;
 const QUESTION_LINES = 8;
 
-/** The last menu on the screen; null when its beginning has scrolled away. */
-const menuIn = (lines: readonly string[]): PendingPrompt | null => {
+/** The last menu of a program that prints line by line; null when its beginning has scrolled away. */
+export const printedMenu = (lines: readonly string[]): PendingPrompt | null => {
+  if (!CONFIRMATION_HINT.test(lines.join('\n'))) return null;
   const menu: { number: number; label: string; line: number }[] = [];
   for (let line = lines.length - 1; line >= 0; line--) {
     const [, digits, label] = CHOICE_LINE.exec(lines[line]!) ?? [];

@@ -1,12 +1,24 @@
-import { lstatSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+import { buildEnv, gitAuthorEnv, preTrust, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 
 let home: string;
 beforeEach(() => (home = mkdtempSync(join(tmpdir(), 'evu-trust-'))));
-afterEach(() => rmSync(home, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
 
 test('folders that are opened together are all trusted, through a link to the file', async () => {
   await preTrustFolder('/a', home); // without a file there is nothing to do
@@ -18,6 +30,18 @@ test('folders that are opened together are all trusted, through a link to the fi
   expect(theme).toBe('dark');
   expect(Object.keys(projects)).toEqual(['/a', '/b', '/c', '/d', '__proto__']);
   expect(lstatSync(join(home, '.claude.json')).isSymbolicLink()).toBe(true);
+});
+
+test('what a running Claude Code writes under its lock is neither lost nor lets the trust be lost', async () => {
+  const file = join(home, '.claude.json');
+  writeFileSync(file, '{}');
+  mkdirSync(`${file}.lock`);
+  const trusting = preTrustFolder('/a', home);
+  for (let i = 0; i < 10; i++) await preTrustFolder('/b', join(home, 'other')); // one that doesn't wait is done by then
+  writeFileSync(file, '{"theme":"dark"}');
+  rmSync(`${file}.lock`, { recursive: true });
+  await trusting;
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ theme: 'dark', projects: { '/a': {} } });
 });
 
 test.each([
@@ -35,8 +59,8 @@ test.each([
   mkdirSync(join(home, '.codex'));
   const file = join(home, '.codex/config.toml');
   writeFileSync(file, before);
-  await preTrustCodexFolder('/w', home);
-  await preTrustCodexFolder('/w', home);
+  await preTrustCodexFolder('/w', join(home, '.codex'));
+  await preTrustCodexFolder('/w', join(home, '.codex'));
   const entry = '\n\n[projects."/w"]\ntrust_level = "trusted"\n';
   expect(readFileSync(file, 'utf8')).toBe(isAdded ? before.replace(/\n+$/, '') + entry : before);
 });
@@ -48,4 +72,22 @@ test('the extra variables win, except for empty ones', () => {
   vi.unstubAllEnvs();
   expect(env).toMatchObject({ KEPT: 'inherited', TERM: 'x', BACK: 'extra' });
   expect(env).not.toHaveProperty('GONE');
+});
+
+test('Codex after its login: the file is made, and names a linked folder also by its real path', async () => {
+  vi.stubEnv('CODEX_HOME', home);
+  symlinkSync(home, join(home, 'link'));
+  await preTrust('codex', join(home, 'link'));
+  expect(readFileSync(join(home, 'config.toml'), 'utf8')).toContain(`[projects."${realpathSync(home)}"]`);
+  expect(lstatSync(join(home, 'config.toml')).mode.toString(8)).toBe('100600');
+});
+
+test("git's author is handed on, where no variable names one", async () => {
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'git'));
+  writeFileSync(join(home, 'git'), '[user]\nname = Dana\nemail = dana@example.com\n');
+  expect(await gitAuthorEnv(home, { GIT_AUTHOR_NAME: 'Other' })).toEqual({
+    GIT_AUTHOR_EMAIL: 'dana@example.com',
+    GIT_COMMITTER_NAME: 'Dana',
+    GIT_COMMITTER_EMAIL: 'dana@example.com',
+  });
 });

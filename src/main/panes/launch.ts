@@ -1,8 +1,12 @@
 /** What a CLI needs around it before its terminal is started. */
-import { realpath, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, realpath, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { tomlString } from '@halvek/adapters/toml';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { run } from '../cli/run.ts';
+import { codexHome, realFolder } from '../cli/sessionFiles.ts';
 import { findTomlTable } from '../cli/tomlScan.ts';
 import { inTurn } from '../common/inTurn.ts';
 
@@ -24,25 +28,73 @@ export const buildEnv = (
   return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
 };
 
-/** Marks a folder as trusted, so that Claude Code does not begin with a question. */
-export const preTrustFolder = (cwd: string, home = homedir()): Promise<void> =>
-  changeFile(join(home, '.claude.json'), (text) => {
-    const config = parseObject(text);
-    if (!config) return text;
-    const projects = objectIn(config, 'projects');
-    const project = objectIn(projects, cwd);
-    if (project.hasTrustDialogAccepted === true) return text;
-    project.hasTrustDialogAccepted = true;
-    return JSON.stringify(config, null, 2);
+/** Marks a folder as trusted, so that the CLI does not begin with a question. It asks about the path without links. */
+export const preTrust = async (adapter: AdapterId, cwd: string): Promise<void> => {
+  for (const folder of new Set([cwd, realFolder(cwd)])) {
+    if (adapter === 'claude') await preTrustFolder(folder);
+    if (adapter === 'codex') await preTrustCodexFolder(folder);
+  }
+};
+
+export const preTrustFolder = (cwd: string, home = homedir()): Promise<void> => {
+  const path = join(home, '.claude.json');
+  return underLock(`${path}.lock`, () =>
+    changeFile(path, (text) => {
+      const config = parseObject(text);
+      if (!config) return text;
+      const project = objectIn(objectIn(config, 'projects'), cwd);
+      if (project.hasTrustDialogAccepted === true) return text;
+      project.hasTrustDialogAccepted = true;
+      return JSON.stringify(config, null, 2);
+    }),
+  );
+};
+
+const LOCK_TRIES = 120;
+const LOCK_RETRY_MS = 25;
+
+/**
+ * Every running Claude Code rewrites its file while it holds this folder. Without it, a maestro that had just started
+ * wrote over our change in two tries of three. One that stays for 3 s was left by a killed process.
+ */
+const underLock = (lock: string, work: () => Promise<void>): Promise<void> =>
+  inTurn(lock, async () => {
+    const take = () => mkdir(lock).catch(({ code }: NodeJS.ErrnoException) => code);
+    let refusal = await take();
+    for (let tries = 1; refusal === 'EEXIST' && tries < LOCK_TRIES; tries++)
+      refusal = await sleep(LOCK_RETRY_MS).then(take);
+    try {
+      await work();
+    } finally {
+      if (!refusal) await rm(lock, { recursive: true, force: true });
+    }
   });
 
-/** The same for Codex. An entry that is there stays as it is, also one that refuses the folder. */
-export const preTrustCodexFolder = (cwd: string, home = homedir()): Promise<void> =>
-  changeFile(join(home, '.codex', 'config.toml'), (text) =>
+/** An entry that is there stays as it is, also one that refuses the folder. */
+export const preTrustCodexFolder = async (cwd: string, ownFolder = codexHome()): Promise<void> => {
+  const path = join(ownFolder, 'config.toml');
+  // `codex login` makes the folder, but not this file. Mostly it is there already.
+  await writeFile(path, '', { flag: 'wx', mode: 0o600 }).catch(() => {});
+  await changeFile(path, (text) =>
     findTomlTable(text, ['projects', cwd]) === 'absent'
       ? `${text.replace(/\n+$/, '')}\n\n[projects.${tomlString(cwd)}]\ntrust_level = "trusted"\n`
       : text,
   );
+};
+
+/** The shell of Gemini CLI hides the global configuration of git, and no commit could be made. */
+export const gitAuthorEnv = async (cwd: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> => {
+  const found: Record<string, string> = {};
+  const read = async (field: string) => {
+    const { ok, stdout } = await run('git', ['-C', cwd, 'config', `user.${field}`], { timeoutMs: 5000 });
+    for (const role of ['AUTHOR', 'COMMITTER']) {
+      const name = `GIT_${role}_${field.toUpperCase()}`;
+      if (ok && stdout.trim() && !env[name]) found[name] = stdout.trim();
+    }
+  };
+  await Promise.all(['name', 'email'].map(read));
+  return found;
+};
 
 type JsonObject = Record<string, unknown>;
 
@@ -77,7 +129,7 @@ const changeFile = (path: string, change: (text: string) => string): Promise<voi
     try {
       target = await realpath(path); // a link stays a link
     } catch {
-      return; // never created by us
+      return;
     }
     const text = await readFile(target, 'utf8');
     const changed = change(text);

@@ -1,5 +1,6 @@
 import { spawn } from '@lydell/node-pty';
 import { killTree, forgetGroup, pidAlive, signalGroup, trackGroup } from '../cli/processGroup.ts';
+import { descendantsOf } from '../cli/processTree.ts';
 import type { ProgramCommand } from '../cli/program.ts';
 
 export interface TerminalOptions extends ProgramCommand {
@@ -11,8 +12,7 @@ export interface TerminalOptions extends ProgramCommand {
 }
 
 /** The size until the terminal on screen tells its own; the UI makes its terminals with the same. */
-const COLS = 120;
-const ROWS = 30;
+export const START_SIZE = { cols: 120, rows: 30 };
 
 /** The library drops what is unread 200 ms after a program has ended, and tells of the end only then. */
 const END_POLL_MS = 25;
@@ -27,8 +27,7 @@ export class Terminal {
   constructor({ file, args, verbatim, cwd, env, onData, onExit }: TerminalOptions) {
     this.#pty = spawn(file, verbatim ? args.join(' ') : args, {
       name: 'xterm-256color',
-      cols: COLS,
-      rows: ROWS,
+      ...START_SIZE,
       cwd,
       env,
     });
@@ -80,9 +79,14 @@ export class Terminal {
     this.#pty.resume();
   }
 
-  /** Ends the program and everything in its group, by force if need be; `isShell`: also what runs in its background. */
-  end(isShell: boolean): void {
-    killTree(this.pid, isShell ? 'SIGHUP' : 'SIGTERM');
+  /** Ends the program and what it has started, by force if need be. A shell ends its jobs itself, but for `nohup`. */
+  async end(isShell: boolean): Promise<void> {
+    if (isShell) return killTree(this.pid, 'SIGHUP');
+    // Codex runs commands in groups of their own. Once it has ended, nothing tells that they were its.
+    const below = this.#running && process.platform !== 'win32' ? await descendantsOf(this.pid) : [];
+    const groups = below.filter((pid) => signalGroup(pid, 0));
+    groups.forEach(trackGroup);
+    for (const pid of [this.pid, ...groups]) killTree(pid);
   }
 }
 

@@ -130,6 +130,9 @@ export class PaneRouter implements PaneService {
   scrollback(paneId: string): string {
     return this.#engineOf.get(paneId)?.scrollback(paneId) ?? '';
   }
+  screenText(paneId: string): string | null {
+    return this.#engineOf.get(paneId)?.screenText?.(paneId) ?? null;
+  }
   resize(paneId: string, cols: number, rows: number): void {
     if (!this.#engineOf.has(paneId) && !this.#dormant.has(paneId)) this.#earlySizes.set(paneId, [cols, rows]);
     this.#whenAwake(paneId, (engine) => engine.resize?.(paneId, cols, rows));

@@ -13,6 +13,7 @@ export class ScrollbackBuffer {
   /** The oldest chunk that is left: dropping one moves this, and not the whole list. */
   #head = 0;
   #bytes = 0;
+  #hasDropped = false;
   #dropped = new TerminalModes();
 
   constructor(capBytes = DEFAULT_SCROLLBACK_CAP_BYTES) {
@@ -23,6 +24,7 @@ export class ScrollbackBuffer {
     if (!chunk) return;
     this.#chunks.push(chunk);
     this.#bytes += Buffer.byteLength(chunk);
+    this.#hasDropped ||= this.#bytes > this.#cap;
     while (this.#bytes > this.#cap && this.#head < this.#chunks.length - 1) {
       this.#bytes -= Buffer.byteLength(this.#chunks[this.#head]!);
       this.#dropped.read(this.#chunks[this.#head]!);
@@ -38,6 +40,10 @@ export class ScrollbackBuffer {
       this.#chunks = this.#chunks.slice(this.#head);
       this.#head = 0;
     }
+  }
+
+  get hasDropped(): boolean {
+    return this.#hasDropped;
   }
 
   toString(): string {
@@ -62,6 +68,7 @@ export class ScrollbackBuffer {
     this.#chunks = [];
     this.#head = 0;
     this.#bytes = 0;
+    this.#hasDropped = false;
     this.#dropped = new TerminalModes();
   }
 }

@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
@@ -111,6 +120,16 @@ describe('prompts', () => {
     expect(statuses().at(-1)).toBe('idle');
   });
 
+  test('after an early interruption, Claude gets the new prompt alone', async () => {
+    await start({ adapter: 'claude', bypassPermissions: true }, { claude: [[{ hang: true }]] });
+    await panes.send('pane', 'old');
+    await expect.poll(output).toContain('Thinking');
+    await panes.interrupt('pane');
+    await expect.poll(() => panes.screenText('pane')).toContain('❯ old');
+    await panes.send('pane', 'new');
+    await expect.poll(() => texts('prompt')).toEqual(['old', 'new']);
+  });
+
   test('a change of effort is no turn', async () => {
     await start({ adapter: 'claude' });
     expect(await panes.send('pane', '/effort high')).toBe(true);
@@ -169,6 +188,15 @@ test.each([
   expect(statuses()).toEqual(['idle']);
 });
 
+test('a refused turn of Claude ends at once, with the tokens of its sub-agent', async () => {
+  const turn = [{ subAgent: [2500, 500] }, { error: 'API Error: 400 bad' }];
+  const never = { ...timings, AGENT_IDLE_QUIET_MS: 60_000, ROLLOUT_IDLE_SAFETY_MS: 60_000 };
+  await start({ adapter: 'claude', model: 'sonnet', sessionId: randomUUID() }, { claude: [turn] }, { timings: never });
+  await panes.send('pane', 'go');
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
+  await expect.poll(() => events.findLast(({ type }) => type === 'metrics')).toMatchObject({ metrics: { usd: 0.01 } });
+});
+
 test('a turn that ends in an error leaves the pane idle, though no file says so', async () => {
   const sessionId = randomUUID();
   await start({ adapter: 'claude', sessionId }, { claude: [[{ think: 'hm' }, { error: 'overloaded' }]] });
@@ -192,6 +220,7 @@ describe('questions', () => {
     await expect.poll(() => panes.pendingPrompt('pane')?.choices).toEqual(['Yes', 'Always', 'No']);
     expect(await panes.send('pane', 'more')).toBe(false);
     expect(await panes.answer('pane', 7, null)).toBe(false);
+    expect(await panes.answer('pane', null, 'No')).toBe(false); // its Enter would say yes
     panes.write('pane', '\x1b[I'); // the terminal on screen got the focus
     expect(panes.pendingPrompt('pane')).not.toBeNull();
 
@@ -201,6 +230,27 @@ describe('questions', () => {
     expect(events.filter(({ type }) => type === 'prompt')).toHaveLength(2);
     expect(statuses()).toEqual(['idle', 'thinking', 'waiting_for_input', 'thinking']);
   });
+
+  test.each([
+    ['claude', false],
+    ['claude', true],
+    ['codex', false],
+    ['gemini', false],
+    ['grok', false],
+  ] as const)(
+    'the answer to a menu of %s leaves the next one open (without numbers: %s)',
+    async (adapter, unnumbered) => {
+      const menu = (text: string) => ({ ask: { kind: 'menu', text, choices: ['Red one', 'Blue one'], unnumbered } });
+      await start({ adapter }, { [adapter]: { start: [menu('Which hat?'), menu('Which coat?')] } });
+      for (const question of ['Which hat?', 'Which coat?']) {
+        await expect
+          .poll(() => panes.pendingPrompt('pane'))
+          .toMatchObject({ question, choices: ['Red one', 'Blue one'] });
+        expect(await panes.answer('pane', 2, null)).toBe(true);
+      }
+      await expect.poll(() => texts('answer')).toEqual(['2', '2']);
+    },
+  );
 
   test.each([
     ['shell', 'read -s -p "[sudo] password for dev: " a\r', 'hunter2\r'],
@@ -269,6 +319,17 @@ describe('the end of a program', () => {
     expect(kill.mock.calls.filter(([target]) => Math.abs(target) === pid)).toEqual([]);
   });
 
+  test('what an agent runs in a group of its own ends with the pane', async () => {
+    const begin = [{ run: `set -m; sleep 60 & echo $! > ${root}/job; wait` }];
+    await start({ adapter: 'grok' }, { grok: { start: begin } });
+    const job = await vi.waitUntil(
+      () => existsSync(`${root}/job`) && Number(readFileSync(`${root}/job`, 'utf8')),
+      15_000,
+    );
+    await panes.close('pane');
+    await expect.poll(() => isRunning(job)).toBe(false);
+  });
+
   test('a stubborn program goes with the server that it started, and its home is taken away after it', async () => {
     const release = vi.fn<() => Promise<void>>(async () => {
       expect(isRunning(pid)).toBe(false);
@@ -322,5 +383,5 @@ test('a flood arrives whole, in few pieces', async () => {
   await expect.poll(output).toContain('the end');
   expect(output().match(/(?:flood ){13}\r\n/g)!.length).toBeGreaterThanOrEqual(5_000_000 / 80);
   expect(events.length).toBeLessThan(400);
-  expect(output().endsWith(panes.scrollback('pane'))).toBe(true);
+  await expect.poll(() => panes.screenText('pane')).toContain('flood\nthe end');
 });

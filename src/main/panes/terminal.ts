@@ -11,15 +11,17 @@ import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
-import { ClaudeUsageWatcher } from './claudeWatcher.ts';
+import { ClaudeSessions } from './claudeSessions.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
 import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
-import { buildEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
-import { Terminal } from './pty.ts';
+import { buildEnv, gitAuthorEnv, preTrust } from './launch.ts';
+import { START_SIZE, Terminal } from './pty.ts';
+import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
 import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
 import { say } from './texts.ts';
+import { isPlainTerminal } from './typist.ts';
 
 export interface TerminalHooks {
   /** Told the CLI's own session id, with which the pane goes on after a restart. */
@@ -58,8 +60,7 @@ export class PtyPaneService implements PaneService {
       );
     }
     // Without it the CLI asks first, and the pane needs an answer: annoying, but no reason not to start.
-    if (pane.adapter === 'claude') await preTrustFolder(pane.cwd).catch(() => {});
-    if (pane.adapter === 'codex') await preTrustCodexFolder(pane.cwd).catch(() => {});
+    await preTrust(pane.adapter, pane.cwd).catch(() => {});
 
     const config = await this.#mcpConfig(pane);
     const evuFiles: { authFilePath?: string; evuEventsPath?: string } = {};
@@ -122,7 +123,9 @@ export class PtyPaneService implements PaneService {
     });
     const env = buildEnv(command.env, command.unsetEnv, extraEnv);
     if (pane.adapter === 'codex') command.args.push(...(await codexPaneKeyArgs(env)));
-    if (pane.adapter === 'gemini') Object.assign(env, await geminiTrustEnv(pane.cwd, env));
+    if (pane.adapter === 'gemini')
+      Object.assign(env, await geminiTrustEnv(pane.cwd, env), await gitAuthorEnv(pane.cwd, env));
+    const screen = isPlainTerminal(pane.adapter) ? undefined : new Screen(START_SIZE);
 
     let session: TerminalSession; // the terminal's events come later than this function's end
     let terminal: Terminal;
@@ -143,6 +146,7 @@ export class PtyPaneService implements PaneService {
       paneId: pane.id,
       adapter,
       terminal,
+      screen,
       sink: this.#sink,
       scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
       timings: { ...TIMINGS, ...this.#hooks.timings },
@@ -180,10 +184,7 @@ export class PtyPaneService implements PaneService {
   #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, eventsPath?: string): PaneWatcher | undefined {
     const { id, adapter, cwd, model, sessionId } = pane;
     const onSessionId = (found: string) => this.#hooks.onSession?.(id, found);
-    if (adapter === 'claude' && sessionId) {
-      onSessionId(sessionId);
-      return new ClaudeUsageWatcher(id, cwd, model, sink, sessionId);
-    }
+    if (adapter === 'claude' && sessionId) return new ClaudeSessions(pane, sessionId, sink, onSessionId);
     if (adapter === 'codex') {
       const known = resumes && sessionId ? { sessionId } : {};
       return new CodexUsageWatcher(id, cwd, model, sink, { ...known, emitStatus: true, onSessionId });
@@ -222,6 +223,9 @@ export class PtyPaneService implements PaneService {
   }
   droppedModes(paneId: string): string {
     return this.#get(paneId)?.droppedModes ?? '';
+  }
+  screenText(paneId: string): string | null {
+    return this.#get(paneId)?.screenText ?? null;
   }
   resize(paneId: string, cols: number, rows: number): void {
     this.#get(paneId)?.resize(cols, rows);

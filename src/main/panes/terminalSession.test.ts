@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { adapterFor } from '@halvek/adapters/adapters';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Terminal } from './pty.ts';
+import { Screen } from './screen.ts';
 import { type PaneWatcher, TerminalSession, TIMINGS } from './terminalSession.ts';
 
 // What happens between a program's output and the silence after it: no real program could hold that moment still.
@@ -13,13 +15,14 @@ afterEach(() => void vi.useRealTimers());
 const PASSWORD = '[sudo] password for dev: ';
 const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to cancel\r\n';
 
-const start = (adapter: AdapterId, watcher?: PaneWatcher) => {
+const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
   const session = new TerminalSession({
     paneId: 'pane',
     adapter: adapterFor(adapter),
     terminal: { running: true, write: (data: string) => void typed.push(data) } as Terminal,
+    screen,
     sink: (event) => events.push(event),
     scrollbackCap: 10_000,
     timings: { ...TIMINGS, AFTER_STEER: { quiet: 0, atMost: 0 } },
@@ -37,7 +40,7 @@ const start = (adapter: AdapterId, watcher?: PaneWatcher) => {
 
 test.each([
   ['shell', PASSWORD, 'password'],
-  ['claude', MENU, 'choice'],
+  ['evu', MENU, 'choice'],
 ] as const)('a prompt for %s is not typed into a question that has only just come', async (adapter, question, kind) => {
   const { session, typed, print, prompts } = start(adapter);
   print(`\r\n${question}`, TIMINGS.BEFORE_SEND.quiet);
@@ -47,7 +50,7 @@ test.each([
 });
 
 test('a question that a prompt has cancelled on its way does not hold it back', async () => {
-  const { session, typed, print } = start('claude');
+  const { session, typed, print } = start('evu');
   session.onWatched({ type: 'status', paneId: 'pane', status: 'tool_use' });
   print(MENU, 0);
   const sent = session.send('stop');
@@ -71,7 +74,7 @@ test.each([
   ['Escape in the terminal', (session: TerminalSession) => session.write('\x1b')],
   ['Ctrl-C in the terminal', (session: TerminalSession) => session.write('\x03')],
 ])('a menu that %s has cancelled is asked no longer', (_, cancel) => {
-  const { session, print, prompts } = start('claude');
+  const { session, print, prompts } = start('evu');
   print(MENU);
   cancel(session);
   print('Interrupted\r\n');
@@ -96,4 +99,46 @@ test('the costs of the last request are told before the end of the program', () 
   session.onExit(0);
   expect(events.slice(-3).map(({ type }) => type)).toEqual(['metrics', 'exit', 'status']);
   expect(isWatching).toBe(false);
+});
+
+const withScreen = (adapter: AdapterId) => start(adapter, undefined, new Screen({ cols: 80, rows: 24 }));
+
+test('a menu that blinks is found, stays through a late line of the transcript, and is gone when it is erased', () => {
+  const { session, print, prompts, events } = withScreen('claude');
+  const blink = () => Array.from({ length: 6 }, () => print('\x1b[24H●', 300));
+  print(`\r\n${MENU}`, 0);
+  blink();
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'tool_use' });
+  expect(events.findLast(({ type }) => type === 'status')).toMatchObject({ status: 'waiting_for_input' });
+  print('\x1b[2J', 0);
+  blink();
+  expect(prompts()).toEqual(['choice', null]);
+});
+
+test('a silent CLI is ready only with its input line, and gets Enter only after its echo', async () => {
+  const { session, print, typed } = withScreen('gemini');
+  const sent = session.send('hello');
+  print('Loading', 5000);
+  await new Promise(setImmediate);
+  expect(typed).toEqual([]);
+  print('\r\n > Type your message');
+  await new Promise(setImmediate);
+  print('\x1b[s\x1b[HA tip\x1b[u', 5000);
+  await sleep(3 * TIMINGS.SILENCE_POLL_MS); // it looks again in real time
+  expect(typed).toEqual(['\x1b[200~hello\x1b[201~']);
+  print('\r > hello\x1b[K', 1);
+  await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
+  expect(await sent).toBe(true);
+});
+
+test('once output was dropped, the scrollback still draws the whole screen', () => {
+  const { session, print } = withScreen('codex');
+  print('\x1b[?1049h\x1b[?25l\x1b[20H›\x1b[1CAsk\x1b[1CCodex');
+  print('\x1b[5HWorking'.repeat(1000));
+  session.onData('\x1b[6HNot read yet\x1b[7');
+  const reloaded = new Screen({ cols: 80, rows: 24 });
+  reloaded.write(`${session.scrollback}HLive`);
+  vi.advanceTimersByTime(1);
+  expect(reloaded.rows().filter(Boolean)).toEqual(['Working', 'Not read yet', 'Live', '› Ask Codex']);
+  expect(session.scrollback).toContain('\x1b[?25l');
 });

@@ -5,22 +5,28 @@ import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
+import { hasKnownScreen, inputLineOn, isSameQuestion, type Menu, menuOn, waitsForPrompt } from './agentScreen.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
-import { agentBusyIn, detectPrompt, looksLikeAgentIdle, looksLikeShellPrompt } from './detect.ts';
+import { agentBusyIn, detectPrompt, looksLikeAgentIdle, looksLikeShellPrompt, printedMenu } from './detect.ts';
 import type { Terminal } from './pty.ts';
+import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
+import { CTRL_C, ESC, freeTextChoice, isPlainTerminal, keysFor, Typist, TYPING_TIMINGS } from './typist.ts';
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
   start(): void;
+  /** The program has printed something, so it may have begun another file. */
+  look?(): void | Promise<void>;
   /** Reads to the end of the file at once: the program has ended. */
   flush(): void;
   dispose(): void;
 }
 
 export const TIMINGS = {
+  ...TYPING_TIMINGS,
   /** Silence that ends the first screen, and after which questions are looked for. */
   READY_QUIET_MS: 900,
   READY_MAX_WAIT_MS: 25_000,
@@ -28,53 +34,30 @@ export const TIMINGS = {
   AGENT_IDLE_QUIET_MS: 3000,
   /** The same where the CLI's own files tell the status, and the screen is only the way out when they don't. */
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
-  PASTE_SETTLE_MS: 150,
-  TYPING_SETTLE_MS: 60,
+  /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
+  FLOW_LOOK_MS: 700,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   AFTER_STEER: { quiet: 400, atMost: 3000 },
-  SILENCE_POLL_MS: 120,
 };
 
 const PROMPT_WINDOW = 4000;
 const IDLE_WINDOW = 20_000;
 
-const ESC = '\x1b';
-const CTRL_C = '\x03';
-
-/** Their status is read from the screen, and they take a prompt as one paste. */
+/** Their status is read from the screen. */
 const QUIESCENT_AGENTS: ReadonlySet<AdapterId> = new Set(['codex', 'gemini', 'grok', 'cursor']);
-export const isQuiescentAgent = (id: AdapterId): boolean => QUIESCENT_AGENTS.has(id);
-
-/** `steer` stops a running turn, so that a new prompt is heard. */
-const AGENT_TUI_KEYS = { steer: ESC, interrupt: ESC };
-const PLAIN_TERMINAL_KEYS = { steer: null, interrupt: CTRL_C };
-const isPlainTerminal = (id: AdapterId) => id === 'shell' || id === 'browser';
-export const controlKeysFor = (id: AdapterId) => (isPlainTerminal(id) ? PLAIN_TERMINAL_KEYS : AGENT_TUI_KEYS);
+const isQuiescentAgent = (id: AdapterId): boolean => QUIESCENT_AGENTS.has(id);
 
 /** The CLI answers this one on its screen, without a turn. */
 const isEffortCommand = (text: string) => /^\/effort (?:low|medium|high)$/.test(text);
 
-/**
- * Text for an agent can come from web pages and other agents. Control characters in it could end the paste and go on as
- * keys, and a carriage return would submit the first line alone.
- */
-export const promptText = (text: string): string =>
-  // oxlint-disable-next-line no-control-regex -- these are the ones to remove
-  text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '');
-
-/** What to type for a choice, counted from 1; null when there is no such choice. */
-export const keysFor = ({ kind, question, choices, keys }: PendingPrompt, choice: number): string | null => {
-  if (choice < 1 || choice > Math.max(1, choices.length)) return null;
-  if (keys) return keys[choice - 1] ?? null; // single letters, heard without Enter
-  // "(y/n)", "(s/n)" and "(yes/no)" take the word that they show, not a number.
-  const words = kind === 'confirm' && /\((\w+)\/(\w+)\)[^()]*$/.exec(question);
-  return `${words ? words[choice] : choice}\r`;
-};
+const isMenu = (prompt: PendingPrompt | null): prompt is Menu => prompt !== null && 'pointer' in prompt;
 
 export interface SessionOptions {
   paneId: string;
   adapter: AgentAdapter;
   terminal: Terminal;
+  /** Only agents have one. */
+  screen?: Screen;
   sink: PaneSink;
   scrollbackCap: number;
   timings: typeof TIMINGS;
@@ -93,11 +76,18 @@ export class TerminalSession {
   readonly #ready = Promise.withResolvers<void>();
   readonly #exited = Promise.withResolvers<void>();
   readonly #terminal: Terminal;
+  readonly #typist: Typist;
   #watcher: PaneWatcher | undefined;
+  #flowTimer: NodeJS.Timeout | undefined;
   #booted = false;
+  /** An input line or a menu was recognised: this version of the CLI draws as we know it. */
+  #hasShownInput = false;
+  #seenMenu: Menu | null = null;
+  #isAnswering = false;
+  /** By our own Escape, and nothing was sent since. */
+  #hasStoppedTurn = false;
   #pending: PendingPrompt | null = null;
   #lastStatus: PaneStatus = 'starting';
-  #lastDataAt = performance.now();
   /** How much was printed since the last answer. An older question on the screen is answered already. */
   #sinceAnswer = 0;
   #sends: Promise<unknown> = Promise.resolve();
@@ -108,13 +98,14 @@ export class TerminalSession {
 
   constructor(options: SessionOptions) {
     this.#options = options;
-    const { timings, adapter, scrollbackCap, terminal } = options;
+    const { timings, adapter, scrollbackCap, terminal, screen } = options;
+    this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings });
     this.#terminal = terminal;
     this.#buffer = new ScrollbackBuffer(scrollbackCap);
     this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
     this.#idle = new SilenceTimer(
       () =>
-        this.#statusFromFiles || !isQuiescentAgent(adapter.id)
+        this.#statusFromFiles || !(isQuiescentAgent(adapter.id) || this.#hasShownInput)
           ? timings.ROLLOUT_IDLE_SAFETY_MS
           : timings.AGENT_IDLE_QUIET_MS,
       this.#onIdle,
@@ -145,10 +136,17 @@ export class TerminalSession {
     return this.#pending;
   }
   get droppedModes(): string {
-    return this.#buffer.droppedModes;
+    return this.#redraws ? '' : this.#buffer.droppedModes;
   }
   get scrollback(): string {
-    return this.#buffer.toString();
+    return this.#redraws ? this.#options.screen!.picture() : this.#buffer.toString();
+  }
+  /** A CLI redraws only what changes, so the end of its output alone no longer draws its screen. */
+  get #redraws(): boolean {
+    return this.#buffer.hasDropped && this.#options.screen !== undefined;
+  }
+  get screenText(): string | null {
+    return this.#options.screen?.text() ?? null;
   }
 
   readonly #emit = (event: PaneEvent): void => {
@@ -159,6 +157,8 @@ export class TerminalSession {
   /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
   readonly onWatched = (event: PaneEvent): void => {
     if (event.type === 'status') this.#statusFromFiles = true;
+    // The line of the call that asks is often read after its menu is on the screen.
+    if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.#rows())) return;
     if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
     this.#emit(event);
     if (event.type === 'status' && this.#isBusy) this.#idle.touch(); // the screen may have come to rest long before
@@ -179,14 +179,16 @@ export class TerminalSession {
 
   readonly onData = (chunk: string): void => {
     if (this.#closed) return;
-    this.#lastDataAt = performance.now();
+    this.#typist.heard();
     this.#sinceAnswer += chunk.length;
     this.#quiet.touch();
     this.#buffer.append(chunk);
+    this.#options.screen?.write(chunk);
     this.#questions.printed(chunk);
     for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
 
     if (isPlainTerminal(this.#adapterId)) return;
+    this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
     // A turn that the user started by typing. The cheap conditions come first: this runs on every chunk.
     if (this.#booted && this.#lastStatus === 'idle' && !this.#statusFromFiles && isQuiescentAgent(this.#adapterId)) {
       if (agentBusyIn(chunk)) this.#setStatus('thinking');
@@ -194,19 +196,38 @@ export class TerminalSession {
     this.#idle.touch();
   };
 
+  #rows(): string[] {
+    return this.#options.screen?.rows() ?? [];
+  }
+
   readonly #onQuiet = () => {
-    this.#ready.resolve();
-    this.#booted = true;
     this.#lookForPrompt();
+    // On a busy machine, a CLI is silent for seconds before it reads keys.
+    const isKnown = hasKnownScreen(this.#adapterId);
+    this.#hasShownInput ||= isKnown && inputLineOn(this.#rows()) !== null;
+    if (!isKnown || this.#hasShownInput) this.#ready.resolve();
+    this.#booted = true;
     const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
     if (this.#adapterId === 'shell' && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
   };
 
+  /** The screen may be half drawn, so a menu counts when it is seen twice. */
+  readonly #onFlow = () => {
+    this.#flowTimer = undefined;
+    void this.#watcher?.look?.();
+    const [before, menu] = [this.#seenMenu, menuOn(this.#rows())];
+    this.#seenMenu = menu;
+    if (isSameQuestion(menu, before) || (!menu && !before && isMenu(this.#pending))) this.#lookForPrompt();
+  };
+
   #promptOnScreen(): PendingPrompt | null {
-    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)));
+    const findMenu = (lines: readonly string[]) =>
+      menuOn(this.#rows()) ?? (hasKnownScreen(this.#adapterId) ? null : printedMenu(lines));
+    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu);
   }
 
   #lookForPrompt() {
+    if (this.#isAnswering) return;
     const prompt = this.#promptOnScreen();
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
@@ -215,15 +236,26 @@ export class TerminalSession {
     } else {
       this.#setStatus('waiting_for_input');
       this.#setPending(prompt);
+      this.#hasShownInput ||= isMenu(prompt);
+      this.#ready.resolve();
     }
   }
 
   readonly #onIdle = () => {
     if (!this.#isBusy || this.#pending) return;
-    if (looksLikeAgentIdle(this.#adapterId, this.#buffer.tail(IDLE_WINDOW))) {
-      this.#setStatus('idle');
-    }
+    const isIdle =
+      this.#hasShownInput && hasKnownScreen(this.#adapterId)
+        ? waitsForPrompt(this.#rows())
+        : looksLikeAgentIdle(this.#adapterId, this.#buffer.tail(IDLE_WINDOW));
+    if (isIdle) this.#setStatus('idle');
   };
+
+  /** Claude's transcript has no line for a command, a first menu or an early Escape: until its next one, the screen tells. */
+  #watchScreenForIdle() {
+    if (this.#adapterId === 'claude') this.#statusFromFiles = false;
+    this.#idle.stop();
+    if (!isPlainTerminal(this.#adapterId)) this.#idle.touch();
+  }
 
   /** Hands over one prompt. Those of one pane go one after the other. */
   send(prompt: string): Promise<boolean> {
@@ -234,52 +266,41 @@ export class TerminalSession {
 
   async #send(prompt: string): Promise<boolean> {
     const { timings } = this.#options;
+    const typist = this.#typist;
     const canType = () => this.#terminal.running && !this.#closed && !this.#pending;
 
     await this.#ready.promise;
     if (!canType()) return false;
-    const { steer } = controlKeysFor(this.#adapterId);
-    if (steer && this.#isBusy) {
-      this.#terminal.write(steer);
+    // A running turn is stopped, so that the new prompt is heard.
+    if (!isPlainTerminal(this.#adapterId) && this.#isBusy) {
+      this.#terminal.write(ESC);
+      this.#hasStoppedTurn = true;
       this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet
-      this.#lastDataAt = performance.now();
-      await this.#silence(timings.AFTER_STEER);
+      typist.heard();
+      await typist.silence(timings.AFTER_STEER);
       if (!canType()) return false;
     }
-    await this.#silence(timings.BEFORE_SEND);
+    const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
+    const awaitsInputLine = this.#hasShownInput && hasKnownScreen(this.#adapterId);
+    const takesKeys = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
+    await typist.until(() => !canType() || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (canType() && performance.now() - this.#lastDataAt >= timings.BEFORE_SEND.quiet) this.#lookForPrompt();
+    if (canType() && (isQuiet() || menuOn(this.#rows()))) this.#lookForPrompt();
     if (!canType()) return false;
-    await this.#submit(prompt);
-    if (!this.#terminal.running || this.#closed) return false;
+    if (this.#hasStoppedTurn) await typist.clearStoppedPrompt();
+    this.#hasStoppedTurn = false;
+    await typist.enterText(prompt);
+    if (canType() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
+    if (!canType()) return false;
+    this.#terminal.write('\r');
     if (!isEffortCommand(prompt)) this.#startTurn();
     return true;
-  }
-
-  async #silence({ quiet, atMost }: { quiet: number; atMost: number }) {
-    const until = performance.now() + atMost;
-    while (performance.now() - this.#lastDataAt < quiet && performance.now() < until && this.#terminal.running) {
-      await sleep(this.#options.timings.SILENCE_POLL_MS);
-    }
-  }
-
-  /** Types a text as one submission. */
-  async #submit(text: string) {
-    const { timings } = this.#options;
-    if (isQuiescentAgent(this.#adapterId)) {
-      this.#terminal.write(`${ESC}[200~${promptText(text)}${ESC}[201~`);
-      await sleep(timings.PASTE_SETTLE_MS);
-    } else {
-      this.#terminal.write(isPlainTerminal(this.#adapterId) ? text : promptText(text));
-      await sleep(timings.TYPING_SETTLE_MS);
-    }
-    this.#terminal.write('\r');
   }
 
   #startTurn() {
     this.#isInterrupted = false;
     this.#setStatus('thinking');
-    if (!isPlainTerminal(this.#adapterId)) this.#idle.touch();
+    this.#watchScreenForIdle();
   }
 
   #resolvePending() {
@@ -304,31 +325,53 @@ export class TerminalSession {
   async answer(choice: number | null, text: string | null): Promise<boolean> {
     const prompt = this.#pending;
     if (!this.#terminal.running || !prompt || prompt.kind === 'password') return false;
-    const keys = choice === null ? null : keysFor(prompt, choice);
-    if (keys === null && (choice !== null || text === null)) return false; // the question stays
+    const type = this.#typingOf(prompt, choice, text);
+    if (!type) return false; // the question stays
     this.#resolvePending();
-    if (keys !== null) this.#terminal.write(keys);
-    else await this.#submit(text!);
-    if (this.#terminal.running) this.#startTurn();
+    this.#startTurn(); // before the first key, or it would overwrite a quick end of the turn
+    this.#isAnswering = true;
+    await type();
+    this.#isAnswering = false;
+    this.#seenMenu = null;
+    if (this.#terminal.running && !this.#closed) this.#quiet.touch(); // the next question may have come meanwhile
     return true;
+  }
+
+  /** null when the question takes no such answer. */
+  #typingOf(prompt: PendingPrompt, choice: number | null, text: string | null): (() => Promise<void> | void) | null {
+    const typist = this.#typist;
+    if (choice !== null) {
+      if (choice < 1 || choice > Math.max(1, prompt.choices.length)) return null;
+      return () => (isMenu(prompt) ? typist.choose(prompt, choice - 1) : this.#terminal.write(keysFor(prompt, choice)));
+    }
+    if (text === null) return null;
+    // A menu ignores the text, and its Enter would choose the default.
+    if (isMenu(prompt) && hasKnownScreen(this.#adapterId)) {
+      return freeTextChoice(prompt) < 0 ? null : () => typist.answerInOwnWords(prompt, text);
+    }
+    return () => typist.enterText(text).then(() => this.#terminal.write('\r'));
   }
 
   write(data: string): void {
     if (!this.#terminal.running) return;
     // The terminal on screen also talks by itself: focus, cursor position. That answers nothing.
     if (!isTerminalReport(data)) {
-      if (data.includes('\r')) this.#isInterrupted = false;
+      if (data.includes('\r')) this.#isInterrupted = this.#hasStoppedTurn = false;
       const cancels = data === ESC || data === CTRL_C;
       if (cancels || data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
-      if (this.#pending) this.#setPending(null);
+      if (cancels || this.#pending) this.#watchScreenForIdle();
+      if (this.#pending) {
+        this.#setPending(null);
+        if (this.#options.screen) this.#quiet.touch(); // a menu may ignore the key, and print nothing
+      }
     }
     if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
 
   interrupt(): boolean {
     if (!this.#terminal.running) return false;
-    this.#terminal.write(controlKeysFor(this.#adapterId).interrupt);
-    this.#isInterrupted = true;
+    this.#terminal.write(isPlainTerminal(this.#adapterId) ? CTRL_C : ESC);
+    this.#isInterrupted = this.#hasStoppedTurn = true;
     this.#sinceAnswer = 0; // a question that outlives this is drawn again, or stays pending as nothing is printed
     this.#setStatus('idle');
     return true;
@@ -336,6 +379,7 @@ export class TerminalSession {
 
   resize(cols: number, rows: number): void {
     this.#terminal.resize(cols, rows);
+    this.#options.screen?.resize(cols, rows);
   }
   pause(): void {
     this.#terminal.pause();
@@ -352,6 +396,7 @@ export class TerminalSession {
     this.#quiet.stop();
     this.#idle.stop();
     this.#questions.stop();
+    clearTimeout(this.#flowTimer);
     clearTimeout(this.#readyCeiling);
     this.#ready.resolve();
   }
@@ -372,7 +417,7 @@ export class TerminalSession {
     this.#closed = true;
     this.#stop();
     this.#buffer.clear();
-    this.#terminal.end(isPlainTerminal(this.#adapterId));
+    await this.#terminal.end(isPlainTerminal(this.#adapterId));
     if (settle && this.#terminal.running) {
       await Promise.race([this.#exited.promise, sleep(KILL_GRACE_MS + 250, undefined, { ref: false })]);
     }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
+import { ClaudeSessions } from './claudeSessions.ts';
 import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
 import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
@@ -93,7 +94,7 @@ describe('Claude Code', () => {
     const watcher = watch();
     write(claudeSessionFile('/shop', 's1'), sample('claudeTranscript'));
     watcher.flush();
-    expect(story()).toEqual(['thinking', 'Write page.html', 'tool_use', 'idle', 'idle']);
+    expect(story()).toEqual(['thinking', 'thinking', 'Write page.html', 'tool_use', 'thinking', 'idle', 'idle']);
     expect(metrics().at(-1)).toEqual(totals);
   });
 
@@ -105,6 +106,61 @@ describe('Claude Code', () => {
     appendFileSync(claudeSessionFile('/shop', 's1'), `${JSON.stringify(line)}\n`);
     await expect.poll(story).toEqual(['idle']);
     expect(metrics().at(-1)!.turns).toBe(2);
+  });
+
+  const jsonl = (...lines: object[]) => lines.map((line) => `${JSON.stringify(line)}\n`).join('');
+  const user = (content: unknown, more = {}) => ({ type: 'user', message: { content }, ...more });
+  const ended = { type: 'assistant', message: { stop_reason: 'end_turn', usage: { input_tokens: 1000 } } };
+  const pending = (count?: number) => ({
+    type: 'system',
+    subtype: 'turn_duration',
+    pendingBackgroundAgentCount: count,
+  });
+  const launched = user([], { toolUseResult: { status: 'async_launched' } });
+
+  test.each([
+    ['a refusal', [user('Hi'), { type: 'assistant', isApiErrorMessage: true, message: {} }], 'thinking idle'],
+    ['an interruption', [user([{ type: 'text', text: '[Request interrupted by user]' }])], 'idle'],
+    ['commands', [user('<command-name>'), user('<bash-input>'), user('Note', { isMeta: true })], ''],
+    ['an agent in the background', [launched, ended, pending(1)], 'thinking tool_use'],
+    ['its end', [launched, ended, pending(1), user('Done'), ended, pending()], 'thinking tool_use thinking idle'],
+  ])('the status after %s', (_, lines, statuses) => {
+    const watcher = watch();
+    write(claudeSessionFile('/shop', 's1'), jsonl(...lines));
+    watcher.flush();
+    expect(story().join(' ')).toBe(statuses);
+  });
+
+  test("a sub-agent's file counts for tokens and costs alone", () => {
+    const watcher = watch();
+    write(claudeSessionFile('/shop', 's1').replace('.jsonl', '/subagents/agent-1.jsonl'), jsonl(user('Look'), ended));
+    watcher.flush();
+    expect(story()).toEqual([]);
+    expect(metrics().at(-1)).toMatchObject({ inputTokens: 1000, usd: 0.002, contextTokens: 0, turns: 0 });
+  });
+
+  test('a long path has the name that the real CLI gave it', () => {
+    const cwd = `/tmp/evu-real-yGBloD/shop/${'a'.repeat(120)}/${'b'.repeat(100)}`;
+    expect(claudeSessionFile(cwd, 's1')).toMatch(/\/-tmp-[\w-]{195}-plhh95\/s1.jsonl$/);
+  });
+
+  test('after "/clear", the new transcript is followed', async () => {
+    const sessions: string[] = [];
+    const pane = { id: 'p', cwd: '/shop', model: 'sonnet' };
+    const watcher = start(new ClaudeSessions(pane, 's1', sink, (id) => sessions.push(id)));
+    const name = (file: string, sessionId: string, startedAt: number) =>
+      write(join(root, '.claude/sessions', file), JSON.stringify({ sessionId, startedAt }));
+    name('1.json', 's1', 1); // of a CLI that was killed
+    name('2.json', 's1', Date.now());
+    await watcher.look();
+    name('2.json', 's2', Date.now());
+    await watcher.look();
+    write(claudeSessionFile('/shop', 's2'), jsonl(user('Hi'), ended));
+    watcher.flush();
+    expect([sessions, story()]).toEqual([
+      ['s1', 's2'],
+      ['thinking', 'idle'],
+    ]);
   });
 
   test('a transcript that is begun only after hours is still found', async () => {
@@ -120,8 +176,8 @@ describe('Claude Code', () => {
 
   test('a transcript that cannot be looked at does not fail the start of its pane', () => {
     mkdirSync(join(root, '.claude/projects'), { recursive: true });
-    const deep = '/shop'.repeat(60); // too long for the name of a folder
-    start(new ClaudeUsageWatcher('p', deep, 'sonnet', sink, 's1')).flush();
+    write(dirname(claudeSessionFile('/shop', 's1')), 'a file in the place of its folder');
+    start(new ClaudeUsageWatcher('p', '/shop', 'sonnet', sink, 's1')).flush();
     expect(events).toEqual([]);
   });
 

@@ -13,6 +13,7 @@ export type Step =
   | { think: string }
   | { tool: string; detail?: string }
   | { usage: [input: number, output: number, cacheRead?: number, cacheWrite?: number] }
+  | { subAgent: [input: number, output: number] } // what a sub-agent of Claude Code uses
   | McpStep
   | { image: string } // a file name; what is there already is shown as it is
   | { error: string } // ends the turn; "API Error: 429 …" is a refusal of Claude's service
@@ -51,6 +52,8 @@ export interface Question {
   kind: 'menu' | 'confirm' | 'password' | 'gate';
   text?: string;
   choices?: string[];
+  /** A menu that takes only the arrow keys and Enter. */
+  unnumbered?: boolean;
 }
 
 export interface Part {

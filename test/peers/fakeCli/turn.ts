@@ -17,7 +17,7 @@ export type Told =
   | { type: 'say' | 'think'; text: string }
   | { type: 'call'; call: ToolCall }
   | { type: 'result'; call: ToolCall; ok: boolean; text: string }
-  | { type: 'usage'; usage: TokenCounts }
+  | { type: 'usage' | 'subAgent'; usage: TokenCounts }
   | { type: 'image'; name: string }
   | { type: 'end'; how: 'done' | 'interrupted' }
   | { type: 'end'; how: 'failed'; message: string };
@@ -31,11 +31,16 @@ interface Stage {
   servers: McpServers;
   signal: AbortSignal;
   ask: (question: Question) => Promise<void>;
+  /** Something is about to be printed as it stands. */
+  makeRoom?: () => void;
 }
 
 let calls = 0;
 
-export const playSteps = async (steps: readonly Step[], { tell, servers, signal, ask }: Stage): Promise<void> => {
+export const playSteps = async (
+  steps: readonly Step[],
+  { tell, servers, signal, ask, makeRoom }: Stage,
+): Promise<void> => {
   const callTool = async (
     call: Omit<ToolCall, 'id'>,
     run: () => Promise<{ ok: boolean; text: string }> | { ok: boolean; text: string },
@@ -47,12 +52,16 @@ export const playSteps = async (steps: readonly Step[], { tell, servers, signal,
 
   for (const step of steps) {
     signal.throwIfAborted();
+    if ('print' in step || 'flood' in step) makeRoom?.();
     if (await doCommonStep(step, signal)) continue;
     if ('say' in step) tell({ type: 'say', text: String(withSaved(step.say)) });
     else if ('think' in step) tell({ type: 'think', text: step.think });
     else if ('usage' in step) {
       const [inputTokens, outputTokens, cacheRead = 0, cacheWrite = 0] = step.usage;
       tell({ type: 'usage', usage: { inputTokens, outputTokens, cacheRead, cacheWrite } });
+    } else if ('subAgent' in step) {
+      const [inputTokens, outputTokens] = step.subAgent;
+      tell({ type: 'subAgent', usage: { inputTokens, outputTokens, cacheRead: 0, cacheWrite: 0 } });
     } else if ('tool' in step) {
       const input = step.detail === undefined ? {} : { command: step.detail };
       await callTool({ tool: step.tool, server: null, input }, () => ({ ok: true, text: 'done' }));

@@ -62,11 +62,9 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       halvek: true,
       handler({ paneId, lines }, ctx) {
         kit.guardPane(ctx, paneId);
-        const output = state.panes.scrollback(paneId);
-        if (!output) return fail('NO_PANE', `No output for pane "${paneId}".`);
-        const written = stripAnsi(output)
-          .split('\n')
-          .filter((line) => line.trim());
+        const output = state.panes.screenText(paneId) ?? stripAnsi(state.panes.scrollback(paneId));
+        if (!output.trim()) return fail('NO_PANE', `No output for pane "${paneId}".`);
+        const written = output.split('\n').filter((line) => line.trim());
         return { ok: true, output: written.slice(-lines).join('\n') };
       },
     }),

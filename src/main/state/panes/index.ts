@@ -39,6 +39,8 @@ export interface Panes {
   sendSecretToPane(paneId: string, secret: string): Promise<boolean>;
   interruptPane(paneId: string): Promise<boolean>;
   scrollback(paneId: string): string;
+  /** An agent's screen as plain lines; null for other panes. */
+  screenText(paneId: string): string | null;
   /** `end` is the offset of the next "data" event: the text ends exactly there. */
   scrollbackWithEnd(paneId: string): { data: string; end: number };
   resizePane(paneId: string, cols: number, rows: number): void;

@@ -10,6 +10,7 @@ type PaneIo = Pick<
   | 'sendSecretToPane'
   | 'interruptPane'
   | 'scrollback'
+  | 'screenText'
   | 'scrollbackWithEnd'
   | 'resizePane'
   | 'pendingPrompt'
@@ -29,6 +30,7 @@ export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo
     data: (panes.droppedModes?.(paneId) ?? '') + panes.scrollback(paneId),
     end: memory.paneOffsets.get(paneId) ?? 0,
   }),
+  screenText: (paneId) => panes.screenText?.(paneId) ?? null,
   resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
   pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
   whenPaneReady: async (paneId) => panes.whenReady?.(paneId),

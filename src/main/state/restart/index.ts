@@ -29,6 +29,8 @@ export const createRestart = (ctx: StateContext): Restart => {
     stampPaneSession(paneId, sessionId) {
       const pane = state.panes.findPane(paneId);
       if (!pane || pane.sessionId === sessionId) return;
+      // After "/clear": the new session's counters begin at zero, and what was spent stays spent.
+      if (pane.adapter === 'claude' && pane.sessionId) pane.usageBase = { ...pane.metrics };
       pane.sessionId = sessionId;
       store.persistRow('panes', paneId);
     },

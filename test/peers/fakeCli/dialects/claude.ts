@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { flag } from '../scenario.ts';
+import { flag, type Question } from '../scenario.ts';
 import type { Tell } from '../turn.ts';
 import { box, type Dialect, objectInFile, serversInFile } from './dialect.ts';
 import { tellStreamJson, toolUseBlock, usageFields } from './streamJson.ts';
@@ -22,12 +22,25 @@ export const claude: Dialect = {
   composer: box('❯ '),
   busy: '✻ Thinking… (esc to interrupt)',
 
-  firstQuestion() {
+  mark: '❯',
+  menu: { pointer: '❯', hint: 'Enter to confirm · Esc to cancel' },
+  returnsStoppedPrompt: true,
+
+  firstQuestions(args) {
     const projects = objectInFile<{ hasTrustDialogAccepted?: boolean }>(join(homedir(), '.claude.json'), 'projects');
     const isSetUp = objectInFile(join(homedir(), '.claude.json'), 'oauthAccount').emailAddress !== undefined;
-    if (!isSetUp || projects[process.cwd()]?.hasTrustDialogAccepted) return undefined;
-    const text = 'Do you trust the files in this folder?';
-    return { kind: 'menu', text, choices: ['Yes, proceed', 'No, exit'] };
+    const asksTrust = isSetUp && !projects[process.cwd()]?.hasTrustDialogAccepted;
+    const warns = args.includes('bypassPermissions') && !flag(args, '--settings')?.includes('skipDangerousMode');
+    const question = (text: string, yes: string): Question => ({
+      kind: 'menu',
+      text,
+      choices: ['No, exit', yes],
+      unnumbered: true,
+    });
+    return [
+      ...(asksTrust ? [question('Is this a project you created or one you trust?', 'Yes, I trust this folder')] : []),
+      ...(warns ? [question('WARNING: Claude Code running in Bypass Permissions mode', 'Yes, I accept')] : []),
+    ];
   },
 
   command(text) {
@@ -49,9 +62,9 @@ function writeTranscript(args: readonly string[]): Tell {
   const sessionId = flag(args, '--resume', '--session-id') ?? randomUUID();
   const folder = process.cwd().replace(/[^A-Za-z0-9]/g, '-');
   const path = join(homedir(), '.claude/projects', folder, `${sessionId}.jsonl`);
-  const write = (line: object) => {
+  const write = (line: object, file = path) => {
     const common = { sessionId, cwd: process.cwd(), timestamp: new Date().toISOString() };
-    appendFileSync(path, `${JSON.stringify({ ...line, ...common })}\n`);
+    appendFileSync(file, `${JSON.stringify({ ...line, ...common })}\n`);
   };
   const respond = (content: object[], fields: object = {}) =>
     write({
@@ -86,7 +99,20 @@ function writeTranscript(args: readonly string[]): Tell {
         for (const type of ['thinking', 'text', 'text']) respond([{ type, [type]: '…' }], whole);
         return;
       }
-      case 'end': // an interrupted or failed turn has no last response
+      case 'subAgent': {
+        const file = join(dirname(path), sessionId, 'subagents', `agent-${randomUUID()}.jsonl`);
+        mkdirSync(dirname(file), { recursive: true });
+        const message = { id: `msg_${randomUUID()}`, model: modelOf(args), stop_reason: 'end_turn' };
+        return write(
+          { type: 'assistant', isSidechain: true, message: { ...message, usage: usageFields(told.usage) } },
+          file,
+        );
+      }
+      case 'end': // an interrupted turn has no last response
+        if (told.how === 'failed' && told.message.startsWith('API Error')) {
+          const message = { model: '<synthetic>', content: [{ type: 'text', text: told.message }] };
+          write({ type: 'assistant', isApiErrorMessage: true, message });
+        }
         if (told.how === 'done') respond([{ type: 'text', text: '' }], { stop_reason: 'end_turn' });
     }
   };

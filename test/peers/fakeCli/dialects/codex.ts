@@ -14,6 +14,8 @@ const home = () => process.env.CODEX_HOME || join(homedir(), '.codex');
 export const codex: Dialect = {
   composer: title('codex') + box('› Ask Codex to do anything'),
   busy: `${title('⠋ codex')}Working (esc to interrupt)`,
+  mark: '›',
+  menu: { pointer: '›', hint: 'enter continue · esc skip' },
   servers: (args) => serversInToml(args.filter((_, index) => args[index - 1] === '-c').join('\n')),
 
   files(args) {

@@ -10,14 +10,25 @@ export interface Dialect {
   busy: string;
   /** What it asks when a scenario has it ask for trust; answered by a single key. */
   gate?: string;
-  /** Asked by itself before the first screen. */
-  firstQuestion?(): Question | undefined;
+  /** What stands before the typed text in its input line. */
+  mark?: string;
+  menu?: MenuStyle;
+  /** Whether a prompt that is stopped before its first answer comes back into the input line. */
+  returnsStoppedPrompt?: boolean;
+  /** Asked by itself before the first screen. The choice "No, exit" ends it. */
+  firstQuestions?(args: readonly string[]): Question[];
   /** Answers a command on the screen alone, without a turn. */
   command?(text: string): string | undefined;
   servers(args: readonly string[]): Record<string, McpServer>;
   /** Writes down what happens in a pane. */
   files?(args: readonly string[]): Tell;
   stream(args: readonly string[]): Stream;
+}
+
+export interface MenuStyle {
+  pointer: string;
+  /** Without one, the menu stands in a box. */
+  hint?: string;
 }
 
 /** A run without a terminal. */

@@ -9,6 +9,7 @@ import { addTokens, NO_TOKENS } from './streamJson.ts';
 export const gemini: Dialect = {
   composer: box('> Type your message or @path/to/file'),
   busy: 'Thinking (esc to cancel)',
+  menu: { pointer: '●' },
   servers: () => serversInFile(join(process.env.GEMINI_CLI_HOME || homedir(), '.gemini/settings.json')),
 
   stream(args) {

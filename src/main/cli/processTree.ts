@@ -1,6 +1,6 @@
-/** How much memory a program holds together with all that it has started. */
+/** All that a program has started, and how much memory they hold together. */
 import { readdir, readFile } from 'node:fs/promises';
-import { run } from '../cli/run.ts';
+import { run } from './run.ts';
 
 export interface ProcessRecord {
   pid: number;
@@ -19,6 +19,19 @@ const isPid = (value: number) => Number.isInteger(value) && value > 0;
 export const readProcessTreeRss = async (rootPids: readonly number[]): Promise<Map<number, number>> => {
   const roots = [...new Set(rootPids)].filter(isPid);
   return roots.length ? sumDescendantRss(roots, await listProcesses()) : new Map();
+};
+
+let listing: Promise<ProcessRecord[]> | undefined;
+
+/** Empty when the processes cannot be listed. Panes that are closed together share one list. */
+export const descendantsOf = async (root: number): Promise<number[]> => {
+  listing ??= listProcesses()
+    .catch(() => [])
+    .finally(() => (listing = undefined));
+  const children = Map.groupBy(await listing, ({ ppid }) => ppid);
+  const tree = new Set([root]);
+  for (const pid of tree) for (const child of children.get(pid) ?? []) tree.add(child.pid);
+  return [...tree].slice(1);
 };
 
 const listProcesses = async (): Promise<ProcessRecord[]> => {

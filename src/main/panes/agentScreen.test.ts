@@ -1,0 +1,53 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { menuOn, waitsForPrompt } from './agentScreen.ts';
+import { promptText } from './typist.ts';
+
+/** As the real CLIs drew them. */
+const sample = (name: string) =>
+  readFileSync(join(import.meta.dirname, `../../../test/peers/fakeCli/samples/screens/${name}.txt`), 'utf8').split(
+    '\n',
+  );
+
+test.each([
+  ['claudeQuestion', /Which colour\?$/, ['Red', 'Blue', 'Type something.', 'Chat about this']],
+  ['claudeSubmit', /Review your answers.*Huge$/s, ['Submit answers', 'Cancel']],
+  ['claudePermission', /^Bash command\n.*touch x.*proceed\?$/s, ['Yes', 'No']],
+  ['codexModelNotice', /^Meet GPT-6 Sol/, ['Try new model', 'Use existing model']],
+  ['geminiQuestion', /^Answer Questions\nWhich colour\?$/, ['Red', 'Blue', 'Enter a custom value']],
+  ['geminiTrust', /^Do you trust/, ['Trust folder (shop)', expect.stringContaining('parent'), "Don't trust"]],
+])('the menu of %s', (name, question, choices) => {
+  const menu = { kind: 'choice', question: expect.stringMatching(question), choices, pointer: 0, firstNumber: 1 };
+  expect(menuOn(sample(name))).toEqual(menu);
+  expect(waitsForPrompt(sample(name))).toBe(false);
+});
+
+test.each(['claude', 'codex', 'gemini'])('%s at rest and at work', (cli) => {
+  const screens = [sample(`${cli}Idle`), sample(`${cli}Busy`)];
+  expect(screens.map(menuOn)).toEqual([null, null]);
+  expect(screens.map(waitsForPrompt)).toEqual([true, false]);
+});
+
+test.each([
+  ['Trust it?\n\n   No, exit\n ❯ Yes, I trust\n\n Enter to\n confirm', { pointer: 1, firstNumber: null }],
+  ['Model\n↑ 3. Fable\n❯ 4. Sonnet\nEsc to cancel', { pointer: 1, firstNumber: 3 }],
+  ['❯ 1. Yes\n  2. No\nEnter to confirm\n────\n❯', null], // above an input line
+  ['────\n❯ 1. Open it\n  2. Close it\n  Press Enter\n────', null], // typed into one
+  ['› 1. Open it\n  2. Close it\n\n  ? for shortcuts', null],
+])('%j', (screen, menu) => {
+  const found = menuOn(screen.split('\n'));
+  expect(found && { pointer: found.pointer, firstNumber: found.firstNumber }).toEqual(menu);
+});
+
+test.each([
+  ['claude', '!touch x', '\\!touch x'],
+  ['codex', '\x1b !touch x', '\\ !touch x'],
+  ['codex', 'it costs $5', 'it costs $5 '],
+  ['gemini', 'see @README', 'see @README '],
+  ['claude', 'ends with \\', 'ends with \\ '],
+  ['claude', '/clear', '/clear'],
+  ['grok', '!see @README', '!see @README'],
+] as const)('%s is given %j as %j', (adapter, text, typed) => {
+  expect(promptText(adapter, text)).toBe(typed);
+});

@@ -1,0 +1,115 @@
+/** Reads the rows of an agent's screen: its menu, its input line, and whether it works. The markers are the CLIs' own. */
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { PendingPrompt } from './contract.ts';
+
+/** The CLIs whose screens we know well enough to wait for what they show. */
+export const hasKnownScreen = (id: AdapterId): boolean => id === 'claude' || id === 'codex' || id === 'gemini';
+
+export interface Menu extends PendingPrompt {
+  kind: 'choice';
+  /** The index of the choice at the pointer. */
+  pointer: number;
+  /** The number before the first choice; null without numbers. A long menu shows only a part. */
+  firstNumber: number | null;
+}
+
+export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null): boolean =>
+  a !== null && b !== null && a.question === b.question && a.choices.join('\n') === b.choices.join('\n');
+
+/** Begins an input line or a menu's present choice. Outside of a box, "●" begins Claude's answers. */
+const MARKED = /^\s*[❯›▶](?: |$)|^ ?[>*](?: |$)|^\s*│ +[●>*❯](?: |$)/;
+const NUMBERED = /^(\s*(?:[❯›▶●>↑↓] +)?)(\d+)[.)] +(\S.*)$/;
+const RULE = /^\s*[─▔╭]─*▔*╮?$/;
+const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|↵/i;
+const QUESTION_ROWS = 10;
+
+const withoutBox = (row: string) => row.replace(/^(\s*)│/, '$1 ').replace(/\s*│$/, '');
+
+/** Earlier prompts and answered menus have marks too, but only the last one takes keys. */
+const lastMarked = (rows: readonly string[]) => rows.findLastIndex((row) => MARKED.test(row));
+
+/** A menu has a pointer on one choice, a hint or a box, and no input line below it. */
+export const menuOn = (screen: readonly string[]): Menu | null => {
+  const at = lastMarked(screen);
+  if (at < 0) return null;
+  const rows = screen.map(withoutBox);
+  const found = numberedAround(rows, at) ?? unnumberedAround(rows, at);
+  if (found.length < 2) return null;
+  const [first, last] = [found[0]!, found.at(-1)!];
+
+  const below = rows.slice(last.row + 1).join(' ');
+  const isMenu =
+    HINT.test(below.replace(/\s+/g, ' ')) ||
+    /│ +●/.test(screen[at]!) ||
+    (first.label === 'Submit answers' && !below.trim());
+  // Claude's input line stands right below a rule, and what is typed there may look like anything.
+  if (!isMenu || RULE.test(rows[first.row - 1] ?? '')) return null;
+
+  const above = rows.slice(0, first.row);
+  const question = above
+    .slice(above.findLastIndex((row) => RULE.test(row)) + 1)
+    .map((row) => row.trim())
+    .filter((row) => /[\p{L}\d]/u.test(row))
+    .slice(-QUESTION_ROWS);
+  return {
+    kind: 'choice',
+    question: question.join('\n'),
+    choices: found.map(({ label }) => label.replace(/\s+/g, ' ')),
+    pointer: found.findIndex(({ row }) => row === at),
+    firstNumber: first.number,
+  };
+};
+
+interface Choice {
+  row: number;
+  label: string;
+  number: number | null;
+}
+
+/** The choices' numbers follow each other in one column; descriptions and rules may stand between them. */
+const numberedAround = (rows: readonly string[], at: number): Choice[] | null => {
+  const read = (row: number) => {
+    const [, lead, digits, label] = NUMBERED.exec(rows[row]!) ?? [];
+    return label ? { row, label, number: Number(digits), column: lead!.length + digits!.length } : null;
+  };
+  const pointed = read(at);
+  if (!pointed) return null;
+  const walk = (step: 1 | -1) => {
+    const choices: Choice[] = [];
+    for (let row = at + step, next = pointed.number + step; rows[row] !== undefined && next > 0; row += step) {
+      const choice = read(row);
+      if (!choice || Math.abs(choice.column - pointed.column) > 1) continue;
+      if (choice.number !== next) break;
+      choices.push(choice);
+      next += step;
+    }
+    return choices;
+  };
+  return [...walk(-1).toReversed(), pointed, ...walk(1)];
+};
+
+/** Without numbers, they stand directly below each other. */
+const unnumberedAround = (rows: readonly string[], at: number): Choice[] => {
+  const column = /^\s*[❯›] +(?=\S)/.exec(rows[at]!)?.[0].length;
+  if (column === undefined) return [];
+  const isChoice = (row: number) => rows[row]?.search(/\S/) === column;
+  let [from, to] = [at, at];
+  while (isChoice(from - 1)) from--;
+  while (isChoice(to + 1)) to++;
+  return rows.slice(from, to + 1).map((row, index) => ({ row: from + index, label: row.slice(column), number: null }));
+};
+
+/** The input line's row and what it shows, which may be a suggestion; null when there is none. */
+export const inputLineOn = (screen: readonly string[]): { row: number; text: string } | null => {
+  const row = lastMarked(screen);
+  return row < 0 || menuOn(screen) ? null : { row, text: withoutBox(screen[row]!).trim().slice(1).trim() };
+};
+
+/** Claude says below its input line that it works, the others within these rows above it. */
+const STATUS_ROWS = 5;
+
+export const waitsForPrompt = (screen: readonly string[]): boolean => {
+  const input = inputLineOn(screen);
+  const around = input && screen.slice(Math.max(0, input.row - STATUS_ROWS));
+  return around !== null && !around.some((row) => /[(·•] ?esc to (?:interrupt|cancel)/i.test(row));
+};

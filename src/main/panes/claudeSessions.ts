@@ -1,0 +1,93 @@
+import { existsSync, statSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
+import { readJson } from '../cli/logins.ts';
+import { claudeSessionFile } from '../cli/sessionFiles.ts';
+import { countOf, objectOf, textOf } from '../common/jsonFields.ts';
+import { ClaudeUsageWatcher } from './claudeWatcher.ts';
+import type { PaneSink } from './contract.ts';
+import type { PaneWatcher } from './terminalSession.ts';
+
+/**
+ * Follows a pane of Claude Code from one session to the next: "/clear" begins a transcript under a new id. Each running
+ * CLI names its present session in a file of `~/.claude/sessions`.
+ */
+export class ClaudeSessions implements PaneWatcher {
+  readonly #pane: Pick<Pane, 'id' | 'cwd' | 'model'>;
+  readonly #sink: PaneSink;
+  readonly #onSession: (sessionId: string) => void;
+  readonly #startedAt = Date.now();
+  #sessionId: string;
+  #watcher: ClaudeUsageWatcher;
+  #processFile: string | undefined;
+  #isLooking = false;
+  #disposed = false;
+
+  constructor(
+    pane: Pick<Pane, 'id' | 'cwd' | 'model'>,
+    sessionId: string,
+    sink: PaneSink,
+    onSession: (sessionId: string) => void,
+  ) {
+    this.#pane = pane;
+    this.#sessionId = sessionId;
+    this.#sink = sink;
+    this.#onSession = onSession;
+    this.#watcher = new ClaudeUsageWatcher(pane.id, pane.cwd, pane.model, sink, sessionId);
+  }
+
+  start(): void {
+    this.#onSession(this.#sessionId);
+    this.#watcher.start();
+  }
+
+  async look(): Promise<void> {
+    this.#watcher.look();
+    if (this.#isLooking) return;
+    this.#isLooking = true;
+    const sessionId = await this.#presentSession();
+    this.#isLooking = false;
+    if (sessionId && sessionId !== this.#sessionId && !this.#disposed) this.#goOnWith(sessionId);
+  }
+
+  async #presentSession(): Promise<string | undefined> {
+    this.#processFile ??= await this.#findProcessFile();
+    const sessionId = this.#processFile && textOf(objectOf(await readJson(this.#processFile))['sessionId']);
+    return sessionId && /^[\w-]+$/.test(sessionId) ? sessionId : undefined; // it becomes a path and an argument
+  }
+
+  /** Its name is the process id, which a starter script hides from us. A killed CLI leaves its file behind. */
+  async #findProcessFile(): Promise<string | undefined> {
+    const folder = join(homedir(), '.claude', 'sessions');
+    for (const name of await readdir(folder).catch((): string[] => [])) {
+      if (!name.endsWith('.json')) continue;
+      const { sessionId, startedAt } = objectOf(await readJson(join(folder, name)));
+      if (sessionId === this.#sessionId && countOf(startedAt) >= this.#startedAt - 1000) return join(folder, name);
+    }
+    return undefined;
+  }
+
+  #goOnWith(sessionId: string): void {
+    const { id: paneId, cwd, model } = this.#pane;
+    this.flush();
+    this.#watcher.dispose();
+    // The new transcript may have begun before we saw it. One from before the pane is a session that was resumed.
+    const path = claudeSessionFile(cwd, sessionId);
+    const isNew = !existsSync(path) || statSync(path).birthtimeMs > this.#startedAt;
+    this.#watcher = new ClaudeUsageWatcher(paneId, cwd, model, this.#sink, sessionId, isNew);
+    this.#sessionId = sessionId;
+    this.start();
+    this.#sink({ type: 'metrics', paneId, metrics: emptyMetrics() }); // its context is empty
+  }
+
+  flush(): void {
+    this.#watcher.flush();
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    this.#watcher.dispose();
+  }
+}

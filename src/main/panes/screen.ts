@@ -1,0 +1,102 @@
+import { createRequire } from 'node:module';
+import type * as Serialize from '@xterm/addon-serialize';
+import type * as Graphemes from '@xterm/addon-unicode-graphemes';
+import type * as Headless from '@xterm/headless';
+
+/** The emulator takes 30 ms and 6 MB, so it comes with the first agent's pane. Node finds no names in it to import. */
+const load = createRequire(import.meta.url);
+
+/** It reads its table from the start of a buffer's memory, which in Node's shared pool holds other things. */
+const loadGraphemes = (): typeof Graphemes => {
+  const { poolSize } = Buffer;
+  Buffer.poolSize = 0;
+  try {
+    return load('@xterm/addon-unicode-graphemes');
+  } finally {
+    Buffer.poolSize = poolSize;
+  }
+};
+
+/** At 120 columns, 1.4 MB. */
+const KEPT_LINES = 1000;
+/** It reads 30 MB a second. Of a program that stays faster, some is left out: the emulator would throw at 50 MB. */
+const MOST_UNREAD = 8_000_000;
+// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
+const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?|[()])?$/;
+/** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
+const OTHER_MODES: readonly unknown[] = [25, 1006];
+
+/** What a program's terminal shows. The agent CLIs draw by cursor moves, so their output alone has no words or lines. */
+export class Screen {
+  readonly #emulator: Headless.Terminal;
+  readonly #serializer: Serialize.SerializeAddon;
+  readonly #modes = new Map<unknown, string>();
+  /** The emulator reads a moment later, in slices. */
+  readonly #unread: string[] = [];
+  #unreadLength = 0;
+  /** Held back until it is whole: a picture of the screen must not end in the middle of a sequence. */
+  #unfinished = '';
+
+  constructor(size: { cols: number; rows: number }) {
+    const { Terminal } = load('@xterm/headless') as typeof Headless;
+    const { SerializeAddon } = load('@xterm/addon-serialize') as typeof Serialize;
+    const { UnicodeGraphemesAddon } = loadGraphemes();
+    const emulator = new Terminal({ ...size, scrollback: KEPT_LINES, allowProposedApi: true, logLevel: 'off' });
+    this.#emulator = emulator;
+    this.#serializer = new SerializeAddon();
+    emulator.loadAddon(this.#serializer);
+    emulator.loadAddon(new UnicodeGraphemesAddon()); // an emoji is as wide as in the window
+    for (const final of ['h', 'l']) {
+      emulator.parser.registerCsiHandler({ prefix: '?', final }, (modes) => {
+        for (const mode of modes)
+          if (OTHER_MODES.includes(mode)) this.#modes.set(mode, `\x1b[?${String(mode)}${final}`);
+        return false; // the emulator acts on it as well
+      });
+    }
+  }
+
+  write(chunk: string): void {
+    const all = this.#unfinished + chunk;
+    this.#unfinished = UNFINISHED_SEQUENCE.exec(all.slice(-256))?.[0] ?? '';
+    const text = all.slice(0, all.length - this.#unfinished.length);
+    if (!text || this.#unreadLength > MOST_UNREAD) return;
+    this.#unread.push(text);
+    this.#unreadLength += text.length;
+    this.#emulator.write(text, () => (this.#unreadLength -= this.#unread.shift()!.length));
+  }
+
+  resize(cols: number, rows: number): void {
+    this.#emulator.resize(cols, rows);
+  }
+
+  /** What is in sight, from the top. */
+  rows(): string[] {
+    const { active } = this.#emulator.buffer;
+    const rowAt = (_: unknown, row: number) => active.getLine(active.baseY + row)?.translateToString(true) ?? '';
+    return Array.from({ length: this.#emulator.rows }, rowAt).map((row) => row.replaceAll('\u00a0', ' ').trimEnd());
+  }
+
+  /** Whether a row in sight has faint letters, as a suggestion in an empty input line does. */
+  hasFaintText(row: number): boolean {
+    const { active } = this.#emulator.buffer;
+    const line = active.getLine(active.baseY + row);
+    const cells = Array.from({ length: this.#emulator.cols }, (_, column) => line?.getCell(column));
+    return cells.some((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
+  }
+
+  /** All that it keeps. What the terminal has wrapped is one line again. */
+  text(): string {
+    const { active } = this.#emulator.buffer;
+    const lines: string[] = [];
+    for (let row = 0; row < active.length; row++) {
+      const line = active.getLine(row)!;
+      lines.push((line.isWrapped ? (lines.pop() ?? '') : '') + line.translateToString(true));
+    }
+    return lines.map((line) => line.trimEnd()).join('\n');
+  }
+
+  /** Output that draws this screen in a new terminal, and ends where the next chunk goes on. */
+  picture(): string {
+    return [this.#serializer.serialize(), ...this.#modes.values(), ...this.#unread, this.#unfinished].join('');
+  }
+}

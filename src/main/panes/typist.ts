@@ -1,0 +1,154 @@
+/** Types prompts and answers for a pane's program, in the way in which that program takes them. */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { hasKnownScreen, inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
+import type { PendingPrompt } from './contract.ts';
+import type { Terminal } from './pty.ts';
+import type { Screen } from './screen.ts';
+
+export const ESC = '\x1b';
+export const CTRL_C = '\x03';
+const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
+
+export const TYPING_TIMINGS = {
+  PASTE_SETTLE_MS: 150,
+  TYPING_SETTLE_MS: 60,
+  /** On a busy machine Gemini CLI is deaf for seconds, and an Enter that it reads together with a paste is a line feed. */
+  ECHO_MAX_WAIT_MS: 10_000,
+  AFTER_ECHO: { quiet: 150, atMost: 2000 },
+  /** For how long a menu must outlast its digit to be one that wants Enter too. */
+  MENU_SETTLE_MS: 300,
+  SILENCE_POLL_MS: 50,
+};
+
+export const isPlainTerminal = (id: AdapterId): boolean => id === 'shell' || id === 'browser';
+
+/**
+ * Text for an agent can come from web pages and other agents. Control characters in it could end the paste and go on as
+ * keys, and a carriage return would submit the first line alone.
+ */
+export const promptText = (adapter: AdapterId, text: string): string => {
+  // oxlint-disable-next-line no-control-regex -- these are the ones to remove
+  const plain = text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '');
+  if (!hasKnownScreen(adapter)) return plain;
+  // A leading "!" would run it in a shell.
+  const start = adapter !== 'gemini' && plain.trimStart().startsWith('!') ? '\\' : '';
+  // A last word with "@" or "$" opens a list that takes the Enter; a last "\" makes the Enter a new line.
+  const lastWord = plain.split(/\s/).at(-1)!;
+  return start + plain + (/^[@$]|\\$/.test(lastWord) ? ' ' : '');
+};
+
+/** What to type for a choice of a question that is read from plain output; it is counted from 1. */
+export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number): string => {
+  if (keys) return keys[choice - 1]!; // single letters, heard without Enter
+  // "(y/n)", "(s/n)" and "(yes/no)" take the word that they show, not a number.
+  const words = kind === 'confirm' && /\((\w+)\/(\w+)\)[^()]*$/.exec(question);
+  return `${words ? words[choice] : choice}\r`;
+};
+
+/** The choice in which an answer of one's own is typed; -1 when the menu has none. */
+export const freeTextChoice = ({ choices }: Menu): number =>
+  choices.findIndex((choice) => /^(?:\[.\] )?(?:Type something|Enter a custom value)/.test(choice));
+
+interface TypistOptions {
+  adapter: AdapterId;
+  terminal: Terminal;
+  screen: Screen | undefined;
+  timings: typeof TYPING_TIMINGS;
+}
+
+export class Typist {
+  readonly #options: TypistOptions;
+  #lastOutputAt = performance.now();
+
+  constructor(options: TypistOptions) {
+    this.#options = options;
+  }
+
+  /** The program has printed something, or is about to. */
+  heard(): void {
+    this.#lastOutputAt = performance.now();
+  }
+  get silentMs(): number {
+    return performance.now() - this.#lastOutputAt;
+  }
+
+  /** Going on after `atMost` is no failure. */
+  async until(isReached: () => boolean, atMost: number): Promise<void> {
+    const end = performance.now() + atMost;
+    while (!isReached() && performance.now() < end && this.#options.terminal.running) {
+      await sleep(this.#options.timings.SILENCE_POLL_MS);
+    }
+  }
+  silence({ quiet, atMost }: { quiet: number; atMost: number }): Promise<void> {
+    return this.until(() => this.silentMs >= quiet, atMost);
+  }
+
+  #rows(): string[] {
+    return this.#options.screen?.rows() ?? [];
+  }
+
+  /** Types keys, and waits until the program has drawn what they do. */
+  async #typeSeen(keys: string): Promise<void> {
+    const { terminal, timings } = this.#options;
+    // Other output, such as a spinner's, does not tell that it has read them.
+    const shown = () => {
+      const rows = this.#rows();
+      const menu = menuOn(rows);
+      return menu ? `${menu.pointer} ${menu.choices.join()}` : (inputLineOn(rows)?.text ?? this.#lastOutputAt);
+    };
+    const before = shown();
+    terminal.write(keys);
+    await this.until(() => shown() !== before, timings.ECHO_MAX_WAIT_MS);
+    this.heard();
+    await this.silence(timings.AFTER_ECHO);
+  }
+
+  /** Types a text as one submission, but for its Enter. */
+  async enterText(text: string): Promise<void> {
+    const { adapter, terminal, timings } = this.#options;
+    const paste = `${ESC}[200~${promptText(adapter, text)}${ESC}[201~`;
+    if (hasKnownScreen(adapter)) return this.#typeSeen(paste);
+    const pastes = adapter === 'grok' || adapter === 'cursor';
+    terminal.write(pastes ? paste : isPlainTerminal(adapter) ? text : promptText(adapter, text));
+    await sleep(pastes ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
+  }
+
+  /** After an early Escape, Claude puts the stopped prompt back into its input line. A second Ctrl-C would end the CLI. */
+  async clearStoppedPrompt(): Promise<void> {
+    const input = this.#options.adapter === 'claude' && inputLineOn(this.#rows());
+    if (input && input.text && !this.#options.screen!.hasFaintText(input.row)) await this.#typeSeen(CTRL_C);
+  }
+
+  /** Mostly the digit alone chooses, and an Enter behind it would answer the next question with its default. */
+  async choose(menu: Menu, index: number): Promise<void> {
+    const { adapter, terminal, timings } = this.#options;
+    const free = freeTextChoice(menu);
+    const number = menu.firstNumber === null ? Infinity : menu.firstNumber + index;
+    // In the choice for an own answer, a digit would be that answer.
+    if (number > 9 || index === free || menu.pointer === free) {
+      await this.#point(menu, index);
+      if (index === free) return;
+    } else {
+      const typedAt = performance.now();
+      terminal.write(String(number));
+      await this.until(() => this.#lastOutputAt > typedAt, timings.AFTER_ECHO.atMost);
+      await this.until(() => !isSameQuestion(menuOn(this.#rows()), menu), timings.MENU_SETTLE_MS);
+    }
+    const now = menuOn(this.#rows());
+    if (isSameQuestion(now, menu) && (now!.pointer === index || !hasKnownScreen(adapter))) terminal.write('\r');
+    // Where several can be ticked, Claude's menu stays until it is left.
+    if (adapter === 'claude' && menu.choices[index]!.startsWith('[ ]')) await this.#typeSeen(RIGHT);
+  }
+
+  async answerInOwnWords(menu: Menu, text: string): Promise<void> {
+    await this.#point(menu, freeTextChoice(menu));
+    await this.enterText(text);
+    this.#options.terminal.write('\r');
+  }
+
+  /** One key at a time: several that are read together count as one. */
+  async #point({ pointer }: Menu, index: number): Promise<void> {
+    for (let left = Math.abs(index - pointer); left > 0; left--) await this.#typeSeen(index > pointer ? DOWN : UP);
+  }
+}

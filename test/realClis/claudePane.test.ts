@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { leadByHand } from './byHand.ts';
+import { DEFAULT_USAGE, type ModelRequest } from './modelServer.ts';
+
+const question = (header: string, ...labels: string[]) => ({
+  header,
+  question: `Which ${header}?`,
+  multiSelect: false,
+  options: labels.map((label) => ({ label, description: `The ${label} one` })),
+});
+
+test('a Claude pane: two questions in one call, an interrupt, a further prompt, a restart', async () => {
+  const asked: ModelRequest[] = [];
+  const { call, restart, tool } = await leadByHand((request) => {
+    asked.push(request);
+    const prompt = request.prompts.at(-1)!;
+    if (prompt.endsWith('Think for ever')) return new Promise(() => {});
+    if (!prompt.endsWith('Ask me') || request.results.length > 0) return { say: 'Very well.' };
+    const questions = [question('colour', 'Red', 'Blue'), question('size', 'Small', 'Large')];
+    return { call: 'AskUserQuestion', args: { questions } };
+  });
+  const { paneId } = await tool('pane_create', { adapter: 'claude' });
+  const pane = async () => (await call('app.snapshot')).panes.find(({ id }: any) => id === paneId);
+  const lastPrompt = () => asked.at(-1)?.prompts.at(-1);
+
+  await tool('pane_send', { paneId, prompt: 'Ask me' });
+  for (const [first, choice] of [
+    ['Red', 2],
+    ['Small', 2],
+    ['Submit answers', 1],
+  ]) {
+    expect((await tool('pane_wait', { paneId })).choices[0]).toContain(first);
+    expect(await tool('pane_send', { paneId, prompt: 'Not now' })).toMatchObject({ code: 'PANE_WAITING' });
+    expect(await tool('pane_answer', { paneId, choice })).toMatchObject({ ok: true });
+  }
+  expect(await tool('pane_wait', { paneId })).toMatchObject({ status: 'idle' });
+  expect(asked.at(-1)!.results[0]).toMatch(/Blue.*Large/);
+
+  await call('pane.send', paneId, 'Think for ever');
+  await expect.poll(lastPrompt).toContain('Think for ever');
+  await call('pane.interrupt', paneId);
+  await call('pane.send', paneId, 'Something else');
+  await expect.poll(lastPrompt).toContain('Something else');
+  expect(asked.at(-1)!.prompts.join()).not.toContain('Think for ever');
+  await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 3 * DEFAULT_USAGE.output } });
+
+  await restart();
+  await call('pane.send', paneId, 'Go on');
+  await expect.poll(lastPrompt).toContain('Go on');
+  expect(asked.at(-1)!.prompts.join()).toContain('Something else');
+  await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 4 * DEFAULT_USAGE.output } });
+});
