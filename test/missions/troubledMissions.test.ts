@@ -185,7 +185,7 @@ test('a mission stops at its budget, and goes on when that is raised', async () 
   const app = await startServices(prepareShop());
   const { id } = await app.createMission(
     {
-      maestro: [[...dispatch, { await: 'spent' }, { usage: [1000, 320] }, { hang: true }], [{ say: 'On we go.' }]],
+      maestro: [[...dispatch, { await: 'spent' }, { usage: [10_000, 320] }, { hang: true }], [{ say: 'On we go.' }]],
       pilot: [[{ usage: [300, 250] }, { mark: 'spent' }, { hang: true }]],
     },
     { maxUsd: 0.02 },

@@ -68,10 +68,10 @@ test.each([
   const lastOfTurn = () => ofMaestro().find(({ results }) => results.length === leader.length);
   await expect.poll(lastOfTurn, { timeout: 200_000 }).toBeDefined();
   const results = lastOfTurn()!.results.map(jsonIn);
+  expect(results[8].output).toContain('The greeting is in its place.');
   const [moved, , reported] = model.requests.findLast(isExecutor)!.results;
   expect([...results, jsonIn(moved!), jsonIn(reported!)].filter(({ ok }) => !ok)).toEqual([]);
   expect(results[7].reports).toMatchObject([{ status: 'done', summary: 'Greeting committed' }]);
-  expect(results[8].output).toContain('The greeting is in its place.');
   expect(model.requests.find(isExecutor)!.prompts.at(-1)).toContain(task);
   expect(git('log', '-1', '--format=%s, %an <%ae>', '--', 'greeting.txt')).toBe(
     `Greet the customer, ${AUTHOR.name} <${AUTHOR.email}>`,
@@ -87,7 +87,7 @@ test.each([
     outputTokens: length * DEFAULT_USAGE.output,
     cacheRead: length * DEFAULT_USAGE.cached,
   });
-  const printedCost = [...(await call('pane.scrollback', id)).data.matchAll(/\$([\d.]+) \(relatado/g)].at(-1)?.[1];
+  const printedCost = [...(await call('pane.scrollback', id)).data.matchAll(/\$([\d.]+) \(as reported/g)].at(-1)?.[1];
   expect(printedCost).toBe(maestro === 'claude-code' ? metrics.usd.toFixed(4) : undefined);
 
   await app().stop();

@@ -41,6 +41,7 @@ const credentials = { agentKey: 'key-1', deviceId: 'device', gatewayUrl: 'http:/
 const timings = {
   READY_QUIET_MS: 150,
   AGENT_IDLE_QUIET_MS: 250,
+  UNSTARTED_IDLE_QUIET_MS: 250,
   ROLLOUT_IDLE_SAFETY_MS: 400,
   PASTE_SETTLE_MS: 40,
   TYPING_SETTLE_MS: 40,

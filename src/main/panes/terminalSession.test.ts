@@ -115,7 +115,7 @@ test('a menu that blinks is found, stays through a late line of the transcript, 
   expect(prompts()).toEqual(['choice', null]);
 });
 
-test('a silent CLI is ready only with its input line, and gets Enter only after its echo', async () => {
+test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
   const { session, print, typed } = withScreen('gemini');
   const sent = session.send('hello');
   print('Loading', 5000);
@@ -128,6 +128,9 @@ test('a silent CLI is ready only with its input line, and gets Enter only after 
   expect(typed).toEqual(['\x1b[200~hello\x1b[201~']);
   print('\r > hello\x1b[K', 1);
   await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
+  print('\r\n', 5000); // taken for a line feed
+  await vi.waitUntil(() => typed.length === 3, { timeout: 15_000 });
+  print('\x1b[A\r > Type your message', 1);
   expect(await sent).toBe(true);
 });
 

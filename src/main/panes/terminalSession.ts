@@ -32,6 +32,8 @@ export const TIMINGS = {
   READY_MAX_WAIT_MS: 25_000,
   /** Silence after which a busy agent's screen is tested for idle. */
   AGENT_IDLE_QUIET_MS: 3000,
+  /** The same before Gemini CLI has shown any work: on a busy machine, it takes seconds to begin. */
+  UNSTARTED_IDLE_QUIET_MS: 12_000,
   /** The same where the CLI's own files tell the status, and the screen is only the way out when they don't. */
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
   /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
@@ -83,7 +85,9 @@ export class TerminalSession {
   /** An input line or a menu was recognised: this version of the CLI draws as we know it. */
   #hasShownInput = false;
   #seenMenu: Menu | null = null;
-  #isAnswering = false;
+  #isTyping = false;
+  /** Since the turn began. */
+  #hasShownWork = false;
   /** By our own Escape, and nothing was sent since. */
   #hasStoppedTurn = false;
   #pending: PendingPrompt | null = null;
@@ -103,13 +107,7 @@ export class TerminalSession {
     this.#terminal = terminal;
     this.#buffer = new ScrollbackBuffer(scrollbackCap);
     this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
-    this.#idle = new SilenceTimer(
-      () =>
-        this.#statusFromFiles || !(isQuiescentAgent(adapter.id) || this.#hasShownInput)
-          ? timings.ROLLOUT_IDLE_SAFETY_MS
-          : timings.AGENT_IDLE_QUIET_MS,
-      this.#onIdle,
-    );
+    this.#idle = new SilenceTimer(this.#idleQuietMs, this.#onIdle);
     this.#questions = new TerminalQuestions({
       write: (answer) => terminal.write(answer),
       screen: () => ({ text: this.#buffer.tail(IDLE_WINDOW), rows: terminal.rows }),
@@ -189,9 +187,12 @@ export class TerminalSession {
 
     if (isPlainTerminal(this.#adapterId)) return;
     this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
-    // A turn that the user started by typing. The cheap conditions come first: this runs on every chunk.
-    if (this.#booted && this.#lastStatus === 'idle' && !this.#statusFromFiles && isQuiescentAgent(this.#adapterId)) {
-      if (agentBusyIn(chunk)) this.#setStatus('thinking');
+    // The cheap conditions come first: this runs on every chunk.
+    const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
+    if (isNews && !this.#statusFromFiles && isQuiescentAgent(this.#adapterId) && agentBusyIn(chunk)) {
+      this.#hasShownWork = true;
+      this.#idle.stop(); // it may be set for the longer wait
+      if (this.#lastStatus === 'idle') this.#setStatus('thinking'); // a turn that the user started by typing
     }
     this.#idle.touch();
   };
@@ -227,7 +228,7 @@ export class TerminalSession {
   }
 
   #lookForPrompt() {
-    if (this.#isAnswering) return;
+    if (this.#isTyping) return;
     const prompt = this.#promptOnScreen();
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
@@ -241,8 +242,17 @@ export class TerminalSession {
     }
   }
 
+  readonly #idleQuietMs = () => {
+    const { timings } = this.#options;
+    if (this.#statusFromFiles || !(isQuiescentAgent(this.#adapterId) || this.#hasShownInput))
+      return timings.ROLLOUT_IDLE_SAFETY_MS;
+    return this.#adapterId === 'gemini' && !this.#hasShownWork
+      ? timings.UNSTARTED_IDLE_QUIET_MS
+      : timings.AGENT_IDLE_QUIET_MS;
+  };
+
   readonly #onIdle = () => {
-    if (!this.#isBusy || this.#pending) return;
+    if (!this.#isBusy || this.#pending || this.#isTyping) return;
     const isIdle =
       this.#hasShownInput && hasKnownScreen(this.#adapterId)
         ? waitsForPrompt(this.#rows())
@@ -292,13 +302,25 @@ export class TerminalSession {
     await typist.enterText(prompt);
     if (canType() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
     if (!canType()) return false;
-    this.#terminal.write('\r');
     if (!isEffortCommand(prompt)) this.#startTurn();
-    return true;
+    return this.#whileTyping(() => typist.pressEnter());
+  }
+
+  /** Until keys have had their effect, the screen shows the past. */
+  async #whileTyping<T>(type: () => Promise<T> | T): Promise<T> {
+    this.#isTyping = true;
+    const result = await type();
+    this.#isTyping = false;
+    this.#seenMenu = null;
+    if (this.#options.screen && this.#terminal.running && !this.#closed) {
+      this.#quiet.touch(); // the next question may have come meanwhile
+      this.#idle.touch();
+    }
+    return result;
   }
 
   #startTurn() {
-    this.#isInterrupted = false;
+    this.#isInterrupted = this.#hasShownWork = false;
     this.#setStatus('thinking');
     this.#watchScreenForIdle();
   }
@@ -329,11 +351,7 @@ export class TerminalSession {
     if (!type) return false; // the question stays
     this.#resolvePending();
     this.#startTurn(); // before the first key, or it would overwrite a quick end of the turn
-    this.#isAnswering = true;
-    await type();
-    this.#isAnswering = false;
-    this.#seenMenu = null;
-    if (this.#terminal.running && !this.#closed) this.#quiet.touch(); // the next question may have come meanwhile
+    await this.#whileTyping(type);
     return true;
   }
 

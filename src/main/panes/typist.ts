@@ -10,6 +10,8 @@ export const ESC = '\x1b';
 export const CTRL_C = '\x03';
 const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 
+const ENTER_TRIES = 3;
+
 export const TYPING_TIMINGS = {
   PASTE_SETTLE_MS: 150,
   TYPING_SETTLE_MS: 60,
@@ -112,6 +114,21 @@ export class Typist {
     const pastes = adapter === 'grok' || adapter === 'cursor';
     terminal.write(pastes ? paste : isPlainTerminal(adapter) ? text : promptText(adapter, text));
     await sleep(pastes ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
+  }
+
+  /** False when the text stays in the input line. A busy Gemini CLI takes even a late Enter for a line feed. */
+  async pressEnter(): Promise<boolean> {
+    const { adapter, terminal, timings } = this.#options;
+    const held = adapter === 'gemini' && inputLineOn(this.#rows())?.text;
+    const isTaken = () => !held || inputLineOn(this.#rows())?.text !== held;
+    for (let tries = 0; tries < ENTER_TRIES; tries++) {
+      const pressedAt = performance.now();
+      terminal.write('\r');
+      const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
+      await this.until(() => isTaken() || isDrawn(), timings.ECHO_MAX_WAIT_MS);
+      if (isTaken()) return true;
+    }
+    return false;
   }
 
   /** After an early Escape, Claude puts the stopped prompt back into its input line. A second Ctrl-C would end the CLI. */
