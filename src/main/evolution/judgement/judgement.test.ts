@@ -9,6 +9,7 @@ import { assess, type Measured, requiredApprovalsFor } from './assess.ts';
 import { squadBottlenecks } from './bottlenecks.ts';
 import { aggregateExecutions, fitnessOf, metricDeltas, type VersionStats } from './fitness.ts';
 import { generateInsights } from './insights.ts';
+import { median } from './numbers.ts';
 import { detectPatterns } from './patterns.ts';
 
 type Row = Partial<AgentExecution>;
@@ -35,6 +36,14 @@ test.each<[string, Row[], string[], string | null]>([
     keys,
     reason,
   ]);
+});
+
+test('the median is that of the sorted values, also among many equal ones', () => {
+  for (let length = 1; length < 60; length++) {
+    const values = Array.from({ length }, (_, at) => ((at + length) * 7919) % (length % 3 ? 101 : 4));
+    const sorted = values.toSorted((a, b) => a - b);
+    expect(median(values)).toBe((sorted[(length - 1) >> 1]! + sorted[length >> 1]!) / 2);
+  }
 });
 
 test('two of five deliveries that come back are a bottleneck, one of two is none', () => {

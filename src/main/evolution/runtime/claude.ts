@@ -114,7 +114,11 @@ export class ClaudeEvolutionRuntime implements EvolutionRuntime {
         signal,
       });
       signal.throwIfAborted();
-      if (ended === 'notStarted') return failedTurn(`cannot start claude: ${error?.message}`);
+      if (ended === 'notStarted') {
+        return failedTurn(
+          `cannot start claude: ${error?.message}. An analysis needs Claude Code, installed and logged in.`,
+        );
+      }
       const turn = parseClaudeResult(stdout);
       // Nobody says what a turn that was cut off has cost, so it counts for all that it could have.
       if (ended === 'timeout')
