@@ -19,7 +19,7 @@ import { EVOLUTION_TABLES } from './tables.ts';
 /** How far a page reads beyond its limit, for rows of the same time and damaged ones. */
 const PAGE_SLACK = 200;
 /** About 2 ms of work. */
-const FILL_BATCH = 250;
+const FILL_BATCH = 100;
 
 interface PageQuery {
   agentId?: string | undefined;
