@@ -12,7 +12,7 @@ import { openWorkbench } from './workbench.ts';
 const OTHERS = ['reviewer', 'security', 'scribe', 'refactorer'];
 
 /** Fills the folder's state file. Half of the executions are on the pilot's active version, and a fifth have failed. */
-export const storeExecutions = (folder: string, count = 50_000) => {
+const storeExecutions = (folder: string, count = 50_000) => {
   const world = { ...testWorld(), db: openStateFile(`${folder}/data`) };
   const { repo, openPane, collector } = testEvolution(world, null);
   for (const agentId of ['pilot', ...OTHERS]) collector.onPaneClosed(openPane({ agentId }));
