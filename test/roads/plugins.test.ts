@@ -14,6 +14,9 @@ const picture = (app: App, name: string) => app.picture(path.join(import.meta.di
 const filesIn = (folder: string) =>
   globSync('**', { cwd: folder }).filter((name) => statSync(`${folder}/${name}`, { throwIfNoEntry: false })?.isFile());
 
+/** The usage gauge comes late and moves the bar's buttons aside, also under a click that is on its way. */
+const barIsWhole = (app: App) => app.waitFor('document.querySelector(".bar-group.usage") !== null');
+
 const mission = (missionId: string) => ({
   maestro: [
     [
@@ -38,7 +41,8 @@ const mission = (missionId: string) => ({
 });
 
 test('skills and a plug-in are installed, work in a mission, and are there after a restart', async () => {
-  const { folder, project, env } = prepareProject();
+  const { folder, project, env: agents } = prepareProject();
+  const env = { ...agents, EVU_VENDOR_API: 'http://127.0.0.1:9' }; // the usage reading fails at once
   publishRepository(`${folder}/home`, 'github.com/ana/kit.git', {
     'pdf/SKILL.md': '---\nname: PDF\nversion: 1.10\ntags: pdf\ndescription: Reads PDFs.\n---\nRead PDFs.',
     'setup/SKILL.md': '---\nname: Setup\n---\nRun it.',
@@ -49,6 +53,7 @@ test('skills and a plug-in are installed, work in a mission, and are there after
   let app = await startApp({ folder, env });
   onTestFinished(() => app.discard());
   await openWorkspace(app, project);
+  await barIsWhole(app);
 
   await app.click('Skills');
   await app.sees('INSTALLED · 7');
@@ -87,6 +92,7 @@ test('skills and a plug-in are installed, work in a mission, and are there after
   expect(filesIn(`${folder}/data`).filter((name) => readFileSync(`${folder}/data/${name}`).includes(KEY))).toEqual([]);
 
   app = await startApp({ folder, env });
+  await barIsWhole(app);
   await app.click('Card Log · Moves');
   view = await app.pageAt('http://card-log.plugin.localhost/');
   await view.sees('Moves');
