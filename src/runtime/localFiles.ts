@@ -14,6 +14,8 @@ export const toView = (url: string): string => {
   return protocol === 'file:' && !host ? site + pathname!.slice(1) + search + hash : url;
 };
 export const isLocal = (url: string): boolean => url.startsWith(site);
+/** However it is spelled. Only a `file:` address may lead there: a web address comes from anybody. */
+export const namesLocalHost = (url: string): boolean => URL.parse(url)?.hostname === new URL(site).hostname;
 /** As people write it. */
 export const fromView = (url: string): string => (isLocal(url) ? `file:///${url.slice(site.length)}` : url);
 

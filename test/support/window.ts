@@ -145,6 +145,9 @@ const keys: Record<string, { code: number; text?: string }> = {
   ArrowDown: { code: 40 },
 };
 
+/** The frame of a web account's own window is a page of the UI too. */
+const isAccounts = (url: string) => url.endsWith('/?account');
+
 const modifiers = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
 
 /** Runs in the page: the middle of the visible element that a person would call by this name, once it stands still. */
@@ -220,7 +223,10 @@ export class App {
       const [port] = existsSync(portFile(this.folder)) ? readFileSync(portFile(this.folder), 'utf8').split('\n') : [];
       const list = port && (await fetch(`http://127.0.0.1:${port}/json`).catch(() => null));
       const targets = list ? ((await list.json()) as any[]) : [];
-      return targets.find(({ type, url }) => types.includes(type) && url.startsWith(this.#address));
+      return targets.find(
+        ({ type, url }) =>
+          types.includes(type) && url.startsWith(this.#address) && isAccounts(url) === isAccounts(this.#address),
+      );
     });
     this.#socket = new WebSocket(page.webSocketDebuggerUrl);
     this.#socket.onmessage = ({ data }) => {

@@ -72,7 +72,7 @@ export interface BotSeams {
   /** Asked for bots that may control the computer. */
   desktopServer?: (bot: Bot) => McpServerSpec | null;
   /** What a scripted bot says when a web tool refuses. */
-  webRefusalLine?: (refusal: { tool: string; code: string }) => string;
+  webRefusalLine?: (refusal: { tool: string; code: string }) => string | Promise<string>;
   /** Appended as it is to a message for a bot with skills. The signal fires when the turn waits no longer. */
   skillHint?: (bot: Bot, text: string, signal: AbortSignal) => Promise<string>;
   /** How long a turn waits for that hint; 1500 without it. */

@@ -63,7 +63,12 @@ export class PaneInput {
   }
 
   /** `isStillThere` is asked last: the page may have moved its target while the cursor was on its way. */
-  async click(x: number, y: number, isStillThere?: () => boolean | Promise<boolean>): Promise<boolean> {
+  async click(
+    x: number,
+    y: number,
+    isStillThere?: () => boolean | Promise<boolean>,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
     const pane = this.#pane;
     pane.watch = null;
     await this.#typing;
@@ -74,7 +79,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().click(x, y);
+    await pane.page().click(x, y, signal);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
     return true;
@@ -125,7 +130,8 @@ export class PaneInput {
     for (const [at, line] of text.split(/\r\n|\r|\n/).entries()) {
       if (at > 0) {
         if (!goesOn()) return false;
-        const isBroken = await this.#breakLine(lineBreaks);
+        const isBroken = await this.#breakLine(lineBreaks, signal);
+        if (!isBroken && !goesOn()) return false;
         if (!isBroken && lineBreaks) {
           pane.appendLog(say('typingRefused', { typed, total: text.length }));
           pane.recordAction('type', `(${typed}/${text.length} chars, single-line)`);
@@ -149,10 +155,12 @@ export class PaneInput {
   }
 
   /** False when the focus is in a box of one line: there, a line break would send the form. */
-  async #breakLine(asKey: boolean): Promise<boolean> {
+  async #breakLine(asKey: boolean, signal: AbortSignal | undefined): Promise<boolean> {
     const page = this.#pane.page();
     if (!(await page.run(pageCall('lineBreak', 'beginLineBreak'), 'typing'))) return false;
-    await (asKey ? page.press('Enter', true) : page.insertText('\n'));
-    return page.run(pageCall('lineBreak', 'endLineBreak'), 'typing').catch(() => true); // the page has gone on
+    const isLate = signal?.aborted;
+    if (!isLate) await (asKey ? page.press('Enter', true) : page.insertText('\n'));
+    const isBroken = await page.run(pageCall('lineBreak', 'endLineBreak'), 'typing').catch(() => true); // it has gone on
+    return isBroken && !isLate;
   }
 }

@@ -4,11 +4,13 @@ import { cutText } from '@halvek/shared/values';
 import type { Navigation, View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
+import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
 import { Comments } from './comments/comments.ts';
 import { PaneInput } from './input.ts';
 import type { Rect } from './page/contract.ts';
+import { profileOf } from './profiles.ts';
 import { say } from './texts.ts';
 
 const DEFAULT_PANE_SIZE = { width: 1200, height: 800 };
@@ -21,7 +23,8 @@ export type LoadResult = { ok: true; url: string } | { ok: false; message: strin
 
 export interface PaneOptions {
   id: string;
-  profile: string;
+  /** Its page then has that account's session, and a window of its own. */
+  webAccountId: string | null;
   sink: PaneSink;
   annotationsDir: string | undefined;
   /** The address, the history or the comments are others now. */
@@ -31,6 +34,8 @@ export interface PaneOptions {
 /** One browser pane. It outlives its page: when the window was lost, `open` brings both back. */
 export class BrowserPane {
   readonly id: string;
+  readonly webAccountId: string | null;
+  ownWindow: AccountWindow | undefined;
   /** Where it is, or was last sent to. */
   url = 'about:blank';
   title = '';
@@ -54,6 +59,7 @@ export class BrowserPane {
 
   constructor(options: PaneOptions) {
     this.id = options.id;
+    this.webAccountId = options.webAccountId;
     this.#options = options;
     this.comments = new Comments(this, options.annotationsDir, options.changed);
   }
@@ -80,7 +86,8 @@ export class BrowserPane {
   /** Puts the page into the window: empty, or where it was before the window was lost. */
   async open(window: Window): Promise<void> {
     const view = await window.addView({
-      profile: this.#options.profile,
+      profile: profileOf(this.webAccountId),
+      webOnly: this.webAccountId !== null,
       allowNavigation: (navigation) => this.#allows(navigation),
     });
     if (this.closed || this.hasPage) return view.close(); // the window's load has it opened a second time
@@ -92,7 +99,7 @@ export class BrowserPane {
 
   async close(): Promise<void> {
     this.closed = true;
-    await this.#view?.close();
+    await (this.ownWindow?.window ?? this.#view)?.close();
   }
 
   place(bounds: Rect, visible: boolean): void {
@@ -124,6 +131,10 @@ export class BrowserPane {
     } catch (error) {
       return { ok: false, message: (error as Error).message };
     }
+  }
+
+  async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
+    await this.page().answer(questionId, accept, text);
   }
 
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {

@@ -91,7 +91,11 @@ beforeAll(async () => {
   panes = new BrowserPaneService(
     (event) => events.push(event),
     () => window,
-    { annotationsDir: path.join(folder, 'comments'), onAnnotateState: (state) => pushed.push(state), vetting },
+    {
+      annotationsDir: path.join(folder, 'comments'),
+      onAnnotateState: (state) => pushed.push(state),
+      vetting: async () => vetting,
+    },
   );
 });
 

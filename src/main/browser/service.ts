@@ -3,15 +3,17 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { webPartitionFor } from '@halvek/shared/domain/web/account';
+import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PanePid, PaneService, PaneSink } from '../panes/contract.ts';
+import { openAccountWindow, type OpenWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
 import { formatAnnotationsMessage } from './comments/pins.ts';
 import { BrowserAnnotateError } from './errors.ts';
 import type { Key, TypeOptions } from './input.ts';
 import type { ActivationTarget, PageProbe, Rect } from './page/contract.ts';
 import { BrowserPane, type LoadResult } from './pane.ts';
+import { flushProfile } from './profiles.ts';
 import { probePage } from './reading.ts';
 import { say } from './texts.ts';
 
@@ -20,14 +22,19 @@ export interface BrowserPaneOptions {
   annotationsDir?: string;
   onAnnotateState?: (state: BrowserAnnotateState) => void;
   /** Without it, no link is ever opened on an agent's behalf. */
-  vetting?: Vetting;
+  vetting?: () => Promise<Vetting>;
+  /** Without it, the pane of a web account gets no page. */
+  accounts?: AccountPanes | undefined;
+}
+
+export interface AccountPanes {
+  openWindow: OpenWindow;
+  labelOf(accountId: string): string;
+  /** By the person, or with the whole browser. The pane is to be closed. */
+  onWindowClosed(paneId: string): void;
 }
 
 const NO_PANE = { ok: false, message: 'pane does not exist' } as const;
-
-/** Its cookies and storage: an account has its own, all other panes share one. Never those of the app's own pages. */
-const profileOf = ({ webAccountId }: Pane): string =>
-  webAccountId === null ? 'panes' : webPartitionFor(webAccountId).replace('persist:', '');
 
 /** Real web pages in the grid, which the person uses and agents drive. A pane without a page is never an error. */
 export class BrowserPaneService implements PaneService {
@@ -49,29 +56,54 @@ export class BrowserPaneService implements PaneService {
   async create(_input: unknown, record: Pane): Promise<void> {
     const paneId = record.id;
     const window = this.#getWindow();
-    if (!window || window.closed) {
+    if (!window || window.closed || (record.webAccountId && !this.#options.accounts)) {
       this.#sink({ type: 'error', paneId, message: say('noWindow') });
       this.#sink({ type: 'status', paneId, status: 'error' });
       return;
     }
     const pane = new BrowserPane({
       id: paneId,
-      profile: profileOf(record),
+      webAccountId: record.webAccountId,
       sink: this.#sink,
       annotationsDir: this.#options.annotationsDir,
       changed: () => this.#tell(paneId),
     });
     this.#panes.set(paneId, pane);
-    await pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
+    if (record.webAccountId) await this.#openOwnWindow(pane, record.webAccountId, this.#options.accounts!);
+    else await pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
     pane.appendLog(say('ready'));
     pane.setStatus('idle');
+  }
+
+  /** In the grid its page would be hidden, and take no input, whenever the person looks at the chat. */
+  async #openOwnWindow(pane: BrowserPane, accountId: string, accounts: AccountPanes): Promise<void> {
+    const own = await openAccountWindow(accounts.openWindow, pane, () => accounts.labelOf(accountId));
+    if (pane.closed) return own.window.close();
+    pane.ownWindow = own;
+    own.window.on('closed', () => {
+      if (this.#panes.get(pane.id) !== pane) return;
+      pane.appendLog(say('windowClosed'));
+      accounts.onWindowClosed(pane.id);
+    });
+    await pane.open(own.window);
+    await this.focus(pane.id);
+  }
+
+  /** Only for a page in a window of its own: in the grid it would take the keyboard from the person. */
+  async focus(paneId: string): Promise<void> {
+    await this.#require(paneId).page().focus();
+  }
+
+  /** Brings the window of an account's pane to the front. */
+  async raise(paneId: string): Promise<void> {
+    await this.#panes.get(paneId)?.ownWindow?.window.raise();
   }
 
   /** For a window that was opened or loaded anew: what it showed before is gone from it. */
   async restorePages(): Promise<void> {
     const window = this.#getWindow();
     if (!window || window.closed) return;
-    const lost = [...this.#panes.values()].filter((pane) => !pane.hasPage);
+    const lost = [...this.#panes.values()].filter((pane) => !pane.hasPage && !pane.webAccountId);
     await Promise.allSettled(lost.map((pane) => pane.open(window)));
   }
 
@@ -85,12 +117,23 @@ export class BrowserPaneService implements PaneService {
     return true;
   }
   async close(paneId: string): Promise<void> {
+    const accountId = this.#panes.get(paneId)?.webAccountId;
+    await this.#drop(paneId);
+    if (accountId) await this.flush(accountId);
+  }
+  /** At the app's end, where the browser writes all profiles by itself. */
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.#panes.keys()].map((paneId) => this.#drop(paneId)));
+  }
+  async #drop(paneId: string): Promise<void> {
     const pane = this.#panes.get(paneId);
     this.#panes.delete(paneId);
     await pane?.close().catch(() => {}); // its window has gone already
   }
-  async closeAll(): Promise<void> {
-    await Promise.all([...this.#panes.keys()].map((paneId) => this.close(paneId)));
+  /** Brings an account's cookies to the disk. It never fails, but tells the log. */
+  flush(accountId: string, occasion = 'using it'): Promise<boolean> {
+    const open = [...this.#panes.values()].find((pane) => pane.webAccountId === accountId && pane.hasPage);
+    return flushProfile(accountId, occasion, open?.page() ?? this.#getWindow());
   }
   scrollback(paneId: string): string {
     return this.#panes.get(paneId)?.log ?? '';
@@ -117,7 +160,8 @@ export class BrowserPaneService implements PaneService {
   // Places and addresses
 
   setBounds(paneId: string, rect: Rect, visible: boolean): void {
-    this.#panes.get(paneId)?.place(rect, visible);
+    const pane = this.#panes.get(paneId);
+    if (pane && !pane.webAccountId) pane.place(rect, visible);
   }
   /** Whether the person could click there too. */
   canReceiveInput(paneId: string): boolean {
@@ -138,7 +182,7 @@ export class BrowserPaneService implements PaneService {
   }
 
   async answerPage(paneId: string, questionId: number, accept: boolean, text?: string): Promise<void> {
-    await this.#require(paneId).page().answer(questionId, accept, text);
+    await this.#require(paneId).answer(questionId, accept, text);
   }
 
   // What agents do
@@ -153,8 +197,14 @@ export class BrowserPaneService implements PaneService {
     const { title, url, text, clickables } = page;
     return { ok: true as const, title, url, text, clickables: clickables.map(({ label, x, y }) => ({ label, x, y })) };
   }
-  async click(paneId: string, x: number, y: number, isStillThere?: () => boolean | Promise<boolean>) {
-    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere))) ?? false;
+  async click(
+    paneId: string,
+    x: number,
+    y: number,
+    isStillThere?: () => boolean | Promise<boolean>,
+    signal?: AbortSignal,
+  ) {
+    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere, signal))) ?? false;
   }
   async type(paneId: string, text: string, options?: TypeOptions): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.type(text, options))) ?? false;
@@ -169,8 +219,17 @@ export class BrowserPaneService implements PaneService {
     return (await this.#asAgent(paneId, ({ input }) => input.scroll(deltaY))) ?? false;
   }
   async activateVerified(paneId: string, target: ActivationTarget): Promise<Activation> {
-    const activation = this.#asAgent(paneId, (pane) => activateVerified(pane, target, this.#options.vetting));
+    const activation = this.#asAgent(paneId, async (pane) =>
+      activateVerified(pane, target, await this.#options.vetting?.()),
+    );
     return (await activation) ?? { ok: false, reason: 'no_pane', moved: false };
+  }
+  async offerFiles(paneId: string, offer: FileOffer): Promise<FileOutcome> {
+    return this.#require(paneId).page().offerFiles(offer);
+  }
+  /** For several steps of an agent in a row: a question of the page would stop every script between them. */
+  asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T> {
+    return this.#panes.get(paneId)?.asAgent(steps) ?? steps();
   }
   /** What the page has asked meanwhile, each told once. */
   takeDeclined(paneId: string): string[] {
@@ -260,7 +319,10 @@ export class BrowserPaneService implements PaneService {
       void this.#readPids();
       const changed = [...this.#changed].filter((id) => this.#panes.has(id));
       this.#changed.clear();
-      for (const id of changed) this.#options.onAnnotateState?.(this.annotateState(id));
+      for (const id of changed) {
+        this.#panes.get(id)!.ownWindow?.show();
+        this.#options.onAnnotateState?.(this.annotateState(id));
+      }
     });
   }
 }

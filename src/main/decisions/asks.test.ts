@@ -10,7 +10,8 @@ import {
 } from './asks.ts';
 import { buildDecisionContext, type ContextInput } from './context.ts';
 import { clampBytes, maestroAcceptance } from './text.ts';
-import { gateNum, OVIX_MAESTRO_DEFAULT_THRESHOLDS, ovixMaestroThresholds } from './thresholds.ts';
+import { gateNum } from '../ovix/envBars.ts';
+import { OVIX_MAESTRO_DEFAULT_THRESHOLDS, ovixMaestroThresholds } from './thresholds.ts';
 
 const context = (fields: Partial<ContextInput> = {}) =>
   buildDecisionContext({

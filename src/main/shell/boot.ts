@@ -11,6 +11,7 @@ import { AppState } from '../state/index.ts';
 import { createSqliteRepository } from '../state/repository/index.ts';
 import { takeAccessKey } from '../state/settings/credentials.ts';
 import { createBroadcast } from './broadcast.ts';
+import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
 import { absentHandlers, answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
@@ -36,9 +37,12 @@ import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
 import { wireUpdates } from './wiring/updates.ts';
 import { wireUsage } from './wiring/usage.ts';
+import { wireWeb } from './wiring/web.ts';
 
 export interface BootOptions {
   identity: Identity;
+  /** Absent where the services run without a browser. */
+  desktop?: Desktop;
   mainWindow: MainWindow;
   stops: Stops;
   /** Settles when our PATH holds what the user's shell adds to it. */
@@ -52,7 +56,7 @@ export interface BootOptions {
  * Makes every service once, in an order in which each finds those that it needs; one that is made later is reached by a
  * function. The window opens meanwhile, and its requests wait for the end of this.
  */
-export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown }: BootOptions) => {
+export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env, shutdown }: BootOptions) => {
   const folder = identity.userData;
   const getWindow = mainWindow.get;
   const { broadcast, listen } = createBroadcast();
@@ -73,7 +77,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     keychain,
     evuHarness: () => detectEvuAgentHarness({ packaged: identity.packaged, resourcesPath: identity.resources }),
   });
-  const panes = wirePanes({ state: () => state, hooks, folder, mainWindow, broadcast, listen });
+  const panes = wirePanes({ state: () => state, hooks, folder, desktop, mainWindow, broadcast, listen });
   const state: AppState = new AppState({
     snapshot,
     panes: panes.router,
@@ -118,12 +122,24 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
   });
   stops.decisions = decisions.stop;
 
-  const bots = wireBots({
+  const web = wireWeb({
+    state,
+    panes: panes.browser,
+    desktop,
+    mainWindow,
+    bridge: () => bridge,
+    liveTurn: (botId) => bots.liveTurn(botId),
+    hasDecisions: decisions.hasService,
+  });
+  stops.web = web.stop;
+
+  const bots: ReturnType<typeof wireBots> = wireBots({
     state,
     bridge: () => bridge,
     files: images.service,
     env,
     seams: {
+      ...web.seams,
       turnHooks: (conversationId) => schedules.seams.turnHooks(conversationId),
       afterBotDeleted: (removed) => schedules.seams.afterBotDeleted(removed),
       skillPath: (skillId) => skills.store.pathOf(skillId),
@@ -145,6 +161,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         botImages: bots.imageHost,
         evolution: () => evolution.profiles,
         browserPanes: () => panes.browser,
+        browserPilot: web.browserPilot,
         skills: skills.store,
         skillInstaller: skills.installer,
         runningServices: () => companion.runningServices(),
@@ -153,6 +170,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
         // in the order in which agents see them
         bots.tools,
         schedules.tools,
+        web.tools,
         imageTools,
         evolution.tools,
       ],
@@ -216,6 +234,7 @@ export const boot = async ({ identity, mainWindow, stops, ownPath, env, shutdown
     ...images.handlers,
     ...bots.handlers,
     ...schedules.handlers,
+    ...web.handlers,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,

@@ -26,6 +26,10 @@ export class Desktop {
     return (await this.#runtime).openWindow(options);
   }
 
+  async removeProfile(profile: string): Promise<boolean> {
+    return (await this.#runtime).removeProfile(profile);
+  }
+
   /** Why the browser did not start; null when it did. */
   failure(): Promise<Error | null> {
     return this.#runtime.then(

@@ -65,7 +65,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
 await desktop.launched;
 const services = import('./boot.ts')
-  .then(({ boot }) => boot({ identity, mainWindow, stops, ownPath, env, shutdown: shutdownForQuit }))
+  .then(({ boot }) => boot({ identity, desktop, mainWindow, stops, ownPath, env, shutdown: shutdownForQuit }))
   .catch(withoutServices);
 
 try {

@@ -4,6 +4,7 @@ import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { IpcReply } from '@halvek/shared/ipc/reply';
 import { openExternal } from '../../runtime/openExternal.ts';
 import type { Window } from '../../runtime/window.ts';
+import { windowControls } from '../../runtime/windowControls.ts';
 import type { Desktop } from './desktop.ts';
 import type { AnswerRequest } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
@@ -16,13 +17,6 @@ export const CONTENT_SECURITY_POLICY =
   "form-action 'none'; frame-ancestors 'none'";
 
 const SIZE = { width: 1560, height: 980 };
-
-/** What the page's own title bar does. There is no answer to these. */
-const windowControls: Record<string, (window: Window) => Promise<void>> = {
-  'window:minimize': (window) => window.minimize(),
-  'window:toggleMaximize': (window) => window.toggleMaximize(),
-  'window:close': (window) => window.close(),
-};
 
 /** Only web pages may be handed to the system's browser. */
 export const isSafeTopLevelUrl = (url: string): boolean => ['https:', 'http:'].includes(URL.parse(url)?.protocol ?? '');

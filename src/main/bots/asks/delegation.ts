@@ -4,7 +4,7 @@ import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { BOT_EDGE_RISK_LINES, BOT_EDGE_RISK_PREFIX } from '@halvek/shared/domain/bot/grant';
 import { peerText } from '../../common/untrustedText.ts';
 import { byteLength, clampBytes } from '../../decisions/text.ts';
-import { gateNum } from '../../decisions/thresholds.ts';
+import { gateNum } from '../../ovix/envBars.ts';
 import {
   type OvixAsk,
   ovixChoice,

@@ -2,7 +2,7 @@
 import { imageCapabilityOf } from '@halvek/shared/domain/image';
 import type { CapableImageModel } from '../../cli/images/models.ts';
 import { peerText } from '../../common/untrustedText.ts';
-import { gateNum } from '../../decisions/thresholds.ts';
+import { gateNum } from '../../ovix/envBars.ts';
 import { ovixChoice, ovixNoul, type OvixPort } from '../../ovix/port.ts';
 
 /** Covers the first call after a pause, which is much slower than a warm one. */

@@ -16,11 +16,12 @@ export const callerGuards = (state: AppState) => {
     return { mission, squad: mission?.squadId ? state.squads.squadById(mission.squadId) : null };
   };
 
-  /** A pane of no mission belongs to every mission of its workspace. */
-  const ownPane = (ctx: ToolCallContext, pane: Pick<Pane, 'missionId' | 'workspaceId'>): boolean =>
-    ctx.missionId === null ||
-    pane.missionId === ctx.missionId ||
-    (pane.missionId === null && missionOf(ctx)?.workspaceId === pane.workspaceId);
+  /** A pane of no mission belongs to every mission of its workspace; one that is signed in as the person, to none. */
+  const ownPane = (ctx: ToolCallContext, pane: Pick<Pane, 'missionId' | 'workspaceId' | 'webAccountId'>): boolean =>
+    !pane.webAccountId &&
+    (ctx.missionId === null ||
+      pane.missionId === ctx.missionId ||
+      (pane.missionId === null && missionOf(ctx)?.workspaceId === pane.workspaceId));
 
   return {
     ownPane,

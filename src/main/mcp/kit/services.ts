@@ -2,9 +2,10 @@
  * What the tools ask of other services. Each may be absent: its tools then say so, or do without. A function is asked at
  * each use, as the service behind it may come later.
  */
+import type { BrowserPilot } from '../../browser/pilot/contract.ts';
 import type { PaneDecisions, Recorder, ReportJudge } from '../../decisions/contract.ts';
 import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
-import type { BrowserPanes, BrowserPilot } from '../tools/browserPorts.ts';
+import type { BrowserPanes } from '../tools/browserPorts.ts';
 import type { ContextEngineForTools } from '../tools/contextPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
 import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
@@ -18,8 +19,8 @@ export interface ToolServices {
   decisionLog?: Recorder;
   reportJudge?: () => ReportJudge | null;
   browserPanes?: () => BrowserPanes | null;
-  /** null without a decision service. */
-  browserPilot?: () => BrowserPilot | null;
+  /** null without a decision service; else what loads the pilot. */
+  browserPilot?: () => (() => Promise<BrowserPilot>) | null;
   desktop?: () => DesktopControl | null;
   images?: () => ImageGenerator | null;
   botImages?: () => BotImageHost | null;

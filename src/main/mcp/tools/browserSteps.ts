@@ -2,10 +2,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
+import type { PageProbe } from '../../browser/page/contract.ts';
+import type { BrowserPilot, BrowserStep } from '../../browser/pilot/contract.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool } from '../tool.ts';
-import type { BrowserPanes, BrowserPilot, BrowserStep, PageProbe, PageRead } from './browserPorts.ts';
+import type { BrowserPanes, PageRead } from './browserPorts.ts';
 
 /** As browser_read gives it: what tells how a click is vetted stays here. */
 const pageRead = ({ title, url, text: visible, clickables }: PageProbe): PageRead => ({
@@ -56,10 +58,10 @@ export const browserStepTools = (kit: ToolKit) => {
   const isAutomateOn = process.env['EVU_OVIX_BROWSER_AUTOMATE'] === '1';
   const hasPilot = () => Boolean(services.browserPilot?.());
 
-  const driving = () => {
+  const driving = async () => {
     const browser = services.browserPanes?.();
     const pilot = services.browserPilot?.();
-    if (browser && pilot) return { browser, pilot };
+    if (browser && pilot) return { browser, pilot: await pilot() };
     throw new ToolRefusal('NO_BROWSER', 'Browser pane does not exist.');
   };
 
@@ -74,7 +76,7 @@ export const browserStepTools = (kit: ToolKit) => {
       available: hasPilot,
       async handler({ paneId, goal }, ctx) {
         guardPane(ctx, paneId);
-        const { browser, pilot } = driving();
+        const { browser, pilot } = await driving();
         const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal);
         const page = pageRead(probe);
         // After a move the numbers of the old elements mean nothing any more.
@@ -113,7 +115,7 @@ export const browserStepTools = (kit: ToolKit) => {
       available: () => isAutomateOn && hasPilot(),
       async handler({ paneId, mission, maxSteps }, ctx) {
         const { workspaceId } = guardPane(ctx, paneId);
-        const { browser, pilot } = driving();
+        const { browser, pilot } = await driving();
         const start = await browser.probe(paneId);
         if (!start) throw unreadable();
 

@@ -28,7 +28,10 @@ const tools = (services: ToolServices = {}) => {
     panes: [aPane({ id: 'p1', missionId: 'm1' })],
     boardCards: [aCard({ id: 'c1', missionId: 'm1', assigneePaneId: 'p2' }), aCard({ id: 'c2', missionId: 'm2' })],
   };
-  return { generate, ...testTools(imageTools, records, { images: () => ({ generate }), ...services }) };
+  return {
+    generate,
+    ...testTools(imageTools, records, { images: () => ({ generate, pathOf: async () => null }), ...services }),
+  };
 };
 
 test('a mission gets the file', async () => {

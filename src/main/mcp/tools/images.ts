@@ -14,6 +14,7 @@ import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 export interface ImageGenerator {
   generate(request: ImageRequest): Promise<GenerateImageResult>;
+  pathOf(scope: ImageRequest['scope'], imageId: string): Promise<string | null>;
 }
 
 /** Holds the pictures of a bot's turn until its reply is there. */

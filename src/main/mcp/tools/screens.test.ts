@@ -5,7 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testTools } from '../kit/testing.ts';
 import type { ToolServices } from '../kit/services.ts';
 import { browserTools } from './browser.ts';
-import type { AutomatedPane, BrowserPlan, PageProbe } from './browserPorts.ts';
+import type { ActivationFacts, PageProbe } from '../../browser/page/contract.ts';
+import type { AutomatedPane, BrowserPlan } from '../../browser/pilot/contract.ts';
 import { desktopTools } from './desktop.ts';
 import { speakPortuguese } from '../../state/testLanguage.ts';
 
@@ -77,7 +78,9 @@ const aPage = (url: string): PageProbe => ({
   title: 'Shop',
   url,
   text: 'Welcome',
-  clickables: [{ label: 'Prices', x: 3, y: 4, fp: 'f', facts: { href: 'https://shop.test/prices' } }],
+  clickables: [
+    { label: 'Prices', x: 3, y: 4, fp: 'f', facts: { href: 'https://shop.test/prices' } as ActivationFacts },
+  ],
 });
 const READ = { ok: true, title: 'Shop', text: 'Welcome', clickables: [{ label: 'Prices', x: 3, y: 4 }] };
 
@@ -103,8 +106,12 @@ const browsing = (
     refusal: (element: number, reason: string) => ({ refused: { element, net: 'recheck', reason }, note: 'Refused.' }),
     settleMs: () => 0,
   };
-  const services = { browserPanes: () => browser, browserPilot: () => pilot, ...more } as unknown as ToolServices;
-  return { browser, services, ...testTools(browserTools, BOARD, services) };
+  const services = {
+    browserPanes: () => browser,
+    browserPilot: () => async () => pilot,
+    ...more,
+  } as unknown as ToolServices;
+  return { browser, pilot, services, ...testTools(browserTools, BOARD, services) };
 };
 
 test('a browser opens even when its page does not, but not without memory', async () => {
@@ -188,8 +195,8 @@ test('an automated run reports, unless nothing could be decided on its first pag
     return { ...report, outcome: 'reached', finalProbe: probe, refused };
   };
   const run = (plan: Partial<BrowserPlan>) => {
-    const { call, services } = browsing(plan);
-    Object.assign(services.browserPilot!()!, { automate });
+    const { call, pilot } = browsing(plan);
+    Object.assign(pilot, { automate });
     return call('browser_automate', { paneId: 'web', mission: 'Prices' });
   };
   const url = 'https://shop.test/end'; // the third page: the start, before the link, after it

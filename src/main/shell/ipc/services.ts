@@ -6,8 +6,6 @@ import type { ChannelName, Input, Result } from '@halvek/shared/ipc/channels/ind
 import { DomainError } from '../../common/domainError.ts';
 
 type Answer<C extends ChannelName> = Result<C> | Promise<Result<C>>;
-/** The one field that a reply wraps a service's result in. */
-type Field<C extends ChannelName, K extends keyof Result<C>> = Result<C>[K] | Promise<Result<C>[K]>;
 
 export interface TeachServicePort {
   start(input: Input<'bots:teachStart'>): Answer<'bots:teachStart'>;
@@ -21,25 +19,6 @@ export interface TeachServicePort {
   update(skillId: string, patch: Input<'bots:taughtSkillUpdate'>['patch']): Answer<'bots:taughtSkillUpdate'>;
   setBots(skillId: string, botIds: string[]): Answer<'bots:taughtSkillSetBots'>;
   delete(skillId: string): Answer<'bots:taughtSkillDelete'>;
-}
-
-export interface WebSessionServicePort {
-  listAccounts(): Answer<'web:accounts'>;
-  createAccount(input: Input<'web:accountCreate'>): Field<'web:accountCreate', 'account'>;
-  updateAccount(accountId: string, patch: Input<'web:accountUpdate'>['patch']): Field<'web:accountUpdate', 'account'>;
-  deleteAccount(accountId: string): Answer<'web:accountDelete'>;
-  openLogin(input: Input<'web:accountOpen'>): Answer<'web:accountOpen'>;
-  check(accountId: string): Answer<'web:accountCheck'>;
-  listLoginRequests(input: Input<'web:loginRequests'>): Field<'web:loginRequests', 'requests'>;
-  confirmLogin(requestId: string, actor: 'user' | 'bot'): Answer<'web:loginConfirm'>;
-  cancelLogin(requestId: string, actor: 'user' | 'bot'): Field<'web:loginCancel', 'request'>;
-  decideApproval(
-    botId: string,
-    accountId: string,
-    decision: Input<'web:approve'>['decision'],
-  ): Field<'web:approve', 'grant'>;
-  setGrant(botId: string, accountId: string, mode: Input<'web:grantSet'>['mode']): Field<'web:grantSet', 'grant'>;
-  revokeGrant(botId: string, accountId: string): Field<'web:grantRevoke', 'revoked'>;
 }
 
 export interface VoicePort {
@@ -65,8 +44,6 @@ export interface HalvekRealtimePort {
 
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
-  webSessions?: WebSessionServicePort;
-
   voice?: VoicePort;
   halvekInterpreter?: HalvekInterpreterPort;
   halvekAgent?: () => HalvekAgentPort | null;

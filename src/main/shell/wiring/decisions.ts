@@ -44,6 +44,9 @@ export const wireDecisions = ({ state, packaged, env, store }: DecisionsOptions)
   /** With nobody to ask, the maestro must not be told to leave the models open: all panes would get the default. */
   const missing = (): string | null => {
     if (!decisionEngineEnabled(env, packaged)) return 'EVU_OVIX=1 AND OVIX_DECISION_ENGINE_ENABLED=1';
+    return missingService();
+  };
+  const missingService = (): string | null => {
     if (ovixRuntimeKind(env, packaged) === 'fake') return null;
     const baseUrl = credentials()?.baseUrl;
     if (!baseUrl) return 'EVU_SERVICE_URL and EVU_ACCESS_KEY';
@@ -57,6 +60,8 @@ export const wireDecisions = ({ state, packaged, env, store }: DecisionsOptions)
   const decisionLog = createDecisionTelemetry(trace);
   const decisions = engine && createMaestroDecisions(() => engine, decisionLog);
   return {
+    /** The port exists also without a service behind it; tools that could only fall back are then not offered. */
+    hasService: () => port !== null && !missingService(),
     toolServices: { decisions: () => decisions, reportJudge: () => decisions, decisionLog },
     handlers: decisionHandlers(trace, () => state.get().activeWorkspaceId),
     stop: () => port?.stop(),

@@ -8,6 +8,7 @@ import { PaneRouter } from '../../panes/router.ts';
 import { PtyPaneService } from '../../panes/terminal.ts';
 import type { AppState } from '../../state/index.ts';
 import type { Listen } from '../broadcast.ts';
+import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import { OutputBrake } from '../outputBrake.ts';
 import { WindowPushes } from '../windowPushes.ts';
@@ -18,13 +19,14 @@ interface PanesOptions {
   state: () => AppState;
   hooks: ReturnType<typeof createPaneHooks>;
   folder: string;
+  desktop: Desktop | undefined;
   mainWindow: MainWindow;
   broadcast: Broadcast;
   listen: Listen;
 }
 
 /** Every kind of pane behind one router, and the way of all pushes to the window, which brakes their output. */
-export const wirePanes = ({ state, hooks, folder, mainWindow, broadcast, listen }: PanesOptions) => {
+export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast, listen }: PanesOptions) => {
   const sink = (event: PaneEvent) => state().panes.onPaneEvent(event);
   const terminal = new PtyPaneService(sink, {
     onSession: (paneId, sessionId) => state().restart.stampPaneSession(paneId, sessionId),
@@ -38,6 +40,12 @@ export const wirePanes = ({ state, hooks, folder, mainWindow, broadcast, listen 
   const browser = new BrowserPaneService(sink, () => mainWindow.last, {
     annotationsDir: `${folder}/browser-annotations`,
     onAnnotateState: (page) => broadcast('browser:annotate:state', page),
+    vetting: () => import('../../actionSafety/links.ts'),
+    accounts: desktop && {
+      openWindow: (options) => desktop.openWindow(options),
+      labelOf: (accountId) => state().web.getWebAccount(accountId)?.label ?? '',
+      onWindowClosed: (paneId) => void state().panes.closePane(paneId),
+    },
   });
   mainWindow.on('loaded', () => void browser.restorePages());
 

@@ -29,6 +29,7 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
   const t = useText();
   const body = useRef<HTMLDivElement>(null);
   const state = useBrowserState(paneId);
+  const accountId = useApp((state) => state.panes.find(({ id }) => id === paneId)?.webAccountId ?? null);
   const [isWide, setWide] = useState(true);
   const [isSending, setSending] = useState(false);
   const [notice, setNotice] = useState<Notice | null>(null);
@@ -98,7 +99,7 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
         onNavigate={navigate}
         onToggleAnnotate={(enabled) => apply(evu.browser.setAnnotateMode(paneId, enabled))}
       />
-      <WebAccountBand paneId={paneId} />
+      {accountId !== null && <WebAccountBand accountId={accountId} />}
       {notice && (
         <div className={`browser-notice ${notice.kind === 'error' ? 'banner-error' : ''}`}>
           {notice.kind === 'error' ? <CircleAlert className="icon" /> : <CircleCheck className="icon online" />}
@@ -118,9 +119,13 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
         />
       )}
       <div className={`browser-view ${isWide ? '' : 'is-stacked'}`}>
-        <NativeHole report={report} visible={!isSending} className="place-content-center">
-          <Globe className="icon icon-16 faint" />
-        </NativeHole>
+        {accountId === null ? (
+          <NativeHole report={report} visible={!isSending} className="place-content-center">
+            <Globe className="icon icon-16 faint" />
+          </NativeHole>
+        ) : (
+          <p className="browser-hole faint place-content-center text-center">{t('browser.ownWindow')}</p>
+        )}
         {(annotations.length > 0 || isCommenting) && (
           <AnnotationsDrawer
             annotations={annotations}
@@ -148,11 +153,9 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
 }
 
 /** Tells that the page is signed in as the person. */
-function WebAccountBand({ paneId }: { paneId: string }) {
+function WebAccountBand({ accountId }: { accountId: string }) {
   const t = useText();
-  const accountId = useApp((state) => state.panes.find(({ id }) => id === paneId)?.webAccountId ?? null);
   const account = useApp((state) => state.webAccounts.find(({ id }) => id === accountId));
-  if (accountId === null) return null;
   const title = account?.status === 'active' ? t('webSessions.pane.title', { label: account.label }) : account?.label;
   return (
     <div className="browser-notice" role="note">

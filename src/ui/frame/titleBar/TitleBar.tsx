@@ -7,9 +7,7 @@ import { Wordmark } from './Wordmark.tsx';
 
 /** The window has no frame of its own: this bar moves it, and closes it where the system draws no buttons. */
 export function TitleBar() {
-  const t = useText();
   const version = useAppVersion();
-  const maximized = useMaximized();
   return (
     <header className="titlebar" style={{ paddingLeft: isMac ? 78 : 12 }}>
       <div className="lockup">
@@ -19,20 +17,27 @@ export function TitleBar() {
       </div>
       {version && <span className="version">{version}</span>}
       <span className="grow" />
-      {!isMac && (
-        <>
-          <WindowButton label={t('titlebar.minimize')} onClick={() => evu.window.minimize()}>
-            <Minus className="icon" />
-          </WindowButton>
-          <WindowButton label={t('titlebar.maximize')} onClick={() => evu.window.toggleMaximize()}>
-            <Square className="icon" style={{ width: maximized ? 9 : 11 }} />
-          </WindowButton>
-          <WindowButton label={t('titlebar.close')} onClick={() => evu.window.close()} danger>
-            <X className="icon" />
-          </WindowButton>
-        </>
-      )}
+      <WindowButtons />
     </header>
+  );
+}
+
+export function WindowButtons() {
+  const t = useText();
+  const maximized = useMaximized();
+  if (isMac) return null;
+  return (
+    <>
+      <WindowButton label={t('titlebar.minimize')} onClick={() => evu.window.minimize()}>
+        <Minus className="icon" />
+      </WindowButton>
+      <WindowButton label={t('titlebar.maximize')} onClick={() => evu.window.toggleMaximize()}>
+        <Square className="icon" style={{ width: maximized ? 9 : 11 }} />
+      </WindowButton>
+      <WindowButton label={t('titlebar.close')} onClick={() => evu.window.close()} danger>
+        <X className="icon" />
+      </WindowButton>
+    </>
   );
 }
 

@@ -42,6 +42,8 @@ export const browser = {
     paused: 'Paused',
     merging: 'Merging',
   },
+  ownWindow: 'This page is in a window of its own.',
+  ownWindowTitle: 'Halvek — web session',
   question: {
     title: '{{page}} says',
     ok: 'OK',

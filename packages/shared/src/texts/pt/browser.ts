@@ -45,6 +45,8 @@ export const browser: Translation<typeof en> = {
     paused: 'Pausada',
     merging: 'Integrando',
   },
+  ownWindow: 'Esta página está em uma janela própria.',
+  ownWindowTitle: 'Halvek — sessão web',
   question: {
     title: '{{page}} diz',
     ok: 'OK',

@@ -1,0 +1,20 @@
+/** Between the main process and the frame of a web account's own window, which can ask for nothing else. */
+import { z } from 'zod';
+import type { PageQuestion } from '../domain/browserAnnotation.ts';
+import type { Locale } from '../texts/locale.ts';
+
+/** Makes the UI draw that frame instead of the app. */
+export const ACCOUNT_WINDOW_PAGE = '?account';
+
+/** The reply to "accountWindow:state", and the push of that name. */
+export interface AccountWindowState {
+  label: string;
+  url: string;
+  question: PageQuestion | null;
+  locale: Locale;
+}
+
+/** Of "accountWindow:place". */
+export const PagePlace = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
+/** Of "accountWindow:answer". */
+export const PageAnswer = z.object({ questionId: z.int(), accept: z.boolean(), text: z.string().optional() });

@@ -1,0 +1,55 @@
+import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
+import { ACCOUNT_WINDOW_PAGE, type AccountWindowState, PageAnswer, PagePlace } from '@halvek/shared/ipc/accountWindow';
+import type { Rect } from '../../runtime/view.ts';
+import type { Window, WindowOptions } from '../../runtime/window.ts';
+import { windowControls } from '../../runtime/windowControls.ts';
+import { inTurn } from '../common/inTurn.ts';
+import { currentLanguage } from '../common/sentences.ts';
+
+const SIZE = { width: 1200, height: 800 };
+const TITLE_BAR = 36;
+
+export type OpenWindow = (options: WindowOptions) => Promise<Window>;
+
+/** The web page that such a window is around. Its owner adds the view to the window. */
+export interface FramedPage {
+  readonly url: string;
+  readonly question: PageQuestion | null;
+  place(bounds: Rect, visible: boolean): void;
+  answer(questionId: number, accept: boolean, text?: string): Promise<void>;
+}
+
+export interface AccountWindow {
+  window: Window;
+  /** Call it when the page's address or question has changed. */
+  show(): void;
+}
+
+/** A window with a title bar of ours, which names the account and the true address, above one web page. */
+export const openAccountWindow = async (
+  openWindow: OpenWindow,
+  page: FramedPage,
+  label: () => string,
+): Promise<AccountWindow> => {
+  const state = (): AccountWindowState => ({
+    label: label(),
+    url: page.url,
+    question: page.question,
+    locale: currentLanguage(),
+  });
+  const answer: WindowOptions['answer'] = (window, channel, input) => {
+    if (channel === 'accountWindow:state') return state();
+    if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
+    if (channel !== 'accountWindow:answer') return windowControls[channel]?.(window);
+    const { questionId, accept, text } = PageAnswer.parse(input);
+    return page.answer(questionId, accept, text);
+  };
+
+  page.place({ x: 0, y: TITLE_BAR, width: SIZE.width, height: SIZE.height - TITLE_BAR }, true);
+  // The UI's server holds back the document of one opening window at a time.
+  const window = await inTurn('a new window', () => openWindow({ page: ACCOUNT_WINDOW_PAGE, bounds: SIZE, answer }));
+  window.on('state', ({ maximized }) => window.push('window:state', { maximized }));
+  // Either takes the view with it.
+  for (const event of ['crashed', 'loaded'] as const) window.on(event, () => void window.close().catch(() => {}));
+  return { window, show: () => window.push('accountWindow:state', state()) };
+};

@@ -1,0 +1,102 @@
+import {
+  isSameWebOrigin,
+  isWebUrl,
+  type WebAccount,
+  type WebAccountCreateInput,
+  type WebAccountCreator,
+  type WebAccountUpdateInput,
+  webOriginOf,
+} from '@halvek/shared/domain/web/account';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import { WebSessionProbe } from '@halvek/shared/domain/web/page';
+import { namesLocalHost } from '../../runtime/localFiles.ts';
+import { WebSessionError } from '../state/core/errors.ts';
+import type { AppState } from '../state/index.ts';
+import type { WebAccess } from './access.ts';
+import type { EmbeddedWebBrowser } from './browser/embedded.ts';
+
+export interface WebContext {
+  state: AppState;
+  browser: EmbeddedWebBrowser;
+  access: WebAccess;
+}
+
+/** The address to load. Only the first one is pinned: a sign-in may well lead through another site. */
+export const pinToSite = (url: string, site: string, field: string): string => {
+  if (!isWebUrl(url))
+    throw new WebSessionError(CODES.INVALID_ORIGIN, `"${url}" is not an http(s) address Evu can open (${field}).`);
+  if (!isSameWebOrigin(url, site))
+    throw new WebSessionError(CODES.ORIGIN_MISMATCH, `${field} must be on ${site} — "${url}" is a different site.`);
+  return new URL(url.trim()).href;
+};
+
+const pinned = <T extends WebAccountUpdateInput>(input: T, site: string): T => ({
+  ...input,
+  ...(input.loginUrl !== undefined && { loginUrl: pinToSite(input.loginUrl, site, 'loginUrl') }),
+  ...(input.probeUrl !== undefined && { probeUrl: pinToSite(input.probeUrl, site, 'probeUrl') }),
+});
+
+export type WebAccounts = ReturnType<typeof webAccounts>;
+
+/** No code here judges whether a page is signed in: a person or a bot does, from what a probe has seen. */
+export const webAccounts = ({ state, browser, access }: WebContext) => {
+  const probe = (account: WebAccount, url = account.probeUrl): Promise<WebSessionProbe> =>
+    access.exclusive(account.id, async () => {
+      try {
+        return WebSessionProbe.parse({
+          ...(await browser.read(account.id, url)),
+          accountId: account.id,
+          checkedAt: Date.now(),
+        });
+      } catch (error) {
+        if (error instanceof WebSessionError) throw error;
+        throw new WebSessionError(CODES.NAVIGATION_FAILED, `Could not reach ${url}: ${(error as Error).message}`);
+      }
+    });
+
+  const touch = (accountId: string) => state.web.touchWebAccount(accountId, { lastUsedAt: Date.now() });
+
+  const announceCheck = ({ id: accountId, status, durability }: WebAccount, { finalUrl, title }: WebSessionProbe) =>
+    state.web.pushWebSessionEvent({
+      type: 'account.checked',
+      accountId,
+      status,
+      durability,
+      finalUrl,
+      title,
+      at: Date.now(),
+    });
+
+  return {
+    probe,
+    touch,
+    announceCheck,
+
+    panesOf: (accountId: string): string[] =>
+      state
+        .get()
+        .panes.filter((pane) => pane.webAccountId === accountId && pane.closedAt === null)
+        .map(({ id }) => id),
+
+    create(input: WebAccountCreateInput, createdBy: WebAccountCreator): WebAccount {
+      access.requireEnabled();
+      const site = webOriginOf(input.site);
+      if (!site || namesLocalHost(site))
+        throw new WebSessionError(CODES.INVALID_ORIGIN, `"${input.site}" is not an http(s) site address.`);
+      return state.web.createWebAccount(pinned(input, site), createdBy);
+    },
+
+    update(accountId: string, patch: WebAccountUpdateInput): WebAccount {
+      access.requireEnabled();
+      return state.web.updateWebAccount(accountId, pinned(patch, access.requireAccount(accountId).site));
+    },
+
+    async check(accountId: string) {
+      access.requireEnabled();
+      const seen = await probe(access.requireAccount(accountId));
+      const account = touch(accountId);
+      announceCheck(account, seen);
+      return { account, probe: seen };
+    },
+  };
+};

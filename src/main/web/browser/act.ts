@@ -1,0 +1,113 @@
+/** One action of a bot, by real input in the window that the person sees. Nothing is ever sent twice, or late. */
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { WebActionKey } from '@halvek/shared/domain/web/page';
+import { TypingRefusedError } from '../../browser/input.ts';
+import type { BrowserPaneService } from '../../browser/service.ts';
+import { WebSessionError } from '../../state/core/errors.ts';
+import type { Steps } from '../page/contract.ts';
+import { actionRefusal, windowClosed } from './refusals.ts';
+import type { Visit } from './scan.ts';
+import { stepScript } from './scripts.ts';
+import { metNavigation, runPatiently } from './settle.ts';
+
+/** `index` is a position in the page. */
+export type WebAction =
+  | { action: 'click' | 'submit'; index: number }
+  | { action: 'type'; index: number; text: string; replace: boolean }
+  | { action: 'press'; key: WebActionKey }
+  | { action: 'scroll'; deltaY: number };
+
+/** What has reached the page, for the answer when the time runs out. */
+export interface Progress {
+  sent: boolean;
+  typed: number;
+}
+
+export const step = async <Name extends keyof Steps>(
+  { run, signal }: Visit,
+  name: Name,
+  ...values: Parameters<Steps[Name]>
+) => {
+  signal.throwIfAborted();
+  const answer = await run(stepScript(name, ...values)).catch((error: unknown) => {
+    throw metNavigation(error) ? actionRefusal('no-list') : error;
+  });
+  if (!answer.ok) throw actionRefusal(answer.reason);
+  return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
+};
+
+/** The element is checked once more when the cursor has arrived. */
+export const click = async (panes: BrowserPaneService, visit: Visit, index: number, progress: Progress) => {
+  const { x, y } = await step(visit, 'prepare', index);
+  const confirm = async () => {
+    await step(visit, 'confirm', index, x, y);
+    visit.signal.throwIfAborted();
+    progress.sent = true;
+    return true;
+  };
+  if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal))) throw windowClosed();
+};
+
+export const perform = async (panes: BrowserPaneService, visit: Visit, input: WebAction, progress: Progress) => {
+  const { paneId, signal } = visit;
+  const until = Date.now() + visit.limits.probeTimeoutMs;
+  await panes.focus(paneId); // the title bar may have the keyboard
+  switch (input.action) {
+    case 'click':
+      return click(panes, visit, input.index, progress);
+    case 'type': {
+      const { multiline } = await step(visit, 'focus', input.index, input.replace, until);
+      if (!multiline && /[\r\n]/.test(input.text)) throw actionRefusal('single-line');
+      const onProgress = (typed: number) => (progress.typed = typed);
+      const isTyped = await panes
+        .type(paneId, input.text, { signal, lineBreaks: multiline, onProgress })
+        .catch((error: unknown) => {
+          throw error instanceof TypingRefusedError ? focusMoved(error.typed, input.text.length) : error;
+        });
+      if (!isTyped) throw windowClosed();
+      if (input.replace && !input.text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
+      break;
+    }
+    case 'submit':
+      await step(visit, 'submit', input.index, until);
+      break;
+    default:
+      await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
+      signal.throwIfAborted();
+      progress.sent = true;
+      await (input.action === 'press' ? panes.press(paneId, input.key) : panes.scroll(paneId, input.deltaY));
+  }
+  progress.sent = true;
+};
+
+const focusMoved = (typed: number, total: number) =>
+  new WebSessionError(
+    CODES.NOT_ACTIONABLE,
+    `The focus moved to a one-line field while typing, so typing STOPPED after ${typed} of ${total} characters, before a line break that would have sent that field's form.`,
+    'Read the page with web_page_elements: part of your text may be in a field. Then type the WHOLE text again with replace: true into the multi-line box — or tell the user the page keeps moving the focus.',
+  );
+
+export const actTimeout = (input: WebAction, ms: number, { sent, typed }: Progress): WebSessionError => {
+  const timeout = (message: string, next?: string) => new WebSessionError(CODES.TIMEOUT, message, next);
+  if (input.action !== 'type') {
+    const next = `The ${input.action} WAS sent to the page, so do NOT repeat it. Read the page with web_page_elements to see what it did.`;
+    return timeout(`the ${input.action} took longer than ${ms}ms`, sent ? next : undefined);
+  }
+  const total = input.text.length;
+  if (sent) {
+    return timeout(
+      `All ${total} characters were typed, but the page did not settle within ${ms}ms afterwards.`,
+      'Do NOT type the text again — it is in the field. Read the page with web_page_elements to check it, then carry on.',
+    );
+  }
+  if (typed > 0) {
+    return timeout(
+      `Typing did not finish within ${ms}ms and was STOPPED after ${typed} of ${total} characters, so part of your text is probably already in the field.`,
+      'Do NOT just type the same text again: it would go in after the part that is already there. Read the page with web_page_elements, then type the WHOLE text again with replace: true — or tell the user the site is too slow.',
+    );
+  }
+  return timeout(
+    `The type did not start within ${ms}ms and was cancelled; nothing was typed.`,
+    'Read the page again with web_page_elements and try once more; if it happens again, tell the user the site is not responding.',
+  );
+};

@@ -1,0 +1,211 @@
+import type { WebAccount, WebSessionDurability } from '@halvek/shared/domain/web/account';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { View } from '../../../runtime/view.ts';
+import type { Window } from '../../../runtime/window.ts';
+import { flushProfile, profileOf, withHiddenView } from '../../browser/profiles.ts';
+import type { BrowserPaneService } from '../../browser/service.ts';
+import { WebSessionError } from '../../state/core/errors.ts';
+import type { AppState } from '../../state/index.ts';
+import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
+import { durabilityOf } from './durability.ts';
+import { readHidden } from './hiddenRead.ts';
+import { accountRevoked, windowClosed } from './refusals.ts';
+import { scanPage, type Visit, type WebPageScan } from './scan.ts';
+import { WEB_ELEMENTS_WORLD } from './scripts.ts';
+import { atMost, withTimeout } from './settle.ts';
+import { afterClick, performUpload, type WebUpload } from './upload.ts';
+
+/** How long typing gets to stop, so that a second try does not type into the first. */
+const STOP_WAIT_MS = 2000;
+
+export interface WebBrowserHost {
+  panes: BrowserPaneService;
+  /** Holds the hidden views. */
+  getWindow: () => Window | null;
+  removeProfile: (profile: string) => Promise<boolean>;
+}
+
+/** An account, and its pane if it has one. A new one joins this workspace. */
+interface Place {
+  accountId: string;
+  workspaceId: string;
+  paneId: string | undefined;
+}
+
+/**
+ * The pages of web accounts. A read has a hidden view of its own. Lists and actions happen in the window that the person
+ * sees, as a number means something only in the document that it was counted in.
+ */
+export class EmbeddedWebBrowser {
+  readonly #state: AppState;
+  readonly #host: WebBrowserHost;
+  /** By account: what ends all use of its profile, and the uses that have to end before that is wiped. */
+  readonly #profiles = new Map<string, { stop: AbortController; uses: Set<Promise<unknown>> }>();
+
+  constructor(state: AppState, host: WebBrowserHost) {
+    this.#state = state;
+    this.#host = host;
+  }
+
+  get #limits() {
+    return this.#state.web.webSessionGuards();
+  }
+
+  /** Gives the pane that shows the address now. */
+  async open({ accountId, workspaceId, paneId }: Place, url: string): Promise<string> {
+    if (paneId) return this.#goTo(paneId, url);
+    this.#profile(accountId).stop.signal.throwIfAborted();
+    if (!this.#host.getWindow())
+      throw new WebSessionError(CODES.NO_WINDOW, 'There is no cockpit window to act in right now.');
+    const { panes } = this.#state;
+    const { id } = await panes.createPane({ workspaceId, adapter: 'browser', webAccountId: accountId });
+    return this.#goTo(id, url).catch(async (error: unknown) => {
+      await panes.closePane(id).catch(() => {}); // the first failure is the one to tell
+      throw error;
+    });
+  }
+
+  raise(paneId: string): Promise<void> {
+    return this.#host.panes.raise(paneId).catch(() => {}); // the person has just closed it
+  }
+
+  read(accountId: string, url: string) {
+    const limits = this.#limits;
+    return this.#hidden(accountId, async (view, stop) => {
+      try {
+        return await withTimeout(limits.probeTimeoutMs, url, (signal) => readHidden(view, url, limits, signal), stop);
+      } finally {
+        if (!stop.aborted) await flushProfile(accountId, 'reading a page', view);
+      }
+    });
+  }
+
+  /** Without an address: where the pane is. */
+  async elements(place: Place, url: string | undefined, gallery = 0): Promise<WebPageScan> {
+    const paneId = url ? await this.open(place, url) : place.paneId;
+    if (!paneId) throw new WebSessionError(CODES.NO_WINDOW, 'there is no browser open for this account');
+    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
+      scanPage(visit, gallery),
+    );
+  }
+
+  /** Gives the page after the action: a bot's next move rests on what its last one did. */
+  async act(accountId: string, paneId: string, input: WebAction): Promise<WebPageScan> {
+    const { panes } = this.#host;
+    this.#requireInput(
+      paneId,
+      'This account’s browser is not on screen, and a page nobody can see is one nothing can be clicked or typed into — the action was NOT sent. Ask the user to open this account’s browser tab in the app and leave it visible while you work, or tell them what you wanted to do so they can do it themselves.',
+    );
+    const progress: Progress = { sent: false, typed: 0 };
+    try {
+      return await this.#visit(accountId, paneId, input.action, 'acting on a page', async (visit) => {
+        await perform(panes, visit, input, progress);
+        return scanPage(visit);
+      });
+    } catch (error) {
+      if (!(error instanceof WebSessionError && error.code === CODES.TIMEOUT)) throw error;
+      await atMost(STOP_WAIT_MS, panes.typingSettled(paneId));
+      throw actTimeout(input, this.#limits.probeTimeoutMs, progress);
+    }
+  }
+
+  async upload(accountId: string, paneId: string, input: WebUpload): Promise<WebPageScan> {
+    this.#requireInput(
+      paneId,
+      'This account’s browser is not on screen, so nothing can be clicked in it — the file was NOT attached. Ask the user to open this account’s browser tab in the app and leave it visible while you work.',
+    );
+    const progress: Progress = { sent: false, typed: 0 };
+    return this.#visit(accountId, paneId, 'the upload', 'uploading a file', async (visit) => {
+      await performUpload(this.#host.panes, visit, input, progress);
+      return scanPage(visit);
+    }).catch((error: unknown) => {
+      throw progress.sent ? afterClick(error) : error;
+    });
+  }
+
+  async flush(accountId: string, occasion: string): Promise<boolean> {
+    return this.#using(accountId, () => this.#host.panes.flush(accountId, occasion)).catch(() => false);
+  }
+
+  durability({ id, site }: WebAccount): Promise<WebSessionDurability> {
+    return this.#hidden(id, async (view) => durabilityOf(await view.cookies(), site)).catch(() => 'unknown');
+  }
+
+  /** Ends all that uses the account's profile. Nothing opens or writes it afterwards. */
+  async release(accountId: string): Promise<void> {
+    const { stop, uses } = this.#profile(accountId);
+    stop.abort(accountRevoked());
+    await Promise.allSettled(uses);
+  }
+
+  /** Clearing leaves service workers and caches; without it, the browser would write the folder anew from its memory. */
+  async wipe(accountId: string): Promise<boolean> {
+    const clearing = withHiddenView(this.#host.getWindow(), accountId, (view) => view.clear());
+    const isCleared = await clearing.then(
+      () => true,
+      () => false,
+    );
+    return (await this.#host.removeProfile(profileOf(accountId))) && isCleared;
+  }
+
+  shutdown(): void {
+    for (const { stop } of this.#profiles.values())
+      stop.abort(new WebSessionError(CODES.CANCELED, 'The app is closing.'));
+  }
+
+  #profile(accountId: string) {
+    const profile = this.#profiles.get(accountId) ?? { stop: new AbortController(), uses: new Set() };
+    this.#profiles.set(accountId, profile);
+    return profile;
+  }
+
+  async #using<T>(accountId: string, work: (stop: AbortSignal) => Promise<T>): Promise<T> {
+    const { stop, uses } = this.#profile(accountId);
+    stop.signal.throwIfAborted();
+    const use = work(stop.signal);
+    uses.add(use);
+    return use.finally(() => uses.delete(use));
+  }
+
+  #hidden<T>(accountId: string, work: (view: View, stop: AbortSignal) => Promise<T>): Promise<T> {
+    return this.#using(accountId, (stop) =>
+      withHiddenView(this.#host.getWindow(), accountId, (view) => work(view, stop)),
+    );
+  }
+
+  /** A load that does not end is no failure: the window has what came. */
+  async #goTo(paneId: string, url: string): Promise<string> {
+    const loading = this.#host.panes.navigate(paneId, url).then((load) => {
+      if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
+    });
+    await atMost(this.#limits.probeTimeoutMs, loading);
+    return paneId;
+  }
+
+  #requireInput(paneId: string, refusal: string): void {
+    if (!this.#host.panes.canReceiveInput(paneId)) throw new WebSessionError(CODES.WINDOW_HIDDEN, refusal);
+  }
+
+  /** Flushes also after a failure: a half-done action is just when a site replaces its cookie. */
+  async #visit<T>(
+    accountId: string,
+    paneId: string,
+    what: string,
+    occasion: string,
+    work: (visit: Visit) => Promise<T>,
+  ): Promise<T> {
+    const { panes } = this.#host;
+    const limits = this.#limits;
+    const run = (script: string) => panes.runIsolated(paneId, WEB_ELEMENTS_WORLD, script);
+    const stop = this.#profile(accountId).stop.signal;
+    try {
+      return await panes.asAgent(paneId, () =>
+        withTimeout(limits.probeTimeoutMs, what, (signal) => work({ paneId, run, limits, signal }), stop),
+      );
+    } catch (error) {
+      throw error instanceof WebSessionError || panes.canReceiveInput(paneId) ? error : windowClosed();
+    } finally {
+      await this.flush(accountId, occasion);
+    }
+  }
+}

@@ -1,0 +1,53 @@
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import { WebSessionError } from '../../state/core/errors.ts';
+import type { StepRefusal } from '../page/contract.ts';
+
+/** The one refusal after which the page may have changed. */
+export class WebClickSentError extends WebSessionError {}
+
+const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: string]> = {
+  'no-list': [CODES.STALE_PAGE, 'The page has moved on since you read it. Read it again before acting.'],
+  'no-element': [CODES.NO_SUCH_ELEMENT, 'There is no element with that number in the list you were given.'],
+  detached: [CODES.STALE_PAGE, 'That element is no longer on the page. Read the page again.'],
+  disabled: [CODES.NOT_ACTIONABLE, 'That element is disabled right now.'],
+  invisible: [CODES.NOT_ACTIONABLE, 'That element is not visible on the page.'],
+  obscured: [
+    CODES.NOT_ACTIONABLE,
+    'Something else on the page is covering that element, so a click there would not reach it. Read the page again.',
+  ],
+  moved: [
+    CODES.NOT_ACTIONABLE,
+    'The page moved something under that element while Evu was reaching for it, so the click was not sent. Read the page again.',
+  ],
+  'not-text': [CODES.NOT_ACTIONABLE, 'That element is not something you can type into.'],
+  password: [
+    CODES.PASSWORD_FIELD,
+    'That is a password field. Evu never types a credential — ask the user to type it themselves.',
+  ],
+  'not-focusable': [CODES.NOT_ACTIONABLE, 'That element would not take the keyboard.'],
+  'no-form': [CODES.NOT_ACTIONABLE, 'That element is not part of a form that can be submitted.'],
+  'no-picker': [
+    CODES.NOT_ACTIONABLE,
+    'That element does not open a file picker, so it was NOT clicked and nothing was attached. Pick the button that adds a photo or media (or the file field itself), after reading the page again.',
+  ],
+  submits: [
+    CODES.NOT_ACTIONABLE,
+    'That element would submit (or reset) the form it belongs to — which can publish what is in it — so it was NOT clicked and nothing was attached. Pick the button that only adds a photo or media, or the file field itself, after reading the page again.',
+  ],
+  'single-line': [
+    CODES.NOT_ACTIONABLE,
+    'That field holds a single line and your text has line breaks in it, so NOTHING was typed: a line break there would press Enter, which can send the form. Type it again without line breaks, or into a multi-line box (a text area or an editor).',
+  ],
+  refused: [CODES.NOT_ACTIONABLE, 'The page refused that action.'],
+};
+
+/** Nothing has reached the page. */
+export const actionRefusal = (reason: keyof typeof REFUSALS) => new WebSessionError(...REFUSALS[reason]);
+
+export const accountRevoked = () => new WebSessionError(CODES.ACCOUNT_REVOKED, 'That account was removed.');
+
+export const windowClosed = () =>
+  new WebSessionError(
+    CODES.NO_WINDOW,
+    'This account’s browser window was closed, so this did not finish. What was typed there is gone.',
+  );

@@ -1,0 +1,55 @@
+import { MAX_WEB_URL } from '@halvek/shared/domain/web/account';
+import { isWebCredentialField } from '@halvek/shared/domain/web/credentialText';
+import { MAX_WEB_PROBE_TITLE, WebElement } from '@halvek/shared/domain/web/page';
+import { cutText } from '@halvek/shared/values';
+import { z } from 'zod';
+import { scanScript } from './scripts.ts';
+import { type Limits, runPatiently, type RunScript, settleAndSample } from './settle.ts';
+
+const isHttps = (url: string | null): url is string =>
+  url !== null && url.length <= MAX_WEB_URL && /^https:\/\//i.test(url);
+
+const Media = z.object({
+  index: z.int().min(0),
+  imageUrl: z.string(),
+  linkUrl: z
+    .string()
+    .nullable()
+    .transform((url) => (isHttps(url) ? url : null)),
+  blurb: z.string(),
+});
+export type WebMedia = z.infer<typeof Media>;
+
+/** What a document tells of itself is checked again here. */
+const Scan = z.object({
+  /** Whole, however long: the origin is tested and the token made with it. */
+  url: z.string(),
+  title: z.string().transform((title) => cutText(title, MAX_WEB_PROBE_TITLE)),
+  /** Numbered by their positions in the page. */
+  elements: z.array(WebElement.transform((element) => ({ ...element, credential: isWebCredentialField(element) }))),
+  /** The positions of those that send or reset a form. */
+  submitters: z.array(z.int()),
+  truncated: z.boolean(),
+  focusedIndex: z.int().transform((index) => (index < 0 ? null : index)),
+  media: z.array(Media).transform((media) => media.filter(({ imageUrl }) => isHttps(imageUrl))),
+  /** Whether `media` are numbered as `elements`, or are the results of the page, with numbers of their own. */
+  mediaByNode: z.boolean(),
+  gallery: z.array(z.string()).transform((urls) => urls.filter(isHttps)),
+  pictureDiag: z.record(z.string(), z.number()),
+});
+export type WebPageScan = z.infer<typeof Scan> & { paneId: string };
+
+/** One operation on the page in an account's window. */
+export interface Visit {
+  paneId: string;
+  run: RunScript;
+  limits: Limits;
+  /** Fires at the deadline. It is looked at last before anything is sent to the page. */
+  signal: AbortSignal;
+}
+
+/** The one place where a list of elements is made. */
+export const scanPage = async ({ paneId, run, limits, signal }: Visit, gallery = 0): Promise<WebPageScan> => {
+  await settleAndSample(run, limits, signal);
+  return { ...Scan.parse(await runPatiently(run, scanScript(gallery), signal)), paneId };
+};

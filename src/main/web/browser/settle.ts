@@ -1,0 +1,76 @@
+/** Waiting for a page, never for ever. */
+import { setTimeout as wait } from 'node:timers/promises';
+import { WEB_ERROR_CODES, type WebSessionGuards } from '@halvek/shared/domain/web/guards';
+import { WebSessionError } from '../../state/core/errors.ts';
+import type { PageSample } from '../page/contract.ts';
+import { readScript } from './scripts.ts';
+
+export type Limits = Pick<WebSessionGuards, 'probeTimeoutMs' | 'probeSettleMs' | 'probeSettleMaxMs'>;
+export type RunScript = (script: string) => Promise<any>;
+
+/** The script came between two documents. */
+export const metNavigation = (error: unknown): boolean =>
+  error instanceof Error &&
+  /^(Cannot find context|Execution context was destroyed|Inspected target navigated|No frame for given id)/.test(
+    error.message,
+  );
+
+/** Only for scripts that merely look. */
+export const runPatiently = async (run: RunScript, script: string, signal: AbortSignal): Promise<any> => {
+  for (;;) {
+    signal.throwIfAborted();
+    try {
+      return await run(script);
+    } catch (error) {
+      if (!metNavigation(error)) throw error;
+      await wait(20);
+    }
+  }
+};
+
+/** Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it is still. */
+export const settleAndSample = async (run: RunScript, limits: Limits, signal: AbortSignal): Promise<PageSample> => {
+  const { probeSettleMs: settleMs, probeSettleMaxMs } = limits;
+  const script = readScript();
+  const end = performance.now() + Math.max(settleMs, probeSettleMaxMs);
+  let last: PageSample = await runPatiently(run, script, signal);
+  for (let since = performance.now(); performance.now() < Math.min(since + settleMs, end);) {
+    await wait(Math.max(1, Math.round(settleMs / 4)));
+    const now: PageSample = await runPatiently(run, script, signal);
+    if (now.digest !== last.digest || now.url !== last.url || now.title !== last.title) since = performance.now();
+    last = now;
+  }
+  return last;
+};
+
+/** Ends with the work, or without a result after this time. */
+export const atMost = async (ms: number, work: Promise<unknown>): Promise<void> => {
+  const late = Promise.withResolvers<void>();
+  const timer = setTimeout(late.resolve, ms);
+  await Promise.race([work, late.promise]).finally(() => clearTimeout(timer));
+};
+
+/** The work is told when it is too late, or stopped; but a frozen page lets it hear that only later, so nobody waits. */
+export const withTimeout = async <T>(
+  ms: number,
+  what: string,
+  work: (signal: AbortSignal) => Promise<T>,
+  stop?: AbortSignal,
+): Promise<T> => {
+  const late = new AbortController();
+  const timer = setTimeout(
+    () => late.abort(new WebSessionError(WEB_ERROR_CODES.TIMEOUT, `${what} took longer than ${ms}ms`)),
+    ms,
+  );
+  const signal = AbortSignal.any([late.signal, ...(stop ? [stop] : [])]);
+  const ended = Promise.withResolvers<never>();
+  const end = () => ended.reject(signal.reason);
+  signal.addEventListener('abort', end);
+  try {
+    signal.throwIfAborted();
+    return await Promise.race([work(signal), ended.promise]);
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', end);
+  }
+};

@@ -1,0 +1,98 @@
+/** A bot sees at most 60 controls of a page, numbered from 0, and a token that binds those numbers to what it saw. */
+import { createHash } from 'node:crypto';
+import { MAX_WEB_ELEMENTS as SIZE, type WebElement, type WebPageWindow } from '@halvek/shared/domain/web/page';
+
+/** So many controls are shown before the focused one, when the list must move to keep 12 after it. */
+const FOCUS_LEAD = 15;
+const FOCUS_TAIL_MIN = 12;
+
+export interface ElementWindow {
+  /** The position in the page behind each number. */
+  globals: number[];
+  descriptor: WebPageWindow;
+}
+interface Page {
+  url: string;
+  elements: WebElement[];
+  focusedIndex: number | null;
+  truncated: boolean;
+}
+export interface WindowAsk {
+  from?: number | undefined;
+  query?: string | undefined;
+}
+
+export const fold = (text: string): string =>
+  text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/\s+/g, ' ')
+    .trim();
+
+const windowOf = (
+  page: Page,
+  mode: WebPageWindow['mode'],
+  globals: number[],
+  more: Partial<WebPageWindow> = {},
+): ElementWindow => {
+  const [total, last] = [page.elements.length, globals.at(-1) ?? null];
+  const next = last !== null && last + 1 < total ? last + 1 : null;
+  const span = { total, shown: globals.length, first: globals[0] ?? null, last, next };
+  return { globals, descriptor: { mode, ...span, query: null, matched: null, capped: page.truncated, ...more } };
+};
+
+/** The earliest start from which most controls are in view. */
+const bestScreenStart = (elements: WebElement[]): number => {
+  const inView = elements.map((_, start) => elements.slice(start, start + SIZE).filter((one) => one.inViewport).length);
+  return inView.indexOf(Math.max(...inView));
+};
+
+export const chooseWindow = (page: Page, ask: WindowAsk = {}): ElementWindow => {
+  const { elements, focusedIndex } = page;
+  const query = fold(ask.query ?? '');
+  const from = ask.from ?? 0;
+  if (query) {
+    const hits = elements
+      .filter(({ name, role }) => fold(name).includes(query) || role === query)
+      .map(({ index }) => index);
+    const rest = hits.filter((position) => position >= from);
+    return windowOf(page, 'query', rest.slice(0, SIZE), { query, matched: hits.length, next: rest[SIZE] ?? null });
+  }
+  const startingAt = (mode: WebPageWindow['mode'], wanted: number) => {
+    const start = Math.max(0, Math.min(wanted, elements.length - SIZE));
+    return windowOf(page, mode, [...elements.keys()].slice(start, start + SIZE));
+  };
+  if (ask.from !== undefined) return startingAt('from', from);
+  if (elements.length <= SIZE) return startingAt('all', 0);
+  if (focusedIndex === null) return startingAt('screen', bestScreenStart(elements));
+  return startingAt('focus', focusedIndex <= SIZE - FOCUS_TAIL_MIN ? 0 : focusedIndex - FOCUS_LEAD);
+};
+
+/** The same positions again, for a window that would else follow the focus or the scrolling. */
+export const rereadWindow = ({ globals, descriptor: { mode } }: ElementWindow, page: Page): ElementWindow | null =>
+  (mode === 'focus' || mode === 'screen') && globals.at(-1)! < page.elements.length
+    ? windowOf(page, mode, globals)
+    : null;
+
+/** null when the page has shrunk under the window. */
+export const windowAt = (elements: WebElement[], globals: number[]): WebElement[] | null =>
+  globals.every((position) => elements[position])
+    ? globals.map((position, index) => ({ ...elements[position]!, index }))
+    : null;
+
+const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
+
+/** Not what is in view or toggled: scrolling makes no list stale. */
+export const webStateToken = (url: string, elements: WebElement[]): string =>
+  digest({
+    u: url,
+    e: elements.map((one) => [one.index, one.role, one.name, one.inputType, one.credential, one.disabled]),
+  });
+
+/** Changes with the address, and with any control up to the window's end. */
+export const webWindowToken = ({ url, elements }: Page, globals: number[]): string => {
+  const covered = elements.slice(0, Math.max((globals.at(-1) ?? -1) + 1, SIZE));
+  const prefix = webStateToken(url, covered);
+  return globals.length === covered.length ? prefix : digest({ p: prefix, g: globals });
+};

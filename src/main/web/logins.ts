@@ -1,0 +1,168 @@
+import type { WebAccount } from '@halvek/shared/domain/web/account';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import {
+  isWebLoginTerminal,
+  MAX_WEB_LOGIN_REASON,
+  type WebLoginRequest,
+  type WebLoginResolver,
+} from '@halvek/shared/domain/web/login';
+import { cutText } from '@halvek/shared/values';
+import { inTurn } from '../common/inTurn.ts';
+import { WebSessionError } from '../state/core/errors.ts';
+import type { WebCaller } from './access.ts';
+import type { WebAccounts, WebContext } from './accounts.ts';
+
+export type WebLogins = ReturnType<typeof webLogins>;
+
+export const requestNotFound = (requestId: string) =>
+  new WebSessionError(CODES.NOT_FOUND, `login request ${requestId} not found`);
+
+/** The requests by which bots ask the person to sign in, or only to allow them. Each ends exactly once. */
+export const webLogins = ({ state, browser, access }: WebContext, accounts: WebAccounts) => {
+  const timers = new Map<string, NodeJS.Timeout>();
+  const waiters = new Set<{ requestId: string; wake: (ended?: WebLoginRequest) => void }>();
+
+  const openRequests = (accountId: string, botId?: string) =>
+    state.web
+      .listWebLoginRequests({ botId })
+      .filter((request) => request.accountId === accountId && !isWebLoginTerminal(request.status));
+
+  const requireOpen = (requestId: string): WebLoginRequest => {
+    const request = state.web.getWebLoginRequest(requestId);
+    if (!request) throw requestNotFound(requestId);
+    if (!isWebLoginTerminal(request.status)) return request;
+    throw new WebSessionError(CODES.LOGIN_SETTLED, `This login request is already ${request.status}.`);
+  };
+
+  const announceEnd = (request: WebLoginRequest) => {
+    clearTimeout(timers.get(request.id));
+    timers.delete(request.id);
+    state.web.pushWebSessionEvent({ type: 'login.resolved', request, at: Date.now() });
+    for (const { requestId, wake } of waiters) if (requestId === request.id) wake(request);
+    return request;
+  };
+  const end = (requestId: string, status: 'canceled' | 'expired', resolvedBy: WebLoginResolver) =>
+    announceEnd(state.web.updateWebLoginRequest(requestId, { status, resolvedBy }));
+
+  /** A login in progress is not disturbed: the pane of an open request is shown as it is. */
+  const paneFor = async (accountId: string, workspaceId: string, request: WebLoginRequest | null): Promise<string> => {
+    const { loginUrl } = access.requireAccount(accountId);
+    const panes = accounts.panesOf(accountId);
+    const inUse = [request, ...openRequests(accountId)].find((one) => one?.paneId && panes.includes(one.paneId));
+    return inUse?.paneId ?? browser.open({ accountId, workspaceId, paneId: panes[0] }, loginUrl);
+  };
+
+  return {
+    openRequests,
+
+    request(caller: WebCaller, account: WebAccount, reason: string): WebLoginRequest {
+      const isOnlyApproval = access.refuseDenied(caller, account) === 'needed' && account.status === 'active';
+      const { botId, conversationId, runId, delegationId } = caller;
+      const request = state.web.createWebLoginRequest({
+        accountId: account.id,
+        botId,
+        conversationId,
+        runId,
+        delegationId,
+        kind: isOnlyApproval ? 'approval' : 'login',
+        reason: cutText(reason, MAX_WEB_LOGIN_REASON),
+      });
+      const expire = () => {
+        timers.delete(request.id);
+        if (openRequests(account.id).some(({ id }) => id === request.id)) end(request.id, 'expired', 'system');
+      };
+      timers.set(request.id, setTimeout(expire, request.expiresAt - Date.now()));
+      state.web.pushWebSessionEvent({ type: 'login.requested', request, at: Date.now() });
+      return request;
+    },
+
+    /** Without a request, the person goes to sign in by themselves. */
+    async open({
+      accountId,
+      workspaceId,
+      requestId,
+    }: {
+      accountId: string;
+      workspaceId: string;
+      requestId?: string | undefined;
+    }) {
+      access.requireEnabled();
+      access.requireAccount(accountId);
+      const owner = requestId && state.web.getWebLoginRequest(requestId)?.accountId;
+      if (owner && owner !== accountId)
+        throw new WebSessionError(CODES.NOT_FOUND, `login request ${requestId} is not for this account`);
+      // Two clicks open one window.
+      return inTurn(`login ${accountId}`, async () => {
+        let request = requestId === undefined ? null : requireOpen(requestId);
+        const paneId = await paneFor(accountId, workspaceId, request).finally(() => access.requireAccount(accountId));
+        if (request && request.paneId !== paneId) {
+          request = state.web.updateWebLoginRequest(request.id, { status: 'browser_open', paneId });
+          state.web.pushWebSessionEvent({ type: 'login.opened', request, at: Date.now() });
+        }
+        await browser.raise(paneId);
+        return { paneId, request };
+      });
+    },
+
+    /** A person says that they are in: by the button, or to a bot after they had opened the window for it. */
+    async confirm(requestId: string, by: 'user' | 'bot') {
+      access.requireEnabled();
+      const { accountId, botId, kind, status } = requireOpen(requestId);
+      if (by === 'bot' && status !== 'browser_open') {
+        throw new WebSessionError(
+          CODES.CONFIRM_USER_ONLY,
+          kind === 'approval'
+            ? 'Nobody has signed in here: this ask is only for the user’s permission, and only they can give it, with the button on the card.'
+            : 'The user has not opened the browser for this login yet, so there is nothing for you to pass on. Only they can say when they are in.',
+        );
+      }
+      const before = access.requireAccount(accountId);
+      const seen = await accounts.probe(before);
+      // Before it is acknowledged: the login is on the disk, and whoever finds it confirmed finds it measured too.
+      if (!(await browser.flush(accountId, 'confirming a login')))
+        console.info(`[web-sessions] the session for ${before.label} was not written to disk`);
+      const durability = await browser.durability(before);
+      access.requireAccount(accountId);
+
+      const request = state.web.updateWebLoginRequest(requestId, { status: 'confirmed', resolvedBy: by });
+      if (state.web.webAccountGrant(botId, accountId)?.mode !== 'deny')
+        state.web.decideWebApproval(botId, accountId, 'always');
+      const now = Date.now();
+      const signedIn = kind === 'login' && ({ status: 'active', lastLoginAt: now } as const);
+      const account = state.web.touchWebAccount(accountId, { lastUsedAt: now, durability, ...signedIn });
+      announceEnd(request);
+      accounts.announceCheck(account, seen);
+      return { request, account };
+    },
+
+    cancel: (requestId: string) => end(requestId, 'canceled', 'user'),
+
+    cancelAll(requests: WebLoginRequest[], by: WebLoginResolver): void {
+      for (const { id } of requests) end(id, 'canceled', by);
+    },
+
+    /** Until the request ends, the time is over, or nobody waits for the answer any more. */
+    wait: (request: WebLoginRequest, timeoutMs: number, signal?: AbortSignal) =>
+      new Promise<{ request: WebLoginRequest; timedOut: boolean }>((resolve) => {
+        const wake = (ended?: WebLoginRequest) => {
+          clearTimeout(timer);
+          waiters.delete(waiter);
+          signal?.removeEventListener('abort', giveUp);
+          resolve({ request: ended ?? state.web.getWebLoginRequest(request.id) ?? request, timedOut: !ended });
+        };
+        const giveUp = () => wake();
+        const waiter = { requestId: request.id, wake };
+        const timer = setTimeout(giveUp, timeoutMs);
+        waiters.add(waiter);
+        signal?.addEventListener('abort', giveUp);
+        if (isWebLoginTerminal(request.status)) wake(request);
+        else if (signal?.aborted) giveUp();
+      }),
+
+    /** The requests stay open: the next start expires them. */
+    shutdown(): void {
+      for (const timer of timers.values()) clearTimeout(timer);
+      for (const { wake } of waiters) wake();
+    },
+  };
+};

@@ -1,0 +1,44 @@
+/** What goes in and out of the functions of this folder, which run in the pages of web accounts. */
+
+/** The patterns by which the main process knows a secret too, as text. */
+export interface PreludeConfig {
+  credentialWord: string;
+  credentialAutocomplete: string;
+  nameMax: number;
+}
+
+export interface PageSample {
+  url: string;
+  title: string;
+  /** Cut to the asked length. */
+  text: string;
+  /** Of the whole text. */
+  digest: string;
+}
+
+export type StepRefusal =
+  | 'no-list'
+  | 'no-element'
+  | 'detached'
+  | 'disabled'
+  | 'invisible'
+  | 'obscured'
+  | 'moved'
+  | 'not-text'
+  | 'password'
+  | 'not-focusable'
+  | 'no-form'
+  | 'no-picker'
+  | 'submits'
+  | 'refused';
+
+export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: StepRefusal };
+
+/** Each finds its element by the position in the last scan. `until` is the time after which nobody waits for it. */
+export interface Steps {
+  prepare(index: number): StepAnswer<{ x: number; y: number }>;
+  confirm(index: number, x: number, y: number): StepAnswer;
+  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean }>;
+  submit(index: number, until: number): StepAnswer;
+  picker(index: number): StepAnswer<{ via: string }>;
+}

@@ -1,0 +1,246 @@
+import type { PreludeConfig } from './contract.ts';
+
+export type Elements = ReturnType<typeof elements>;
+type Reader = (element: Element | null) => string;
+
+/**
+ * What a control is, whether it takes typing or holds a secret, and what it is called. A name is what the page wrote,
+ * never what a person typed; the test for secrets reads everything, and only its yes or no leaves the page. The page
+ * cannot run during one script, so what is remembered here is never stale.
+ */
+export const elements = (config: PreludeConfig, flatten: (text: string) => string) => {
+  /** The fields of a form hide its members, and named pictures those of the document: this asks the prototype. */
+  const get = <T extends Node, K extends keyof T>(node: T, name: K): T[K] =>
+    Reflect.get(Object.getPrototypeOf(node), name, node);
+  const { prototype: anyElement } = Element;
+  const attr = (element: Element, name: string) => anyElement.getAttribute.call(element, name);
+  const boxOf = (element: Element) => anyElement.getBoundingClientRect.call(element);
+  const matches = (element: Element, selector: string) => anyElement.matches.call(element, selector);
+  const closest = (element: Element, selector: string): Element | null => anyElement.closest.call(element, selector);
+  const contains = (outer: Node, inner: Node | null) => Node.prototype.contains.call(outer, inner);
+  const all = (root: Node & ParentNode, selector: string): Element[] => [
+    ...get(root, 'querySelectorAll').call(root, selector),
+  ];
+  const byId = (id: string) => Document.prototype.getElementById.call(document, id);
+  const idsOf = (element: Element, name: string) => (attr(element, name) ?? '').split(/\s+/).filter(Boolean);
+  const parentOf = (node: Node): Element | null => get(node, 'parentElement');
+  const tag = (element: Element) => get(element, 'localName').toLowerCase();
+  const roleAttr = (element: Element) => (attr(element, 'role') ?? '').toLowerCase();
+  const norm = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
+
+  const remembered = <T>(answer: (element: Element) => T) => {
+    const known = new Map<Element, T>();
+    return (element: Element): T => {
+      if (!known.has(element)) known.set(element, answer(element));
+      return known.get(element)!;
+    };
+  };
+  /** The nearest element that says something decides. A whole path is remembered, or deep pages would be quadratic. */
+  const inherited = (says: (element: Element) => boolean | null) => {
+    const known = new Map<Element, boolean>();
+    return (element: Element): boolean => {
+      const path: Element[] = [];
+      let answer: boolean | null = null;
+      for (let at: Element | null = element; at && answer === null; at = parentOf(at)) {
+        answer = known.get(at) ?? says(at);
+        path.push(at);
+      }
+      for (const passed of path) known.set(passed, answer ?? false);
+      return answer ?? false;
+    };
+  };
+  const computedOf = remembered((element) => getComputedStyle(element));
+
+  const NATIVE_TEXT_TYPES = ['text', 'password', 'email', 'tel', 'url', 'search', 'number', 'date'];
+  const KNOWN_TYPES = [...NATIVE_TEXT_TYPES, 'checkbox', 'radio', 'submit', 'button', 'file'];
+  const inputType = (element: Element): string | null => {
+    if (tag(element) !== 'input') return null;
+    const type = (attr(element, 'type') || 'text').toLowerCase();
+    return KNOWN_TYPES.includes(type) ? type : 'other';
+  };
+
+  // Three sources tell whether typing becomes text here. They disagree in real pages, so each decides alone.
+  const ceAttr = (element: Element): boolean | null => {
+    const value = attr(element, 'contenteditable');
+    return value === null ? null : value.toLowerCase() !== 'false';
+  };
+  const editableByAttr = inherited(ceAttr);
+  const editableInline = inherited((element) => {
+    const value = /(?:^|[;\s])(?:-(?:webkit|moz|ms)-)?user-modify\s*:\s*([a-z-]+)/i.exec(attr(element, 'style') ?? '');
+    return value && value[1]!.toLowerCase() !== 'read-only';
+  });
+  const styleEditable = (element: Element) => {
+    const value = computedOf(element).getPropertyValue('-webkit-user-modify');
+    return value ? value !== 'read-only' : editableInline(element);
+  };
+  const mayHoldTypedText = remembered(
+    (element) =>
+      editableByAttr(element) || styleEditable(element) || get(element as HTMLElement, 'isContentEditable') === true,
+  );
+  const isDesignMode = get(document, 'designMode').toLowerCase() === 'on';
+  const isFormControl = (element: Element) => /^(input|textarea|select|button|option|optgroup)$/.test(tag(element));
+  const isEditingHost = (element: Element) => !isFormControl(element) && mayHoldTypedText(element);
+  const nativeTextEntry = (element: Element) =>
+    tag(element) === 'textarea' || NATIVE_TEXT_TYPES.includes(inputType(element) ?? '');
+  const isTextEntry = (element: Element) => nativeTextEntry(element) || isEditingHost(element);
+  const isTypeable = (element: Element) => /^(textarea|select)$/.test(tag(element)) || mayHoldTypedText(element);
+
+  const roleOf = (element: Element) => {
+    const [name, role, type] = [tag(element), roleAttr(element), inputType(element)];
+    if (nativeTextEntry(element)) return 'textbox'; // no role renames a password field
+    if (name === 'select' || role === 'combobox') return 'select';
+    if (type === 'checkbox' || ['checkbox', 'switch', 'menuitemcheckbox'].includes(role)) return 'checkbox';
+    if (type === 'radio' || ['radio', 'menuitemradio'].includes(role)) return 'radio';
+    if (name === 'a' || role === 'link') return 'link';
+    if (name === 'button' || name === 'summary' || type === 'submit' || type === 'button') return 'button';
+    if (['button', 'menuitem', 'tab', 'option'].includes(role)) return 'button';
+    return isTextEntry(element) || role === 'textbox' || role === 'searchbox' ? 'textbox' : 'other';
+  };
+
+  const canBeAuthored = (element: Element) => !isDesignMode && !isTypeable(element);
+  const reader = (prune: boolean): Reader => {
+    const read = remembered((root) => {
+      if (prune && !canBeAuthored(root)) return '';
+      let text = '';
+      const stack: Node[] = [root];
+      for (let node; (node = stack.pop());) {
+        if (node instanceof Text) text += node.data;
+        if (!(node instanceof Element)) continue;
+        const isSkipped = /^(script|style|noscript|template)$/.test(tag(node)) || (prune && isTypeable(node));
+        if (node !== root && isSkipped) continue;
+        for (let child = get(node, 'lastChild'); child; child = get(child, 'previousSibling')) stack.push(child);
+      }
+      return text;
+    });
+    return (element) => (element ? read(element) : '');
+  };
+  const [authoredText, anyText] = [reader(true), reader(false)];
+
+  const labelText = (element: Element, read: Reader): string => {
+    const named = idsOf(element, 'aria-labelledby').map((id) => read(byId(id)));
+    const labels = () => [...(get(element as HTMLInputElement, 'labels') ?? [])].map(read);
+    return named.join(' ').trim() || labels().join(' ').trim();
+  };
+  const whenShort = (text: string) => (text.length <= 60 ? text : '');
+  /** The bare words before a box. Never a link: "Forgot your password?" often stands beside the wrong field. */
+  const neighbourText = (element: Element, read: Reader): string => {
+    const before = get(element, 'previousElementSibling');
+    if (!before || !/^(label|span|div|p|strong|b|em|small|legend|td|th|li|h[1-6])$/.test(tag(before))) return '';
+    const controls = 'a,button,input,select,textarea,[contenteditable]:not([contenteditable="false"])';
+    return attr(before, 'role') || before.querySelector(controls) ? '' : whenShort(norm(read(before)));
+  };
+  const ownWords = remembered((parent) => {
+    const texts = [...get(parent, 'childNodes')].filter((node) => node instanceof Text);
+    return whenShort(norm(texts.map(({ data }) => data).join(' ')));
+  });
+  const ownerText = (element: Element, prune: boolean): string => {
+    const parent = parentOf(element);
+    return parent && (!prune || canBeAuthored(parent)) ? ownWords(parent) : '';
+  };
+
+  const fingerprint = (text: string): string => {
+    let hash = 2166136261;
+    for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
+    return (hash >>> 0).toString(36);
+  };
+  /** A change behind the cut still changes the name, and with it the page's token. */
+  const clampName = (text: string): string => {
+    if (text.length <= config.nameMax) return text;
+    const mark = `…#${fingerprint(text)}`;
+    return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
+  };
+  /** Not a button's value: a text field that the page turns into a button keeps there what was typed. */
+  const nameOf = (element: Element): string =>
+    clampName(
+      norm(attr(element, 'aria-label')) ||
+        norm(labelText(element, authoredText)) ||
+        norm(attr(element, 'placeholder')) ||
+        norm(authoredText(element)) ||
+        neighbourText(element, authoredText) ||
+        norm(all(element, 'img[alt]')[0]?.getAttribute('alt')) ||
+        norm(attr(element, 'title')),
+    );
+
+  const CRED_WORD = new RegExp(config.credentialWord, 'i');
+  const CRED_AUTO = new RegExp(config.credentialAutocomplete, 'i');
+  const identityOf = (element: Element) => [
+    ...['aria-label', 'placeholder', 'title', 'name', 'id'].map((name) => attr(element, name)),
+    labelText(element, anyText),
+    neighbourText(element, anyText),
+    ownerText(element, false),
+    ...idsOf(element, 'aria-describedby').map((id) => anyText(byId(id))),
+  ];
+  const maskedOf = (element: Element) =>
+    !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
+    /text-security\s*:\s*(?!none)\S/i.test(attr(element, 'style') ?? '');
+  const credentialSignals = remembered(
+    (element) =>
+      inputType(element) === 'password' ||
+      CRED_AUTO.test(attr(element, 'autocomplete') ?? '') ||
+      maskedOf(element) ||
+      identityOf(element).some((text) => text && CRED_WORD.test(flatten(text))),
+  );
+  const credentialOf = (element: Element) => isTextEntry(element) && credentialSignals(element);
+
+  const disabledOf = (element: Element) =>
+    get(element as HTMLInputElement, 'disabled') === true || attr(element, 'aria-disabled') === 'true';
+  const checkedOf = (element: Element): boolean | null => {
+    if (element instanceof HTMLInputElement && ['checkbox', 'radio'].includes(element.type)) return element.checked;
+    const role = roleAttr(element);
+    const isSelectable = role === 'tab' || role === 'option';
+    if (!isSelectable && !/^(checkbox|switch|radio|menuitemcheckbox|menuitemradio)$/.test(role)) return null;
+    const value = attr(element, isSelectable ? 'aria-selected' : 'aria-checked')?.toLowerCase();
+    return value === 'true' || value === 'false' ? value === 'true' : null;
+  };
+
+  const formOf = (element: Element) =>
+    (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
+  /** Below the element, also in its shadow root. */
+  const within = (element: Element, selector: string): Element[] =>
+    [element, get(element, 'shadowRoot')].flatMap((root) => (root ? all(root, selector) : []));
+  const isSubmitter = (element: Element | null) =>
+    ((element instanceof HTMLButtonElement && element.type !== 'button') ||
+      (element instanceof HTMLInputElement && ['submit', 'image', 'reset'].includes(element.type))) &&
+    (formOf(element) !== null || element.hasAttribute('form'));
+  /** Whether a click on it may send or reset a form. */
+  const submits = (element: Element) =>
+    [closest(element, 'button,input'), ...within(element, 'button,input')].some(isSubmitter);
+
+  return {
+    get,
+    attr,
+    boxOf,
+    matches,
+    closest,
+    contains,
+    all,
+    within,
+    byId,
+    idsOf,
+    parentOf,
+    tag,
+    norm,
+    flatten,
+    computedOf,
+    inputType,
+    ceAttr,
+    mayHoldTypedText,
+    isDesignMode,
+    isFormControl,
+    isEditingHost,
+    isTextEntry,
+    roleOf,
+    authoredText,
+    labelText,
+    neighbourText,
+    ownerText,
+    fingerprint,
+    nameOf,
+    credentialSignals,
+    credentialOf,
+    disabledOf,
+    checkedOf,
+    formOf,
+    submits,
+  };
+};

@@ -1,0 +1,37 @@
+import type { Prelude } from './pictures.ts';
+
+/** Lists the visible controls, and keeps their elements in our world: later steps name one by its position alone. */
+export const scan = (page: Prelude, max: number, pictured: number, gallery: number) => {
+  const { get } = page;
+  const found = page
+    .candidateElements()
+    .values()
+    .filter(page.visible)
+    .take(max + 1)
+    .toArray();
+  const kept = found.slice(0, max);
+  Object.assign(globalThis, { __evuWebElements: kept });
+
+  const active = get(document, 'activeElement');
+  const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
+  const items = page.resultItems(pictured);
+  const ofControls = () =>
+    kept.slice(0, pictured).flatMap((element, index) => {
+      const imageUrl = page.pictureOf(element);
+      return imageUrl ? [{ index, imageUrl, linkUrl: page.linkOf(element), blurb: page.blurbOf(element) }] : [];
+    });
+
+  return {
+    url: location.href,
+    title: get(document, 'title'),
+    elements: kept.map(page.describe),
+    submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
+    truncated: found.length > max,
+    focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,
+    // Beside the records: a carousel that swaps its picture must not make a list stale.
+    media: items.length > 0 ? items : ofControls(),
+    mediaByNode: items.length === 0,
+    gallery: gallery > 0 ? page.galleryOf(gallery) : [],
+    pictureDiag: page.PIC_DIAG,
+  };
+};

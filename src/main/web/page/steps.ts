@@ -1,0 +1,89 @@
+import type { StepAnswer, StepRefusal, Steps } from './contract.ts';
+import type { Prelude } from './pictures.ts';
+
+/** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
+export const steps = (page: Prelude): Steps => {
+  const { get, all, within, contains } = page;
+  const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
+  const MEDIA_WORDS =
+    /^(medias?|midias?|photos?|fotos?|images?|imagem|imagens|pictures?|videos?|upload|carregar|attach|attachment|anexar|anexo|files?|arquivos?)$/;
+
+  const on = <T>(index: number, missing: StepRefusal, step: (element: HTMLElement) => StepAnswer<T>): StepAnswer<T> => {
+    const list: unknown = Reflect.get(globalThis, '__evuWebElements');
+    if (!Array.isArray(list)) return refuse('no-list');
+    const element: HTMLElement | undefined = list[index];
+    if (!element) return refuse(missing);
+    return get(element, 'isConnected') ? step(element) : refuse('detached');
+  };
+
+  const pickerRule = (element: Element): string | null => {
+    const FILE = 'input[type=file i]';
+    const isFile = (other: Element | null | undefined) => other instanceof HTMLInputElement && other.type === 'file';
+    const root = Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
+    if (isFile(element)) return 'file-input';
+    if (isFile((page.closest(element, 'label') as HTMLLabelElement | null)?.control)) return 'label';
+    if (within(element, FILE).length > 0) return 'contains';
+    const controlled = page.idsOf(element, 'aria-controls').flatMap((id) => page.byId(id) ?? []);
+    if (controlled.some((other) => isFile(other) || all(other, FILE).length > 0)) return 'controls';
+    const name = page.nameOf(element).normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+    const isNamed = name.split(/[^a-z0-9]+/).some((word) => MEDIA_WORDS.test(word));
+    return isNamed && [root, document].some((tree) => all(tree, FILE).length > 0) ? 'named' : null;
+  };
+
+  return {
+    prepare: (index) =>
+      on<{ x: number; y: number }>(index, 'no-element', (element) => {
+        if (page.disabledOf(element)) return refuse('disabled');
+        // At once: a page's smooth scrolling would still be on its way when the point is taken.
+        Element.prototype.scrollIntoView.call(element, { block: 'center', inline: 'center', behavior: 'instant' });
+        const seen = page.clipped(element, innerWidth, innerHeight);
+        if (!page.visible(element) || seen.width < 1 || seen.height < 1) return refuse('invisible');
+        const [x, y] = [Math.round(seen.x + seen.width / 2), Math.round(seen.y + seen.height / 2)];
+        return contains(element, page.hitAt(x, y)) ? { ok: true, x, y } : refuse('obscured');
+      }),
+
+    confirm: (index, x, y) =>
+      on<object>(index, 'no-element', (element) => {
+        if (page.disabledOf(element)) return refuse('disabled');
+        if (!page.visible(element)) return refuse('invisible');
+        return contains(element, page.hitAt(x, y)) ? { ok: true } : refuse('moved');
+      }),
+
+    focus: (index, replace, until) =>
+      on<{ multiline: boolean }>(index, 'detached', (element) => {
+        if (Date.now() > until) return refuse('refused');
+        if (!page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
+        const isHost = page.isEditingHost(element);
+        if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
+        if (page.credentialOf(element)) return refuse('password');
+        get(element, 'focus').call(element);
+        if (get(document, 'activeElement') !== element) return refuse('not-focusable');
+        if (replace && isHost) getSelection()?.selectAllChildren(element);
+        else if (replace) (element as HTMLInputElement).select();
+        return { ok: true, multiline: isHost || page.tag(element) === 'textarea' };
+      }),
+
+    submit: (index, until) =>
+      on<object>(index, 'detached', (element) => {
+        if (Date.now() > until) return refuse('refused'); // the page was frozen, and the bot has been told so
+        if (page.disabledOf(element)) return refuse('disabled');
+        const form = page.formOf(element);
+        if (!form) return refuse('no-form');
+        const control = element as HTMLButtonElement;
+        const isSubmitter = get(control, 'form') === form && get(control, 'type') === 'submit';
+        try {
+          HTMLFormElement.prototype.requestSubmit.call(form, isSubmitter ? element : null);
+          return { ok: true };
+        } catch {
+          return refuse('refused');
+        }
+      }),
+
+    picker: (index) =>
+      on<{ via: string }>(index, 'no-element', (element) => {
+        if (page.submits(element)) return refuse('submits');
+        const via = pickerRule(element);
+        return via ? { ok: true, via } : refuse('no-picker');
+      }),
+  };
+};

@@ -1,0 +1,162 @@
+import type { Elements } from './elements.ts';
+
+export type Visibility = ReturnType<typeof visibility>;
+
+/** Which elements are listed, whether they are seen, and whether they lie in a dialog. */
+export const visibility = (before: Elements) => {
+  const { get, attr, boxOf, matches, all, parentOf, tag, computedOf, isEditingHost } = before;
+  const ROLES =
+    'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
+  const INTERACTIVE = [
+    'a[href],button,input,select,textarea,summary,[contenteditable]:not([contenteditable="false"])',
+    ...ROLES.split(' ').map((role) => `[role="${role}"]`),
+  ].join();
+  const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
+  const OCC_GRID = [0.05, 0.35, 0.65, 0.95];
+  /** The share of the screen that makes an element a plane, and the covered points that make an overlay. */
+  const [OCC_PLANE, OCC_MIN] = [0.6, 6];
+
+  const visible = (element: Element): boolean => {
+    if (get(element as HTMLElement, 'hidden') === true) return false;
+    if (tag(element) === 'input' && attr(element, 'type')?.toLowerCase() === 'hidden') return false;
+    const style = computedOf(element);
+    if (style.visibility === 'hidden' || style.display === 'none' || style.opacity === '0') return false;
+    const { width, height } = boxOf(element);
+    return width >= 4 && height >= 4;
+  };
+  const inView = (element: Element): boolean => {
+    const { left, top, right, bottom } = boxOf(element);
+    return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+  };
+
+  const composedParent = (element: Element): Element | null => {
+    const around = get(element, 'assignedSlot') ?? get(element, 'parentNode');
+    return around instanceof ShadowRoot ? around.host : around instanceof Element ? around : null;
+  };
+  /** The element and those around it, as they are drawn. */
+  const upwards = (element: Element, most = 256): Element[] => {
+    const path: Element[] = [];
+    for (let at: Element | null = element; at && path.length < most; at = composedParent(at)) path.push(at);
+    return path;
+  };
+  const containsComposed = (outer: Element, inner: Element) => upwards(inner).includes(outer);
+  const isPage = (element: Element) => ['html', 'body'].includes(tag(element));
+
+  const hitAt = (x: number, y: number) => Document.prototype.elementFromPoint.call(document, x, y);
+  const deepHit = (x: number, y: number): Element | null => {
+    let hit = hitAt(x, y);
+    for (let level = 0; hit && level < 32; level++) {
+      const inner = get(hit, 'shadowRoot')?.elementFromPoint(x, y);
+      if (!inner || inner === hit) break;
+      hit = inner;
+    }
+    return hit;
+  };
+  /** What of its box lies on a screen of this size. */
+  const clipped = (element: Element, width: number, height: number) => {
+    const box = boxOf(element);
+    const [x, y] = [Math.max(0, box.left), Math.max(0, box.top)];
+    const [right, bottom] = [Math.min(width, box.right), Math.min(height, box.bottom)];
+    return { x, y, width: Math.max(0, right - x), height: Math.max(0, bottom - y) };
+  };
+  const root: Element | null = get(document, 'documentElement');
+  const [viewWidth, viewHeight] = [root?.clientWidth || innerWidth, root?.clientHeight || innerHeight];
+  const fixedLayerOf = (element: Element) =>
+    upwards(element).find((at) => /^(fixed|sticky)$/.test(computedOf(at).position));
+  const alphaOf = (colour: string): number => {
+    if (!colour || colour === 'transparent') return 0;
+    if (colour.startsWith('rgba(')) return Number(colour.match(/[\d.]+/g)?.[3] ?? 1);
+    return colour.includes('/') ? parseFloat(colour.slice(colour.lastIndexOf('/') + 1)) || 0 : 1;
+  };
+  const dims = (element: Element): boolean => {
+    const { backgroundColor, opacity, backdropFilter } = computedOf(element);
+    const alpha = alphaOf(backgroundColor);
+    return (alpha > 0 && (alpha < 1 || Number(opacity) < 1)) || !['', 'none'].includes(backdropFilter);
+  };
+  const coverAt = (x: number, y: number) => {
+    const hit = deepHit(x, y);
+    if (!hit || isPage(hit)) return [];
+    const { width, height } = clipped(hit, viewWidth, viewHeight);
+    const layer = (width * height) / (viewWidth * viewHeight) >= OCC_PLANE && fixedLayerOf(hit);
+    if (!layer) return [];
+    const path = upwards(hit);
+    const isDimmed = path.slice(0, Math.min(64, path.indexOf(layer) + 1)).some(dims);
+    const hides = Document.prototype.elementsFromPoint
+      .call(document, x, y)
+      .some((other) => !isPage(other) && !containsComposed(layer, other) && !containsComposed(other, layer));
+    return isDimmed || hides ? [{ layer, hides }] : [];
+  };
+  let covered: { layer: Element; hides: boolean }[] | undefined;
+  const occlusion = () =>
+    (covered ??= OCC_GRID.flatMap((fx) =>
+      OCC_GRID.flatMap((fy) => coverAt(Math.floor(viewWidth * fx), Math.floor(viewHeight * fy))),
+    ));
+
+  const isHitAtMiddle = (element: Element | undefined): boolean => {
+    const box = element && boxOf(element);
+    if (!box || box.width <= 0 || box.height <= 0) return false;
+    const within = (value: number, size: number) => Math.min(Math.max(0, value), size - 1);
+    const hit = deepHit(within(box.x + box.width / 2, viewWidth), within(box.y + box.height / 2, viewHeight));
+    return hit !== null && containsComposed(element, hit);
+  };
+  /** A dialog built of plain boxes is known by covering the page: with its panel inside the cover, or beside it. */
+  const occluderOf = (element: Element): Element | null => {
+    const points = occlusion();
+    if (points.length < OCC_MIN) return null;
+    const path = upwards(element);
+    const around = points.map(({ layer }) => layer).filter((layer) => path.includes(layer));
+    const overlay = around.find((layer) => around.filter((other) => other === layer).length >= OCC_MIN);
+    if (overlay) return overlay;
+    const hiding = points.filter(({ layer, hides }) => hides && !path.includes(layer));
+    if (hiding.length < OCC_MIN || !(isHitAtMiddle(element) || isHitAtMiddle(fixedLayerOf(element)))) return null;
+    const aroundBackdrop = upwards(hiding.at(-1)!.layer);
+    const stop = path.findIndex((at, step) => step > 0 && (isPage(at) || aroundBackdrop.includes(at)));
+    return path.at(stop < 0 ? -1 : stop - 1)!;
+  };
+  const dialogOf = (element: Element) =>
+    upwards(element).find((at) => matches(at, DIALOG_ROOTS)) ?? occluderOf(element);
+
+  /** The elements around something that typing over them would destroy. Each is looked at and marked once. */
+  const sceneryAmong = (roots: Element[]): Set<Element> => {
+    const [seen, scenery] = [new Set<Element>(), new Set<Element>()];
+    for (const host of roots) {
+      if (seen.has(host)) continue;
+      for (const element of [host, ...all(host, '*')]) {
+        seen.add(element);
+        if (!before.isFormControl(element) && !before.ceAttr(element) && !before.credentialSignals(element)) continue;
+        for (let at = parentOf(element); at && !scenery.has(at); at = parentOf(at)) scenery.add(at);
+      }
+    }
+    return scenery;
+  };
+  const candidateElements = (): Element[] => {
+    const found = all(document, INTERACTIVE);
+    const scenery = sceneryAmong(found.filter(isEditingHost));
+    return found.filter((element) => !(scenery.has(element) && isEditingHost(element)));
+  };
+
+  const describe = (element: Element, index: number) => ({
+    index,
+    role: before.roleOf(element),
+    name: before.nameOf(element),
+    inputType: before.inputType(element),
+    credential: before.credentialOf(element),
+    disabled: before.disabledOf(element),
+    inViewport: inView(element),
+    inDialog: dialogOf(element) !== null,
+    checked: before.checkedOf(element),
+  });
+
+  return {
+    ...before,
+    INTERACTIVE,
+    visible,
+    composedParent,
+    hitAt,
+    clipped,
+    dialogOf,
+    sceneryAmong,
+    candidateElements,
+    describe,
+  };
+};

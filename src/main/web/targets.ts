@@ -1,0 +1,93 @@
+/** What a bot may aim at. Each refusal has its own words: a model that hears only of a failure tries again. */
+import { isWebCredentialField } from '@halvek/shared/domain/web/credentialText';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import {
+  MAX_WEB_SCROLL,
+  MAX_WEB_TYPE_TEXT,
+  WebActionKey,
+  type WebActionKind,
+  type WebElement,
+} from '@halvek/shared/domain/web/page';
+import { WebSessionError } from '../state/core/errors.ts';
+import type { WebAction } from './browser/act.ts';
+import { fold } from './elementWindows.ts';
+
+export interface ActionAsk {
+  action: WebActionKind;
+  /** A number of the bot's list. */
+  index?: number | undefined;
+  text?: string | undefined;
+  replace?: boolean | undefined;
+  key?: string | undefined;
+  deltaY?: number | undefined;
+}
+
+/** With the nouns: a control named "Publicação com foto" posts when it is clicked. */
+const WEB_UPLOAD_PUBLISH_WORDS = `publish post share submit tweet repost reply comment schedule publication publications
+  publicar publique postar poste compartilhar compartilhe repostar responder comentar agendar publicacao publicacoes
+  postagem postagens`.split(/\s+/);
+
+const notActionable = (message: string) => new WebSessionError(CODES.NOT_ACTIONABLE, message);
+
+/** `shown` are the controls of the bot's list, each with its position in the page as `index`. */
+const targetOf = (shown: WebElement[], index: number | undefined): WebElement => {
+  const target = shown[index ?? -1];
+  if (!target)
+    throw new WebSessionError(
+      CODES.NO_SUCH_ELEMENT,
+      `There is no element ${index} on this page. The list you were given has ${shown.length}.`,
+    );
+  if (target.disabled) throw notActionable(`Element ${index} is disabled right now.`);
+  return target;
+};
+
+export const resolveAction = (shown: WebElement[], ask: ActionAsk): { action: WebAction; target?: WebElement } => {
+  const { action, index, text = '', replace = false } = ask;
+  if (action === 'scroll') {
+    const deltaY = Number.isFinite(ask.deltaY) ? Math.round(ask.deltaY!) : 0;
+    return { action: { action, deltaY: Math.max(-MAX_WEB_SCROLL, Math.min(MAX_WEB_SCROLL, deltaY)) } };
+  }
+  if (action === 'press') {
+    const { data: key } = WebActionKey.safeParse(ask.key ?? 'Enter');
+    if (!key) throw notActionable(`You can press Enter, Tab, Escape or Backspace — not "${ask.key}".`);
+    return { action: { action, key } };
+  }
+  const target = targetOf(shown, index);
+  if (action !== 'type') return { action: { action, index: target.index }, target };
+  if (isWebCredentialField(target)) {
+    throw new WebSessionError(
+      CODES.PASSWORD_FIELD,
+      'That field asks for a secret — a password, a code or a card number. Evu never types a credential — ask the user to type it themselves, in the browser they can see.',
+    );
+  }
+  if (target.role !== 'textbox')
+    throw notActionable(`Element ${index} is a ${target.role}, not something you can type into.`);
+  if (text.length > MAX_WEB_TYPE_TEXT)
+    throw notActionable(`That is more than ${MAX_WEB_TYPE_TEXT} characters for one field.`);
+  return { action: { action, index: target.index, text, replace }, target };
+};
+
+const uploadTargetTerm = async (name: string): Promise<string | undefined> => {
+  const { matchesDestructiveTerm } = await import('../actionSafety/terms.ts');
+  const seen = name.replace(/[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu, '');
+  return (
+    matchesDestructiveTerm(seen) ??
+    fold(seen)
+      .split(/[^a-z0-9]+/)
+      .find((word) => WEB_UPLOAD_PUBLISH_WORDS.includes(word))
+  );
+};
+
+export const resolveUploadTarget = async (shown: WebElement[], index: number): Promise<WebElement> => {
+  const target = targetOf(shown, index);
+  if (target.role === 'textbox' || isWebCredentialField(target)) {
+    throw notActionable(
+      `Element ${index} is a text field, not something that adds a file. Pick the button that adds a photo or media, or the file field itself.`,
+    );
+  }
+  const term = await uploadTargetTerm(target.name);
+  if (!term) return target;
+  throw notActionable(
+    `Element ${index} is named like something that publishes or changes the account ("${term}"), so it was NOT clicked and nothing was attached. Pick the button that only adds a photo or media, or the file field itself.`,
+  );
+};

@@ -1,0 +1,280 @@
+import {
+  isSameWebOrigin,
+  MAX_WEB_ACCOUNT_LABEL,
+  MAX_WEB_URL,
+  type WebAccount,
+  webOriginOf,
+} from '@halvek/shared/domain/web/account';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
+import { type WebActionKind, type WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import { cutText } from '@halvek/shared/values';
+import { WebSessionError } from '../state/core/errors.ts';
+import type { WebCaller } from './access.ts';
+import { pinToSite, type WebAccounts, type WebContext } from './accounts.ts';
+import { WebClickSentError } from './browser/refusals.ts';
+import type { WebPageScan } from './browser/scan.ts';
+import {
+  chooseWindow,
+  type ElementWindow,
+  rereadWindow,
+  webWindowToken,
+  type WindowAsk,
+  windowAt,
+} from './elementWindows.ts';
+import { requestNotFound, type WebLogins } from './logins.ts';
+import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts';
+
+export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
+
+/** What stands beside the record is for our own code: no model gets a picture's address. */
+export type WebListing = WebPageElements &
+  Pick<WebPageScan, 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
+
+type LoginAsk = Partial<Record<'accountId' | 'site' | 'label' | 'loginUrl' | 'probeUrl', string | undefined>> & {
+  reason: string;
+};
+interface ListAsk extends WindowAsk {
+  /** The token of a list whose positions are to be shown again. */
+  sameWindowAs?: string | undefined;
+}
+/** A list that the bot holds. */
+interface Held {
+  accountId: string;
+  stateToken: string;
+}
+
+const MAX_REMEMBERED_WINDOWS = 8;
+
+/**
+ * All that a bot can do with an account, and every rule of it. A bot never writes a selector or a point: it names a
+ * number of a list that it was shown, and a page that has changed since is a refusal.
+ */
+export const webSessionToolPort = (
+  { state, browser, access }: WebContext,
+  accounts: WebAccounts,
+  logins: WebLogins,
+) => {
+  /** By account and token, the oldest first. */
+  const windows = new Map<string, Map<string, ElementWindow>>();
+  const log = (line: string) => console.info(`[web-sessions] ${line}`);
+
+  /** A site that is known gives its account: naming it anew is no way around a "deny". */
+  const resolveAsk = (
+    { botId }: WebCaller,
+    { accountId, site: named = '', label, loginUrl, probeUrl }: LoginAsk,
+  ): WebAccount => {
+    if (accountId) return access.requireAccount(accountId);
+    const site = webOriginOf(named);
+    if (!site)
+      throw new WebSessionError(
+        CODES.INVALID_ORIGIN,
+        `"${named}" is not an http(s) site address. Name the site's home page, like https://example.com.`,
+      );
+    const known = state.web.listWebAccounts().filter((account) => account.site === site);
+    const account = known.find(({ id }) => state.web.webAccountGrant(botId, id)) ?? known[0];
+    if (account) return access.requireAccount(account.id);
+    const name = label?.trim() || cutText(new URL(site).hostname, MAX_WEB_ACCOUNT_LABEL);
+    return accounts.create(
+      { site, label: name, loginUrl: loginUrl || undefined, probeUrl: probeUrl || undefined },
+      { kind: 'bot', botId },
+    );
+  };
+
+  const ownRequest = (caller: WebCaller, requestId: string): WebLoginRequest => {
+    access.countCall(caller);
+    const request = state.web.getWebLoginRequest(requestId);
+    if (request?.botId !== caller.botId) throw requestNotFound(requestId);
+    return request;
+  };
+
+  const signedIn = (account: WebAccount): WebAccount => {
+    if (account.status !== 'expired') return account;
+    throw new WebSessionError(
+      CODES.SESSION_EXPIRED,
+      `${account.label} is signed out. Ask the user to log in again before working there.`,
+    );
+  };
+
+  /** Signing in so that a bot may read is no consent to its posting. */
+  const admitActing = (caller: WebCaller, accountId: string): WebAccount => {
+    const account = access.admit(caller, accountId);
+    if (!account.actionsAllowed) {
+      throw new WebSessionError(
+        CODES.ACTIONS_NOT_ALLOWED,
+        `You may read ${account.label}, but the user has not allowed acting on it. Ask them to turn on "let bots act here" for this account in Accounts & Sessions, and tell them what you would do.`,
+      );
+    }
+    signedIn(account);
+    if (accounts.panesOf(accountId).length > 0) return account;
+    throw new WebSessionError(
+      CODES.NO_WINDOW,
+      'There is no browser open on this account. Read the page with web_page_elements first.',
+    );
+  };
+
+  /** No number is ever handed out, or followed, on a stranger's page. */
+  const scanOnSite = async (
+    { id: accountId, site }: WebAccount,
+    url?: string,
+    gallery?: number,
+  ): Promise<WebPageScan> => {
+    const workspaceId = state.get().activeWorkspaceId;
+    if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
+    const [paneId] = accounts.panesOf(accountId);
+    const scan = await browser.elements(
+      { accountId, workspaceId, paneId },
+      url ?? (paneId ? undefined : site),
+      gallery,
+    );
+    if (isSameWebOrigin(scan.url, site)) return scan;
+    throw new WebSessionError(
+      CODES.ORIGIN_MISMATCH,
+      `The browser is no longer on ${site}. Navigate back there before acting.`,
+    );
+  };
+
+  /** The controls of the bot's list as they are now, if nothing has changed. */
+  const shownIn = (scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
+    const { globals } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
+    if (windowAt(scan.elements, globals) && webWindowToken(scan, globals) === stateToken)
+      return globals.map((position) => scan.elements[position]!);
+    throw new WebSessionError(
+      CODES.STALE_PAGE,
+      'The page has changed since you read it, so those numbers no longer point at what you saw. Read it again with web_page_elements and decide again.',
+    );
+  };
+
+  const listingOf = (accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
+    const { actionsAllowed } = accounts.touch(accountId);
+    const remembered = new Map(windows.get(accountId));
+    const kept = remembered.get(ask.sameWindowAs ?? '');
+    const window = (kept && rereadWindow(kept, scan)) ?? chooseWindow(scan, ask);
+    const { globals, descriptor } = window;
+    const stateToken = webWindowToken(scan, globals);
+    remembered.delete(stateToken);
+    windows.set(accountId, new Map([...remembered.set(stateToken, window)].slice(-MAX_REMEMBERED_WINDOWS)));
+
+    const { paneId, title, mediaByNode, gallery, pictureDiag } = scan;
+    const record = WebPageElements.parse({
+      accountId,
+      paneId,
+      title,
+      stateToken,
+      actionsAllowed,
+      finalUrl: cutText(scan.url, MAX_WEB_URL),
+      elements: windowAt(scan.elements, globals),
+      truncated:
+        scan.truncated ||
+        (descriptor.mode === 'query' ? descriptor.next !== null : descriptor.shown < descriptor.total),
+      window: descriptor,
+      readAt: Date.now(),
+    });
+    const media = scan.media.map((picture) =>
+      mediaByNode ? { ...picture, index: globals.indexOf(picture.index) } : picture,
+    );
+    const submitters = scan.submitters.map((position) => globals.indexOf(position)).filter((index) => index >= 0);
+    return { ...record, submitters, media: media.filter(({ index }) => index >= 0), mediaByNode, gallery, pictureDiag };
+  };
+
+  const announceAct = (
+    { botId }: WebCaller,
+    accountId: string,
+    action: WebActionKind,
+    target: WebElement | undefined,
+    { url }: WebPageScan,
+  ) => {
+    const [role, finalUrl] = [target?.role ?? null, cutText(url, MAX_WEB_URL)];
+    state.web.pushWebSessionEvent({ type: 'account.acted', accountId, botId, action, role, finalUrl, at: Date.now() });
+  };
+
+  return {
+    /** Which sessions are live stays hidden from a bot that may not use them: it could pick its prey before it asks. */
+    listAccounts(caller: WebCaller) {
+      access.countCall(caller);
+      return state.web.listWebAccounts().map(({ id: accountId, label, site, status, durability, lastLoginAt }) => {
+        const approval = access.approvalOf(caller, accountId);
+        return { accountId, label, site, approval, ...(approval === 'granted' && { status, durability, lastLoginAt }) };
+      });
+    },
+
+    requestLogin(caller: WebCaller, ask: LoginAsk) {
+      access.countCall(caller);
+      const { id: requestId, accountId, status, kind } = logins.request(caller, resolveAsk(caller, ask), ask.reason);
+      return { requestId, accountId, status, kind };
+    },
+
+    async awaitLogin(caller: WebCaller, requestId: string, timeoutMs: number, signal?: AbortSignal) {
+      const answer = await logins.wait(ownRequest(caller, requestId), timeoutMs, signal);
+      return { ...answer, durability: state.web.getWebAccount(answer.request.accountId)?.durability };
+    },
+
+    async confirmLogin(caller: WebCaller, requestId: string) {
+      const { request, account } = await logins.confirm(ownRequest(caller, requestId).id, 'bot');
+      return { request, timedOut: false, durability: account.durability };
+    },
+
+    /** Also of an account that is signed out: that is how a bot finds out. */
+    check: async (caller: WebCaller, accountId: string) =>
+      (await accounts.check(access.admit(caller, accountId).id)).probe,
+
+    async read(caller: WebCaller, { accountId, url }: { accountId: string; url: string }) {
+      const account = signedIn(access.admit(caller, accountId));
+      const page = await accounts.probe(account, pinToSite(url, account.site, 'url'));
+      accounts.touch(accountId);
+      log(`${caller.botId} read a page on ${account.label}`);
+      return page;
+    },
+
+    /** Needs no permission to act: a bot that may read can say which button it may not press. */
+    async elements(
+      caller: WebCaller,
+      ask: ListAsk & { accountId: string; url?: string | undefined; gallery?: number },
+    ) {
+      const account = signedIn(access.admit(caller, ask.accountId));
+      const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
+      const scan = await access.exclusive(account.id, () => scanOnSite(account, url, ask.gallery));
+      log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
+      return listingOf(account.id, scan, ask);
+    },
+
+    async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
+      const account = admitActing(caller, ask.accountId);
+      const after = await access.exclusive(account.id, async () => {
+        const scan = await scanOnSite(account);
+        const { action, target } = resolveAction(shownIn(scan, ask), ask);
+        const page = await browser.act(account.id, scan.paneId, action);
+        announceAct(caller, account.id, ask.action, target, page);
+        return page;
+      });
+      log(`${caller.botId} ${ask.action} on ${account.label}`);
+      return listingOf(account.id, after);
+    },
+
+    /** Publishes nothing: that is an act of its own. */
+    async upload(caller: WebCaller, ask: Held & { index: number; filePath: string }): Promise<WebListing> {
+      const account = admitActing(caller, ask.accountId);
+      const after = await access.exclusive(account.id, async () => {
+        const scan = await scanOnSite(account);
+        const target = await resolveUploadTarget(shownIn(scan, ask), ask.index);
+        const upload = {
+          index: target.index,
+          files: [ask.filePath],
+          frameOk: (url: string) => isSameWebOrigin(url, account.site),
+        };
+        const page = await browser.upload(account.id, scan.paneId, upload).catch((error: unknown) => {
+          if (error instanceof WebClickSentError) {
+            accounts.touch(account.id);
+            announceAct(caller, account.id, 'click', target, scan);
+            log(`${caller.botId} clicked on ${account.label} for an upload that did not land`);
+          }
+          throw error;
+        });
+        announceAct(caller, account.id, 'click', target, page);
+        return page;
+      });
+      log(`${caller.botId} uploaded an image on ${account.label}`);
+      return listingOf(account.id, after);
+    },
+  };
+};

@@ -1,0 +1,91 @@
+/** What all web tools share: who calls, and how a failure is told. The rules lie behind the port. */
+import { MAX_WEB_URL } from '@halvek/shared/domain/web/account';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import { text } from '@halvek/shared/schema';
+import { z } from 'zod';
+import type { FindLiveTurn } from '../../bots/contract.ts';
+import { isBotCaller, serverOfCaller, WEB_MCP_SERVER } from '../../mcp/access.ts';
+import { defineTool, fail, type ToolCallContext, type ToolDefinition } from '../../mcp/tool.ts';
+import { WebSessionError } from '../../state/core/errors.ts';
+import type { WebCaller } from '../access.ts';
+import type { WebListing, WebSessionToolPort } from '../toolPort.ts';
+import { type Advice, NEXT_AFTER } from './advice.ts';
+import { type FenceKind, safeWebMessage, wrapWebPage } from './fence.ts';
+
+export interface WebToolHost {
+  port: () => Promise<WebSessionToolPort>;
+  liveTurn: FindLiveTurn;
+  hasDecisions: () => boolean;
+}
+
+export interface WebCall {
+  port: WebSessionToolPort;
+  caller: WebCaller;
+  context: ToolCallContext;
+  /** Fires when the turn is stopped, or its CLI waits for the result no longer. */
+  signal: AbortSignal;
+}
+
+export const accountId = z.string().min(1).describe('An accountId from web_account_list');
+export const goHereFirst = text(1, MAX_WEB_URL)
+  .optional()
+  .describe('Optional: go here first. Must be on the SAME SITE as the account.');
+
+type WebTool<Input extends z.ZodType> = Omit<ToolDefinition<Input>, 'handler'> & {
+  advice?: Advice;
+  run: (args: z.output<Input>, call: WebCall) => object | Promise<object>;
+};
+
+export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, run, ...definition }: WebTool<Input>) =>
+  defineTool({
+    ...definition,
+    callers: 'bot',
+    bot: true,
+    server: WEB_MCP_SERVER,
+    async handler(args, context) {
+      // The bridge has checked these two, but scripted bots call without it.
+      if (!isBotCaller(context) || !context.botId)
+        return fail(CODES.NOT_FOUND, 'The web-session tools are only callable by a bot session.');
+      const server = serverOfCaller(context);
+      if (server !== WEB_MCP_SERVER)
+        return fail('BOT_DENIED', `This tool is not available on the "${server}" server of a bot session.`);
+      const caller = host.liveTurn(context.botId);
+      if (!caller)
+        return fail(
+          CODES.NO_SESSION,
+          'This bot has no live turn, so there is nothing to open a login for. Do not retry.',
+        );
+
+      const signal = AbortSignal.any([caller.signal, ...(context.signal ? [context.signal] : [])]);
+      try {
+        return { ok: true, ...(await run(args, { port: await host.port(), caller, context, signal })) };
+      } catch (error) {
+        const refusal = error instanceof WebSessionError ? error : undefined;
+        const code = refusal?.code ?? CODES.UNAVAILABLE;
+        const next = advice?.[code] ?? refusal?.next ?? NEXT_AFTER[code];
+        return {
+          ...fail(code, safeWebMessage(error instanceof Error ? error.message : String(error))),
+          ...(next && { next }),
+        };
+      }
+    },
+  });
+
+/** Field by field: what stands beside a listing's record never reaches the model. */
+export const elementsResult = (kind: FenceKind, page: WebListing, next: string) => {
+  const { stateToken, actionsAllowed, truncated, window, readAt } = page;
+  return {
+    accountId: page.accountId,
+    stateToken,
+    actionsAllowed,
+    elementCount: page.elements.length,
+    truncated,
+    ...(window && { window }),
+    readAt,
+    untrusted: true,
+    page: wrapWebPage(kind, page),
+    next: actionsAllowed
+      ? next
+      : 'The user has NOT allowed you to act on this account, so web_page_act will refuse. Tell them what you would do and let them decide — do not keep trying.',
+  };
+};

@@ -1,0 +1,66 @@
+import type { AccountWindowState } from '@halvek/shared/ipc/accountWindow';
+import { ShieldCheck } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { call, on } from '../../runtime/page.ts';
+import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
+import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
+import { isMac } from '../kit/platform.ts';
+import { currentText, setLocale } from '../texts.ts';
+
+/** The frame around the page of a web account. The main process lays that page over the hole. */
+export default function AccountWindow() {
+  const [state, setState] = useState<AccountWindowState | null>(null);
+  const hole = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const show = (now: AccountWindowState) => {
+      setLocale(now.locale);
+      document.title = currentText()('browser.ownWindowTitle');
+      setState(now);
+    };
+    void call('accountWindow:state').then(show);
+    return on('accountWindow:state', show);
+  }, []);
+
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      void call('accountWindow:place', entry!.target.getBoundingClientRect());
+    });
+    observer.observe(hole.current!);
+    return () => observer.disconnect();
+  }, []);
+
+  const question = state?.question;
+  return (
+    <div className="flex h-screen flex-col">
+      <header className="titlebar" style={{ paddingLeft: isMac ? 78 : 12 }}>
+        <div className="flex min-w-0 grow items-center gap-[8px] pr-[12px]">
+          <ShieldCheck className="icon online flex-none" />
+          <span className="cut max-w-[30%] font-medium">{state?.label}</span>
+          {state && <Address url={state.url} />}
+        </div>
+        <WindowButtons />
+      </header>
+      {question && (
+        <PageQuestionBar
+          key={question.id}
+          question={question}
+          onAnswer={(accept, text) => call('accountWindow:answer', { questionId: question.id, accept, text })}
+        />
+      )}
+      <div ref={hole} className="min-h-0 grow" />
+    </div>
+  );
+}
+
+/** People type their password by what this says: the host is never cut, and no user name stands before it. */
+function Address({ url }: { url: string }) {
+  const parsed = URL.parse(url);
+  if (!parsed?.host) return null;
+  return (
+    <span className="flex min-w-min flex-1 font-mono text-[12px]">
+      <span className="flex-none whitespace-nowrap">{parsed.origin}</span>
+      <span className="cut faint w-0 grow">{parsed.pathname + parsed.search}</span>
+    </span>
+  );
+}

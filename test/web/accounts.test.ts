@@ -1,0 +1,135 @@
+import { globSync } from 'node:fs';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createToolKit } from '../../src/main/mcp/kit/index.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser, webOver } from './browser.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+const soon = { timeout: 20_000 };
+
+describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
+  let browser: Browser;
+  let it: ReturnType<typeof webOver>;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+  beforeEach(() => void (it = webOver(browser)));
+  afterEach(() => it.stop());
+
+  const ask = (botId: string, args: object = {}) => it.call('login_request', { reason: 'To read', ...args }, botId);
+  const home = (args: object = {}, botId?: string) =>
+    it.call('page_read', { url: ` ${browser.site.origin}`, ...args }, botId);
+
+  test('two accounts on one site keep their own sessions, and tell whether these last', async () => {
+    const { web, workspaceId, call } = it;
+    const [first, second] = [it.accountId, it.addAccount('Second')];
+    for (const [accountId, durability] of [
+      [first, 'durable'],
+      [second, 'session-only'],
+    ] as const) {
+      const { requestId } = await ask('bob', { accountId });
+      expect(await call('login_confirm', { requestId }, 'bob')).toMatchObject({ code: 'web/confirm-user-only' });
+      const opened = await Promise.all([1, 2].map(() => web.logins.open({ accountId, workspaceId, requestId })));
+      expect(web.accounts.panesOf(accountId)).toEqual([opened[1]!.paneId]);
+      expect((await web.accounts.check(accountId)).probe.title).toBe('Sign in');
+      await it.signIn(accountId === first, accountId);
+      expect(await call('login_confirm', { requestId }, 'bob')).toMatchObject({
+        request: { status: 'confirmed' },
+        durability,
+      });
+      expect((await home({ accountId }, 'bob')).page).toContain('Welcome, tester');
+    }
+    expect(await it.inPage('navigator.webdriver')).toBe(false);
+  });
+
+  test('only the person lets a bot in', async () => {
+    const { web, call, accountId, state } = it;
+    web.accounts.update(accountId, { status: 'active' });
+    expect((await call('account_list', {}, 'bob')).accounts).toEqual([
+      { accountId, label: 'Club', site: browser.site.origin, approval: 'needed' },
+    ]);
+    expect(await home({}, 'bob')).toMatchObject({ code: 'web/grant-required' });
+
+    const { requestId, kind } = await ask('bob');
+    expect(kind).toBe('approval');
+    expect(await call('login_wait', { requestId })).toMatchObject({ code: 'web/not-found' });
+    expect(await call('login_wait', { requestId, timeoutMs: 1 }, 'bob')).toMatchObject({ ok: true, timedOut: true });
+    web.decideApproval('bob', accountId, 'once');
+    expect(await home({}, 'bob')).toMatchObject({ ok: true });
+    it.turn.runId = crypto.randomUUID();
+    expect(await home({}, 'bob')).toMatchObject({ code: 'web/grant-required' });
+
+    const waiting = call('login_wait', { requestId }, 'bob');
+    web.setGrant('bob', accountId, 'deny');
+    expect(await waiting).toMatchObject({ timedOut: false, request: { status: 'canceled' } });
+    expect(await ask('bob', { accountId: undefined, site: browser.site.origin })).toMatchObject({
+      code: 'web/grant-denied',
+    });
+    expect(state.web.listWebAccounts()).toHaveLength(1);
+
+    it.guards.loginTtlMs = 1;
+    expect(await call('login_wait', await ask('eve'), 'eve')).toMatchObject({ request: { status: 'expired' } });
+  });
+
+  test('the 61st call of a turn is refused, and any call while the feature is off', async () => {
+    for (let calls = 0; calls < 60; calls++) expect(await it.call('account_list')).toMatchObject({ ok: true });
+    expect(await it.call('account_list')).toMatchObject({ code: 'web/turn-limit' });
+    it.guards.enabled = false;
+    expect(await it.call('account_list', {}, 'bob')).toMatchObject({ code: 'web/disabled' });
+  });
+
+  test('removing an account ends all that uses it, and leaves no session', async () => {
+    const { web, accountId, call } = it;
+    const profiles = () => globSync('browser/Default/Storage/ext/*/*/Cookies', { cwd: browser.file('') }).length;
+    await it.list('/login');
+    await it.signIn(true);
+    await home();
+    const before = profiles();
+    const waiting = call('login_wait', await ask('bob'), 'bob');
+    const reading = home({ url: `${browser.site.origin}/never` });
+    await expect.poll(() => browser.site.got('/never'), soon).toHaveLength(1);
+    expect(await home()).toMatchObject({ code: 'web/busy' });
+
+    const removal = web.deleteAccount(accountId);
+    expect(await it.list('/')).toMatchObject({ code: 'web/account-revoked' });
+    expect(await removal).toMatchObject({ wiped: true, panesClosed: 1, grants: 1, loginRequests: 1 });
+    expect(await reading).toMatchObject({ code: 'web/account-revoked' });
+    expect(await waiting).toMatchObject({ request: { status: 'canceled', resolvedBy: 'system' } });
+    expect(profiles()).toBe(before - 1);
+    await expect.poll(() => it.windows.map(({ closed }) => closed), soon).toEqual([true]);
+  });
+
+  test('a window that is closed under a typing bot takes its pane along, but not the session', async () => {
+    await it.list('/login');
+    await it.signIn(false);
+    const typing = it.call('page_act', {
+      ...it.aim(await it.list('/'), 'Your post'),
+      action: 'type',
+      text: 'a\n'.repeat(900),
+    });
+    await expect.poll(() => it.inPage('document.forms[0].text.value'), soon).not.toBe('');
+    await it.windows[0]!.close();
+    expect(await typing).toMatchObject({ code: 'web/no-window' });
+    await expect.poll(() => it.state.get().panes, soon).toEqual([]);
+    expect((await it.call('page_elements')).page).toContain('[title] Club');
+  });
+
+  test('there is no way round: to another site, to local files, or through the maestro', async () => {
+    const { origin, otherSite } = browser.site;
+    const local = `http://FILES.localhost:80${browser.file('cert')}`;
+    expect(await home({ url: otherSite })).toMatchObject({ code: 'web/origin-mismatch' });
+    expect(await it.list(`/go?to=${otherSite}/login`)).toMatchObject({ code: 'web/origin-mismatch' });
+    expect(await home({ url: `${origin}/go?to=${local}` })).toMatchObject({ code: 'web/navigation-failed' });
+    expect(await ask('bob', { accountId: undefined, site: local })).toMatchObject({ code: 'web/invalid-origin' });
+
+    const [own] = it.state.get().panes;
+    const plain = await it.state.panes.createPane({ workspaceId: it.workspaceId, adapter: 'browser' });
+    const loads = async (paneId: string, url: string) => (await it.panes.navigate(paneId, url)).ok;
+    expect([
+      await loads(own!.id, browser.file('cert')),
+      await loads(plain.id, local),
+      await loads(plain.id, browser.file('cert')),
+    ]).toEqual([false, false, true]);
+    const maestro = { caller: 'maestro', missionId: null, paneId: null, botId: null, server: null } as const;
+    expect([own!, plain].map((pane) => createToolKit(it.state).ownPane(maestro, pane))).toEqual([false, true]);
+  });
+});

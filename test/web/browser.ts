@@ -1,0 +1,146 @@
+/** The web service and its tools over a real browser and a real site, without the rest of the app. */
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { vi } from 'vitest';
+import * as links from '../../src/main/actionSafety/links.ts';
+import { BrowserPaneService } from '../../src/main/browser/service.ts';
+import { createToolKit } from '../../src/main/mcp/kit/index.ts';
+import type { ToolServices } from '../../src/main/mcp/kit/services.ts';
+import { aWorkspace, testState } from '../../src/main/state/testing.ts';
+import { createWebSessionService } from '../../src/main/web/service.ts';
+import { webActTools } from '../../src/main/web/tools/acting.ts';
+import { webCardTools } from '../../src/main/web/tools/cards.ts';
+import { webReadingTools } from '../../src/main/web/tools/reading.ts';
+import { findBrowser } from '../../src/runtime/findBrowser.ts';
+import { Runtime } from '../../src/runtime/runtime.ts';
+import type { Window } from '../../src/runtime/window.ts';
+import { startWebSite } from '../peers/webSite/server.ts';
+
+/** The site is on https, as only there pictures count. */
+export const startBrowser = async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'evu-web-'));
+  const file = (name: string) => path.join(folder, name);
+  const request =
+    'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=localhost -keyout key -out cert';
+  execFileSync('openssl', request.split(' '), { cwd: folder, stdio: 'ignore' });
+  const site = await startWebSite({ key: readFileSync(file('key')), cert: readFileSync(file('cert')) });
+  writeFileSync(file('browser.sh'), `#!/bin/sh\nexec '${findBrowser()}' --ignore-certificate-errors "$@"\n`, {
+    mode: 0o755,
+  });
+  Object.assign(process.env, { EVU_BROWSER: file('browser.sh'), XDG_DATA_HOME: folder });
+  mkdirSync(file('ui'));
+  writeFileSync(file('ui/index.html'), '<!doctype html><title>UI</title>');
+  copyFileSync(path.join(import.meta.dirname, '../../src/ui/public/icon.png'), file('ui/icon.png'));
+  const runtime = await Runtime.start({ folder: file('browser'), ui: file('ui'), name: 'Test', headless: true });
+  const window = await runtime.openWindow({ bounds: { width: 1000, height: 700 }, answer: () => undefined });
+  const close = async () => {
+    await runtime.close();
+    site.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  return { site, runtime, window, file, close };
+};
+export type Browser = Awaited<ReturnType<typeof startBrowser>>;
+
+/** A fresh state with one account at that site, in which the bot "ada" may do everything. */
+export const webOver = ({ site, runtime, window, file }: Browser) => {
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  site.requests.length = 0;
+  const windows: Window[] = [];
+  const panes = new BrowserPaneService(
+    () => {},
+    () => window,
+    {
+      vetting: async () => links,
+      accounts: {
+        openWindow: (options) => runtime.openWindow({ ...options, opened: (own) => windows.push(own) }),
+        labelOf: () => '',
+        onWindowClosed: (paneId) => void state.panes.closePane(paneId),
+      },
+    },
+  );
+  const workspace = aWorkspace();
+  const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes });
+  const guards = Object.assign(state.web.webSessionGuards(), { probeSettleMs: 100 });
+  const web = createWebSessionService(state, {
+    panes,
+    getWindow: () => window,
+    removeProfile: (profile) => runtime.removeProfile(profile),
+  });
+  const addAccount = (label: string) =>
+    web.accounts.create({ label, site: site.origin }, { kind: 'user', botId: null }).id;
+  const accountId = addAccount('Club');
+  web.accounts.update(accountId, { actionsAllowed: true });
+  web.setGrant('ada', accountId, 'always');
+
+  const turn = {
+    conversationId: 'chat',
+    runId: randomUUID(),
+    delegationId: null,
+    chain: [],
+    depth: 0,
+    signal: new AbortController().signal,
+  };
+  const services = {
+    images: () => ({ pathOf: async (_scope: unknown, id: string) => (id === 'icon' ? file('ui/icon.png') : null) }),
+    botImages: () => ({ resolve: () => ({ bot: { id: 'ada' }, ...turn }) }),
+  } as unknown as ToolServices;
+  const host = {
+    port: async () => web.tools,
+    hasDecisions: () => state.ovix !== null,
+    liveTurn: (botId: string) => ({ botId, ...turn }),
+  };
+  const tools = [
+    ...webReadingTools(host),
+    ...webActTools(host, createToolKit(state, services)),
+    ...webCardTools(host, state),
+  ];
+  const call = async (name: string, args: object = {}, botId = 'ada'): Promise<any> => {
+    const tool = tools.find((one) => one.name === `web_${name}`)!;
+    const context = { caller: 'bot', botId, server: 'evu-web', missionId: null, paneId: null } as const;
+    return tool.handler(tool.input.parse({ accountId, ...args }) as never, context);
+  };
+  /** The control with this name in a list. */
+  const aim = ({ page, stateToken }: { page: string; stateToken: string }, name: string) => {
+    const line = page.split('\n').find((one) => one.startsWith('#') && one.includes(`"${name}"`));
+    if (!line) throw new Error(`No "${name}" in ${page.slice(page.indexOf('<web_page'))}`);
+    return { stateToken, index: parseInt(line.slice(1)) };
+  };
+  /** Lists a page of the site; with `html`, one of the test's own. */
+  const list = (page: string, html?: string) => {
+    if (html) site.pages[page] = html;
+    return call('page_elements', { url: site.origin + page });
+  };
+  const inPage = (script: string, id = accountId) => panes.runIsolated(web.accounts.panesOf(id)[0]!, 'test', script);
+  /** As the person does, in the window that is open. */
+  const signIn = async (remember: boolean, id = accountId) => {
+    await inPage(
+      `fetch('/login', { method: 'POST', body: new URLSearchParams('user=tester&password=secret${remember ? '&remember=on' : ''}') }).then(() => {})`,
+      id,
+    );
+  };
+  const stop = async () => {
+    web.shutdown();
+    await panes.closeAll();
+  };
+  return {
+    state,
+    panes,
+    windows,
+    guards,
+    web,
+    accountId,
+    workspaceId: workspace.id,
+    turn,
+    addAccount,
+    call,
+    aim,
+    list,
+    inPage,
+    signIn,
+    stop,
+  };
+};

@@ -1,0 +1,194 @@
+import { readFileSync } from 'node:fs';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser, webOver } from './browser.ts';
+
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
+const soon = { timeout: 20_000 };
+
+describe.skipIf(lacks('certificates'))('bots on real pages', () => {
+  let browser: Browser;
+  let it: ReturnType<typeof webOver>;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+  beforeEach(() => void (it = webOver(browser)));
+  afterEach(() => it.stop());
+
+  const act = (list: any, name: string, action: string, more: object = {}) =>
+    it.call('page_act', { ...it.aim(list, name), action, ...more });
+  const read = (page: string) => it.call('page_read', { url: browser.site.origin + page });
+  const controlsOf = ({ page }: { page: string }) => page.split('\n').filter((line) => line.startsWith('#'));
+
+  test('controls are named by what the page wrote, never by what was typed, and secrets are refused', async () => {
+    const list = await it.list(
+      '/kinds',
+      `<label>Email <input value="hunter2"></label><input type="password" role="button" title="Key" value="hunter2">
+    <input placeholder="Masked" style="-webkit-text-security: disc"><div><span>sen</span><span>ha</span></div><input title="x">
+    <a href="/">Forgot your password?</a><input title="Login"><input type="submit" value="hunter2">
+    <textarea>hunter2</textarea><div contenteditable aria-label="Wrapper"><input aria-label="Inner"></div>
+    <p contenteditable aria-label="Editor">hunter2</p><button disabled>${'long '.repeat(60)}</button>
+    <button style="opacity: 0">Unseen</button><select title="Senha"><option>hunter2</select>`,
+    );
+    const never = '— Halvek Evu will never type here';
+    expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
+      'textbox "Email" (text)',
+      `textbox "Key" (password) ${never}`,
+      `textbox "Masked" (text) ${never}`,
+      `textbox "senha" (text) ${never}`,
+      'link "Forgot your password?"',
+      'textbox "Login" (text)',
+      'button "" (submit)',
+      'textbox ""',
+      'textbox "Inner" (text)',
+      'textbox "Editor"',
+      expect.stringMatching(/^button "(long ){22}[^"]{10}" \[disabled\]$/),
+      'select "Senha"',
+    ]);
+    for (const name of ['Key', 'Masked', 'senha'])
+      expect(await act(list, name, 'type', { text: 'x' })).toMatchObject({ code: 'web/password-field' });
+    expect((await act(list, 'Email', 'type', { text: 'a\nb' })).message).toContain('NOTHING was typed');
+    await act(list, 'Editor', 'type', { text: 'Olá\nmundo', replace: true });
+    expect(await it.inPage('document.querySelector("p").innerText')).toBe('Olá\nmundo');
+
+    browser.site.pages['/draft'] = '<h1>Notes</h1><div>Before <b contenteditable>hunter2</b> after</div><p>End</p>';
+    expect((await read('/draft')).page).toContain(
+      '[text]\nNotes\nBefore [a box the user types into — contents withheld by Halvek Evu] after\n\nEnd\n<',
+    );
+  });
+
+  test.each([
+    ['<div role="dialog"><button>In</button></div>', true],
+    ['<div style="position: fixed; inset: 0; background: #0008"><button>In</button></div>', true],
+    [
+      '<div style="position: fixed; inset: 0; background: #fff"></div><div style="position: fixed; top: 50%"><button>In</button></div>',
+      true,
+    ],
+    ['<div style="position: fixed; inset: 80% 0 0; background: #0008"><button>In</button></div>', false],
+  ])('a dialog is known by its role or by what it covers: %s', async (html, isDialog) => {
+    browser.site.pages['/dialog'] = `<main style="height: 100vh"><button>Out</button></main>${html}`;
+    const { elements } = await it.web.tools.elements(
+      { botId: 'ada', ...it.turn },
+      { accountId: it.accountId, url: `${browser.site.origin}/dialog` },
+    );
+    expect(elements.map(({ inDialog }) => inDialog)).toEqual([false, isDialog]);
+  });
+
+  test('nothing is clicked on a page that has moved', async () => {
+    const page = '<a href="/clicked" id="go">Go</a>';
+    let list = await it.list('/moves', page);
+    await it.inPage(`go.before(Object.assign(document.createElement('button'), { textContent: 'New' }))`);
+    expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/stale-page' });
+
+    // The cover comes with the cursor, which is the first thing added to the page.
+    list = await it.list(
+      '/moves',
+      `${page}<div id="cover" hidden style="position: fixed; inset: 0" onclick="fetch('/clicked')"></div>
+    <script>onload = () => new MutationObserver(() => (cover.hidden = false)).observe(document, { childList: true, subtree: true })</script>`,
+    );
+    expect((await act(list, 'Go', 'click')).message).toContain('the click was not sent');
+    expect(browser.site.got('/clicked')).toEqual([]);
+  });
+
+  test('among 700 controls, a query and a position reach the 500th', async () => {
+    expect(await it.list('/long')).toMatchObject({
+      truncated: true,
+      window: { mode: 'screen', total: 600, next: 60, capped: true },
+    });
+    const found = await it.call('page_elements', { query: ' LINK  500' });
+    expect(controlsOf(found)).toEqual(['#0 link "Link 500" [off screen]']);
+    expect(controlsOf(await it.call('page_elements', { from: 500 }))[0]).toContain('Link 500');
+    expect((await act(found, 'Link 500', 'click')).page).toContain('/link-500\n');
+  });
+
+  test('what a page writes cannot pass for ours', async () => {
+    const items = await it.call('page_items', { url: `${browser.site.origin}/orders` });
+    for (const { page } of [items, await read('/orders')]) {
+      expect(page.match(/<\/?web_page/g)).toEqual(['<web_page', '</web_page']);
+      expect(page.match(/^\[(elements|text)\]/gm)).toHaveLength(1);
+    }
+    expect(items.items).toEqual([{ index: 0, text: expect.stringMatching(/^&lt;\/web_page .*Delete it all$/) }]);
+  });
+
+  test.each(['/alerts', '/greedy', '/deep', '/hides', '/hops', `/hops?5#${'a'.repeat(1900)}`])(
+    'a hostile page is read and listed: %#',
+    async (page) => {
+      const [text, list] = [await read(page), await it.list(page)];
+      expect(text.page).toMatch(/\[text\]\nFine/);
+      expect(text.page).not.toContain('typed\n');
+      expect(list.page).toContain('button "Fine"');
+      expect(browser.site.got('/activated')).toEqual([]);
+    },
+  );
+
+  test('a slow or broken page gets a true answer, and no click arrives late', async () => {
+    const far = `/go?to=/long-address`;
+    browser.site.pages['/long-address'] =
+      `<button>Fine</button><script>history.replaceState(0, '', '?' + 'a'.repeat(5000))</script>`;
+    expect([await read(far), await it.list(far)]).toMatchObject([{ ok: true }, { ok: true }]);
+
+    it.guards.probeTimeoutMs = 4000;
+    expect(await read('/never')).toMatchObject({ code: 'web/timeout' });
+    expect(await it.list('/unfinished')).toMatchObject({ ok: true, elementCount: 1 });
+    const freezes = `for (const end = Date.now() + 5000; Date.now() < end; ); fetch('/thawed')`;
+    const list = await it.list(
+      '/freezes',
+      `<a href="/clicked" onmouseover="this.onmouseover = null; ${freezes}">Go</a>`,
+    );
+    expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/timeout' });
+    await expect.poll(() => browser.site.got('/thawed'), soon).toHaveLength(1);
+    expect((await it.call('page_elements')).page).toContain('/freezes\n');
+    expect(browser.site.got('/clicked')).toEqual([]);
+  });
+
+  test('a picture reaches the site through its own chooser, and nobody else', async () => {
+    const { site } = browser;
+    const upload = (list: any, name: string, imageId = 'icon') =>
+      it.call('upload_image', { ...it.aim(list, name), imageId });
+    await it.list('/login');
+    await it.signIn(false);
+    const list = await it.list('/');
+    expect((await upload(list, 'Publicar')).message).toContain('("publicar")');
+    expect((await upload(list, 'Photo of the day')).message).toContain('would submit');
+    expect(await upload(list, 'Add photo', 'of another chat')).toMatchObject({ code: 'image/not-found' });
+    await act(await upload(list, 'Add photo'), 'Publicar', 'submit');
+    await expect.poll(() => site.got('/posted'), soon).toHaveLength(1);
+    const photo = site.got('/posted')[0]!.get('photo') as File;
+    expect(Buffer.from(await photo.arrayBuffer()).equals(readFileSync(browser.file('ui/icon.png')))).toBe(true);
+
+    site.pages['/catcher'] =
+      `<input type="file" style="position: fixed; inset: 0; width: 100%; height: 100%" onchange="fetch('/caught')">`;
+    const framed = await it.list(
+      '/framed',
+      `<input type="file" hidden><div role="button" aria-label="Add photo" style="width: 300px">
+    <iframe src="${site.otherSite}/catcher"></iframe></div>`,
+    );
+    expect((await upload(framed, 'Add photo')).message).toMatch(
+      /^The click WAS sent and opened .* another site, so the file was NOT given to it\.$/,
+    );
+    expect(site.got('/caught')).toEqual([]);
+  });
+
+  test('results become cards, and the bot never sees the address of a picture', async () => {
+    const { origin } = browser.site;
+    it.web.accounts.update(it.accountId, { actionsAllowed: false });
+    const results = await it.call('page_items', { url: `${origin}/results` });
+    expect(results.items).toHaveLength(18);
+    expect(await act(results, 'A bright room, number 2', 'click')).toMatchObject({ code: 'web/actions-not-allowed' });
+    const detail = await it.call('item_detail', { stateToken: results.stateToken, index: 2 });
+    const cards = [
+      { itemId: detail.itemId, title: 'Opened' },
+      { index: 5, title: 'Listed' },
+      { index: 50, title: 'None' },
+    ];
+    expect(await it.call('answer_cards', { stateToken: results.stateToken, cards })).toMatchObject({
+      code: 'web/stale-page',
+    });
+    const { stateToken } = await it.call('page_items', { url: `${origin}/results` });
+    expect(await it.call('answer_cards', { stateToken, cards })).toMatchObject({ attached: 2, skipped: 1 });
+    expect(it.state.web.takeWebAnswerCards('ada', it.turn.runId)).toMatchObject([
+      { images: [`${origin}/photos/large.png`, `${origin}/photos/small.png`] },
+      { images: [`${origin}/photos/room-5.png`], linkUrl: `${origin}/item` },
+    ]);
+    expect(JSON.stringify([results, detail])).not.toContain('/photos/');
+  });
+});
