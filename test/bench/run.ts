@@ -14,6 +14,7 @@ import { context } from './context.ts';
 import { decisions } from './decisions.ts';
 import { echo } from './echo.ts';
 import { evolution } from './evolution.ts';
+import { journey } from './journey.ts';
 import { memory } from './memory.ts';
 import { start, year } from './start.ts';
 import { plugins } from './plugins.ts';
@@ -73,6 +74,13 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.2 } },
       { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.2 } },
       { path: 'streamed answer of 100,000 characters: against 10,000', unit: 'ms', goal: { atMost: 12 } },
+    ],
+  },
+  journey: {
+    measure: journey,
+    rows: [
+      { path: "a bot's record on a board of 500 cards: against 50", unit: 'ms', goal: { atMost: 1.5 } },
+      { path: 'those 500 cards listed for the screen', unit: 'ms', goal: { atMost: 3.5 } },
     ],
   },
   companion: {

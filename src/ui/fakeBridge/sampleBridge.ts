@@ -4,6 +4,7 @@ import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { boardReplies } from './board.ts';
 import { botReplies } from './bots.ts';
+import { teachReplies } from './teach.ts';
 import { webSessionReplies } from './webSessions.ts';
 import { scheduleReplies } from './schedules.ts';
 import { browserReplies } from './browserPane.ts';
@@ -146,6 +147,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       ...botReplies(state, patch, (event) => bridge.push('bots:event', event)),
       ...scheduleReplies((event) => bridge.push('bots:event', event)),
       ...webSessionReplies(state),
+      ...teachReplies((event) => bridge.push('bots:event', event)),
       ...integrationReplies(state, patch),
       ...setupReplies((channel, payload) => bridge.push(channel, payload)),
       ...remoteReplies((channel, payload) => bridge.push(channel, payload)),

@@ -51,7 +51,7 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           <h3 className="cut ink text-13 font-medium" title={label}>
             {label}
           </h3>
-          <p className="num dim text-11">{account.site}</p>
+          <p className="dim font-mono text-11">{account.site}</p>
         </div>
         <MenuButton
           label={t('webSessions.card.menu', { label })}

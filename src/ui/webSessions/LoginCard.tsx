@@ -78,7 +78,7 @@ function OpenRequest({
       <p className="row wrap ink gap-y-0">
         <Globe className="icon dim" />
         {words.label}
-        <span className="num dim">{account?.site}</span>
+        <span className="dim font-mono">{account?.site}</span>
       </p>
       {reason && <p className="ink">{t('webSessions.login.reason', { reason })}</p>}
       <p>{t(isApproval ? 'webSessions.approval.cardBody' : 'webSessions.login.cardBody', words)}</p>

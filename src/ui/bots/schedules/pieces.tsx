@@ -75,7 +75,7 @@ export function Meta({ label, value, className = '' }: { label: string; value: R
   return (
     <div className="min-w-0">
       <dt className="label">{label}</dt>
-      <dd className={`wrap-anywhere ${className}`}>{value}</dd>
+      <dd className={`whitespace-normal wrap-anywhere ${className}`}>{value}</dd>
     </div>
   );
 }

@@ -88,3 +88,7 @@ export const isTeachSendStep = ({ kind, target, key, navigates, confirm, sends }
 export const TEACH_GENERIC_CONFIRM_TERMS: readonly string[] = ['confirm', 'confirmar'];
 export const isTeachGenericConfirmTerm = (term: string | null | undefined): boolean =>
   TEACH_GENERIC_CONFIRM_TERMS.includes(term?.toLowerCase() ?? '');
+
+/** Whether a step enters a text that the skill may keep. A secret never is one. */
+export const canFixStep = ({ kind, value, target }: Pick<TeachStep, 'kind' | 'value' | 'target'>): boolean =>
+  (kind === 'type' || kind === 'select') && value !== null && value.kind !== 'redacted' && !target?.credential;

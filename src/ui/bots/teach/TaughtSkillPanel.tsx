@@ -1,0 +1,99 @@
+import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
+import { GraduationCap } from 'lucide-react';
+import { useCallback, useState } from 'react';
+import { Button, LoadingLines, useAction, useLoaded } from '../../kit/index.ts';
+import { Meta, ViewHead } from '../schedules/pieces.tsx';
+import { useText } from '../texts.ts';
+import { FormPage } from './FormPage.tsx';
+import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
+import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
+import { explained } from './teachCalls.ts';
+
+export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
+  const t = useText();
+  const {
+    data: skill,
+    error,
+    change,
+  } = useLoaded(useCallback(() => explained(evu.bots.taughtSkill(skillId)), [skillId]));
+  return (
+    <>
+      <ViewHead
+        back={t('bots.teach.skill.back')}
+        onBack={onBack}
+        icon={<GraduationCap className="icon dim" />}
+        title={skill?.name ?? t('bots.teach.skill.edit')}
+      />
+      {skill ? (
+        <SkillSheet skill={skill} onStored={(stored) => change(() => stored)} />
+      ) : error ? (
+        <div className="empty grow" role="alert">
+          <b>{error}</b>
+          <Button variant="outline" onClick={onBack}>
+            {t('bots.teach.skill.back')}
+          </Button>
+        </div>
+      ) : (
+        <LoadingLines className="p-6" />
+      )}
+    </>
+  );
+}
+
+function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill: TaughtSkill) => void }) {
+  const t = useText();
+  const { busy, error, run } = useAction();
+  const [form, setForm] = useState(() => formFrom(skill));
+  const [botIds, setBotIds] = useState(skill.botIds);
+  const [showErrors, setShowErrors] = useState(false);
+  const [saved, setSaved] = useState(false);
+  const botsChanged = new Set(botIds).symmetricDifference(new Set(skill.botIds)).size > 0;
+  const dirty = botsChanged || isDirty(form, skill);
+
+  const save = async () => {
+    if (isDirty(form, skill)) {
+      // Taken over at once: the same patch would be refused a second time, should the bots fail.
+      const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
+      onStored(stored);
+      setForm(formFrom(stored));
+    }
+    if (botsChanged) {
+      const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
+      onStored(stored);
+      setBotIds(stored.botIds);
+    }
+  };
+  const submit = async () => {
+    setShowErrors(!isValid(form));
+    setSaved(isValid(form) && (await run(save)));
+  };
+  const buttons = (
+    <>
+      <span className="accent" role="status">
+        {saved && !dirty && t('bots.teach.skill.saved')}
+      </span>
+      <Button variant="primary" disabled={!dirty} onClick={submit}>
+        {busy && <i className="spinner" />}
+        {t('bots.teach.skill.save')}
+      </Button>
+    </>
+  );
+  const problem = showErrors && !isValid(form) ? t('bots.teach.review.fixErrors') : error;
+  return (
+    <FormPage label={skill.name} busy={busy} problem={problem} buttons={buttons}>
+      <dl className="grid grid-cols-[1fr_2fr_auto] gap-4">
+        <Meta label={t('bots.teach.skill.site')} value={skill.site} />
+        <Meta label={t('bots.teach.skill.taughtAs')} value={skill.taughtAs} />
+        <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
+      </dl>
+      <SkillEditor value={form} onChange={setForm} showErrors={showErrors} compiledBy={skill.compiledBy} />
+      <SkillBotsPicker value={botIds} onChange={setBotIds} />
+      <details>
+        <summary className="ink cursor-pointer">{t('bots.teach.skill.markdown')}</summary>
+        <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>
+          {skill.markdown}
+        </pre>
+      </details>
+    </FormPage>
+  );
+}

@@ -1,0 +1,80 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
+import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
+import { sampleBots } from '../../fakeBridge/sampleBots.ts';
+import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
+import { anAccount } from '../../fakeBridge/webSessions.ts';
+import { emptyAppState, useApp } from '../../store/app.ts';
+import { TeachScreen } from './TeachScreen.tsx';
+
+afterEach(cleanup);
+
+const show = (replies: Replies = {}) => {
+  const bridge = createSampleBridge(sampleBots, replies);
+  bridge.install();
+  const webAccounts = [anAccount('Forum'), anAccount('Old', { status: 'revoked' })];
+  useApp.setState({ ...emptyAppState, ...sampleBots, webAccounts });
+  render(<TeachScreen onClose={() => {}} />);
+  return bridge;
+};
+const press = async (name: string) => fireEvent.click((await screen.findAllByRole('button', { name })).at(-1)!);
+const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const tick = (label: string) => fireEvent.click(screen.getByLabelText(label));
+const record = async (task: string) => {
+  await press('Teach');
+  fill('What are you teaching?', task);
+  await press('Start recording');
+  await press('Stop and generate skill');
+};
+
+test('a recording is reviewed, and saved with what the person allowed and fixed', async () => {
+  const { inputs } = show();
+  await record('Answer');
+  await screen.findByText('Review your skill');
+  expect(inputs('bots:teachStart')).toEqual([{ description: 'Answer', accountId: 'forum' }]);
+  expect(screen.getByText('«<b>Share</b>»')).toBeTruthy();
+  expect(screen.getByText('asks first: confirm')).toBeTruthy();
+  tick('The bot may do this step on its own');
+  expect(screen.queryByText(/asks first|you send or confirm/)).toBeNull();
+  tick('Keep this text fixed'); // the only one: a password has none
+  await press('Save skill');
+  await screen.findByText('Write the text to keep, or turn it off.');
+  expect(screen.getByText('no step uses it')).toBeTruthy();
+  fill('Fixed text for step 3', 'Welcome');
+  fill('Instruction for step 5', 'x'.repeat(201));
+  await press('Remove step 5');
+  tick('Iris');
+  await press('Save skill');
+  await screen.findByText(/Skill “Answer a thread” saved/);
+  expect(inputs('bots:teachSave')).toMatchObject([
+    {
+      botIds: ['iris'],
+      draft: { steps: [{}, {}, { fixedText: 'Welcome' }, {}, { removed: true }, {}, { confirmAllowed: true }, {}] },
+    },
+  ]);
+});
+
+test('after a failure, the next try begins with the same task, and stays on its site', async () => {
+  const { inputs } = show();
+  await record('fail');
+  await press('Record again');
+  await screen.findByDisplayValue('fail');
+  expect(inputs('bots:teachDiscard')).toHaveLength(1);
+  fill('Start page (optional)', 'https://forum.example:8443/');
+  await press('Start recording');
+  await screen.findByText("The start page must be on the account's own site.");
+  expect(inputs('bots:teachStart')).toHaveLength(1);
+});
+
+test('a change of a saved skill is sent once, also when its bots are refused at first', async () => {
+  const { inputs } = show({ 'bots:taughtSkillSetBots': () => refuse('bots/teach-invalid', 'Not so.') });
+  await press('Close old threads');
+  await screen.findByLabelText('Name');
+  fill('Name', 'Tidy up');
+  tick('Atlas');
+  await press('Save changes');
+  await screen.findByText('Not so.');
+  await press('Save changes');
+  await expect.poll(() => inputs('bots:taughtSkillSetBots')).toHaveLength(2);
+  expect(inputs('bots:taughtSkillUpdate')).toHaveLength(1);
+});

@@ -1,0 +1,29 @@
+import { isTeachGenericConfirmTerm, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+
+export const isSecret = ({ value, target }: TeachStep): boolean =>
+  value?.kind === 'redacted' || target?.credential === true;
+
+/** How a bot will treat the step. */
+export const stepHints = (step: TeachStep) => {
+  const sends = isTeachSendStep(step);
+  const isAllowed = sends && step.confirmAllowed;
+  return (
+    [
+      isSecret(step) && 'redacted',
+      step.offSite && 'offSite',
+      step.kind === 'select' && 'select',
+      Boolean(step.destructive) && !(isAllowed && isTeachGenericConfirmTerm(step.destructive)) && 'destructive',
+      sends && !isAllowed && 'confirm',
+    ] as const
+  ).filter((hint) => hint !== false);
+};
+
+export const targetLabel = ({ target }: TeachStep): string =>
+  target ? (target.name || target.label || target.nearby).trim() : '';
+
+/** Where a step that opens a page leads. */
+export const shortPath = ({ url, page }: TeachStep): string => {
+  const address = URL.parse(url ?? page);
+  if (!address) return url ?? page;
+  return url ? address.host + address.pathname.replace(/^\/$/, '') : address.pathname;
+};

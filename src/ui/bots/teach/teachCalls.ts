@@ -1,0 +1,38 @@
+/** The recording and the taught skills, kept up to date, and what their refusals say. */
+import { ipcCode, ipcMessage } from '../../kit/index.ts';
+import { currentText } from '../texts.ts';
+import { type Subscribe, useLiveLoad } from '../useLiveLoad.ts';
+
+const KNOWN_REFUSALS = new Map<string, 'busy' | 'unavailable' | 'notFound'>([
+  ['bots/teach-busy', 'busy'],
+  ['bots/unavailable', 'unavailable'],
+  ['bots/not-found', 'notFound'],
+]);
+
+/** Fails with a sentence for the person. */
+export const explained = <T>(call: Promise<T>): Promise<T> =>
+  call.catch((cause: unknown) => {
+    const kind = KNOWN_REFUSALS.get(ipcCode(cause));
+    const own = kind ? '' : ipcMessage(cause);
+    throw new Error(own || currentText()(`bots.teach.error.${kind ?? 'generic'}`), { cause });
+  });
+
+const pushesOf =
+  (type: 'teach.updated' | 'taught.updated'): Subscribe =>
+  (changed) =>
+    evu.bots.onEvent((event) => event.type === type && changed());
+const [recordingPushes, skillPushes] = [pushesOf('teach.updated'), pushesOf('taught.updated')];
+
+const loadRecording = () =>
+  evu.bots.teachRecording().then(
+    (recording) => ({ isAvailable: true, recording }),
+    (error: unknown) => {
+      if (ipcCode(error) !== 'bots/unavailable') throw error;
+      return { isAvailable: false, recording: null };
+    },
+  );
+const loadSkills = () => explained(evu.bots.taughtSkills());
+
+/** The one that is under way, or finished and neither saved nor discarded. */
+export const useTeachRecording = () => useLiveLoad(loadRecording, recordingPushes);
+export const useTaughtSkills = () => useLiveLoad(loadSkills, skillPushes);
