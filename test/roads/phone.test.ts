@@ -22,12 +22,6 @@ const scan = async (app: App) => {
   return readQrCode(Buffer.from(rgba, 'base64'), width);
 };
 
-/** The bar's buttons move aside when the usage meter comes, a moment after each load. */
-const clickInBar = async (app: App, name: string) => {
-  await app.waitFor(`!!document.querySelector('[aria-label^="Claude usage"]')`);
-  await app.click(name);
-};
-
 test('a phone is paired, steers a mission, outlasts a restart, and is revoked', async () => {
   const relay = await new Relay().start();
   onTestFinished(() => relay.kill());
@@ -38,12 +32,12 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   expect([existsSync(`${folder}/data/remote-link.bin`), relay.requests]).toEqual([false, []]);
 
   // The dialog goes with its page, and the pairing with it.
-  await clickInBar(app, 'Sync your phone');
+  await app.click('Sync your phone');
   await until('the pairing', () => relay.pairings.size === 1 && relay.hasDesktop);
   await app.reload();
   await until('its end', () => relay.pairings.size === 0 && !relay.hasDesktop);
 
-  await clickInBar(app, 'Sync your phone');
+  await app.click('Sync your phone');
   await app.sees('Check on your phone');
   const phone = new Phone((await until('the QR code', () => scan(app)))!);
   await app.sees(phone.fingerprint);
@@ -78,7 +72,7 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
 
   const paneId = await newShell(app);
   await expect(phone.call('pane.subscribe', { paneId })).rejects.toThrow('FORBIDDEN');
-  await clickInBar(app, 'Settings');
+  await app.click('Settings');
   await app.click('Allow operating panes from the phone');
   await app.waitFor('evu.remote.status().then(({ allowPaneControl }) => allowPaneControl)');
   await phone.call('pane.subscribe', { paneId });
@@ -95,7 +89,7 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   await phone.call('snapshot');
   expect(phone.replies).toHaveLength(answered + 1);
 
-  await clickInBar(app, 'Settings');
+  await app.click('Settings');
   await app.click('Revoke');
   await app.sees('Revoke Pixel?');
   await app.click('Revoke');

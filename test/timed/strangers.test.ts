@@ -65,7 +65,7 @@ test('other programs get nothing at our sockets and ports, and slow nothing down
   const app = await startApp();
   onTestFinished(() => app.discard());
   const addresses = openAddresses(app.pid);
-  expect(addresses).toHaveLength(2); // the UI's files, and the tools of the agents
+  expect(addresses).toHaveLength(3); // the UI's files, the tools of the agents, and where plug-ins are offered
   const call = { id: 1, method: 'callTool', params: { name: 'mission_plan_set', arguments: {} } };
   const frames = [{ ...call }, { ...call, token: 'x' }, { ...call, token: 'f'.repeat(64), missionId: 'm' }];
   const before = memory(app);

@@ -49,7 +49,7 @@ export function TeachHud({ recording: { id, description, startedAt, steps, trunc
   );
   return (
     <FormPage label={t('bots.teach.hud.title')} busy={busy} problem={error} buttons={buttons}>
-      <header className="row page-title mb-0">
+      <header className="row mt-2">
         <RecordingDot />
         <h1>{t('bots.teach.hud.title')}</h1>
         <span className="num dim grow text-13">{formatElapsed(elapsed)}</span>
