@@ -66,15 +66,13 @@ export const evolution = async (): Promise<Record<string, Comparison>> => {
   const read = await views(world);
   world.db.close();
 
-  const echoes: number[][] = [];
-  for (const folder of folders) {
-    installFakeClis(`${folder}/bin`, ['claude']);
-    const app = await openWorkbench(1, { folder });
-    const times: number[] = [];
-    for (let round = 0; round < 4; round++) times.push(...(await echoWhileSettling(app)));
-    echoes.push(times);
-    await app.quit();
+  for (const folder of folders) installFakeClis(`${folder}/bin`, ['claude']);
+  const apps = await Promise.all(folders.map((folder) => openWorkbench(1, { folder })));
+  const echoes: number[][] = [[], []];
+  for (let round = 0; round < 6; round++) {
+    for (const [side, app] of apps.entries()) echoes[side]!.push(...(await echoWhileSettling(app)));
   }
+  for (const app of apps) await app.quit();
 
   const start = (folder: string) => () => timed(() => startApp({ folder }));
   const first = await compare(start(folders[0]), start(folders[1]));

@@ -8,12 +8,12 @@ export const useEvolutionApprovals = (): number => {
   const [count, setCount] = useState(0);
   useEffect(() => {
     let isMounted = true;
-    let timer: ReturnType<typeof setTimeout> | undefined;
     const read = async () => {
       const overview = await evu.evolution.overview().catch(() => null); // the screen says what is wrong
       if (isMounted) setCount(overview?.stats.awaitingApproval ?? 0);
     };
-    void read();
+    // Not at once: the first answer reads all executions, which would vie with the first screen.
+    let timer = setTimeout(read, QUIET_MS);
     const stop = evu.evolution.onChanged(({ kind, kinds = [kind] }) => {
       if (!kinds.some((one) => DECISIVE.includes(one))) return;
       clearTimeout(timer);
