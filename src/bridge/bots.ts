@@ -76,4 +76,5 @@ export const bots = ({ call, on }: Wire) => ({
   taughtSkillDelete: (skillId: string) => call('bots:taughtSkillDelete', { skillId }),
 
   onEvent: (listener: Listener<'bots:event'>) => on('bots:event', listener),
+  onDesktopStrip: (listener: Listener<'bots:desktopStrip'>) => on('bots:desktopStrip', listener),
 });

@@ -8,6 +8,8 @@ export interface JpegOptions {
   width?: number | undefined;
   /** Only a wider picture is scaled. */
   maxWidth?: number | undefined;
+  /** For a picture that is kept as a file, and must lose nothing. */
+  asPng?: boolean;
 }
 
 export interface Jpeg {
@@ -34,7 +36,7 @@ export const encodeJpeg = async (page: Session, picture: string, options: JpegOp
     context.imageSmoothingQuality = 'high';
     context.drawImage(bitmap, 0, 0, width, height);
     bitmap.close();
-    return { data: canvas.toDataURL('image/jpeg', options.quality / 100), width, height };
+    return { data: canvas.toDataURL(options.asPng ? 'image/png' : 'image/jpeg', options.quality / 100), width, height };
   })(${picture}, ${JSON.stringify(options)})`);
   return { bytes: Buffer.from(data.slice(data.indexOf(',') + 1), 'base64'), width, height };
 };

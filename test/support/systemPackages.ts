@@ -8,6 +8,20 @@ import { aptInstall } from '../../scripts/apt.ts';
 const NEEDS = {
   realKeys: { why: 'a display of their own, with real keys and mouse', packages: ['xvfb', 'openbox', 'xdotool'] },
   windows: { why: 'windows of other programs', packages: ['xvfb', 'openbox', 'xdotool', 'x11-utils'] },
+  desktop: {
+    why: 'a program whose controls can be read and used',
+    packages: [
+      'xvfb',
+      'openbox',
+      'xdotool',
+      'scrot',
+      'dbus',
+      'at-spi2-core',
+      'python3-gi',
+      'gir1.2-atspi-2.0',
+      'gir1.2-gtk-3.0',
+    ],
+  },
   certificates: { why: 'a certificate of their own', packages: ['openssl'] },
 } satisfies Record<string, { why: string; packages: string[] }>;
 

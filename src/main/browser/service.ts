@@ -1,10 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Window } from '../../runtime/window.ts';
+import { createShotFile } from '../common/shotFile.ts';
 import type { PanePid, PaneService, PaneSink } from '../panes/contract.ts';
 import { openAccountWindow, type OpenWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
@@ -248,10 +246,7 @@ export class BrowserPaneService implements PaneService {
     const pane = this.#panes.get(paneId);
     if (!pane) return NO_PANE;
     const picture = await pane.asAgent(() => pane.page().capture());
-    const folder = path.join(tmpdir(), 'evu-shots');
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    const file = path.join(folder, `${paneId.slice(0, 8)}-${Date.now()}.png`);
-    await writeFile(file, picture, { mode: 0o600, flag: 'wx' }); // never through a link that others have put there
+    const file = await createShotFile(paneId.slice(0, 8), picture);
     pane.appendLog(`📷 ${file}`);
     pane.recordAction('screenshot');
     return { ok: true, path: file };

@@ -13,6 +13,8 @@ export interface RunOptions {
   /** The most that is kept of each stream; more ends the program. */
   maxOutputBytes?: number;
   signal?: AbortSignal;
+  /** It is not ended with the app: for a short one that would do harm if it were cut off. */
+  outlivesApp?: boolean;
   onOutput?: (text: string, stream: 'stdout' | 'stderr') => void;
 }
 
@@ -51,7 +53,7 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
       detached: process.platform !== 'win32', // a group of its own
     });
     const { pid } = child;
-    if (pid) trackGroup(pid);
+    if (pid && !options.outlivesApp) trackGroup(pid);
 
     let ended: RunResult['ended'] = 'exit';
     const kill = (why: RunResult['ended']) => {

@@ -22,6 +22,7 @@ import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
 import { wireContextEngine } from './wiring/contextEngine.ts';
 import { wireDecisions } from './wiring/decisions.ts';
+import { wireDesktopControl } from './wiring/desktopControl.ts';
 import { wireEvolution } from './wiring/evolution.ts';
 import { wireImages } from './wiring/images.ts';
 import { wireIntegrations } from './wiring/integrations.ts';
@@ -142,6 +143,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
       ...web.seams,
       turnHooks: (conversationId) => schedules.seams.turnHooks(conversationId),
       afterBotDeleted: (removed) => schedules.seams.afterBotDeleted(removed),
+      desktopServer: (bot) => desktopControl.desktopServer(bot),
       skillPath: (skillId) => skills.store.pathOf(skillId),
     },
   });
@@ -149,6 +151,16 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   const schedules: ReturnType<typeof wireSchedules> = wireSchedules(state, bots);
   stops.schedules = schedules.stop;
+
+  const desktopControl: ReturnType<typeof wireDesktopControl> = wireDesktopControl({
+    state,
+    liveTurn: bots.liveTurn,
+    bridge: () => bridge,
+    getWindow,
+    broadcast,
+    env,
+  });
+  stops.desktopControl = desktopControl.stop;
 
   const bridge: McpBridge = wireTools(state, identity.root, () =>
     buildToolCatalog(
@@ -162,6 +174,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
         evolution: () => evolution.profiles,
         browserPanes: () => panes.browser,
         browserPilot: web.browserPilot,
+        desktop: desktopControl.service,
         skills: skills.store,
         skillInstaller: skills.installer,
         runningServices: () => companion.runningServices(),
@@ -173,6 +186,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
         web.tools,
         imageTools,
         evolution.tools,
+        desktopControl.tools,
       ],
     ),
   );
@@ -206,6 +220,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     version: identity.version,
     extension: integrations.extension,
     browser: panes.browser,
+    listWindows: desktopControl.listWindows,
     getWindow,
   });
   stops.companion = companion.stop;

@@ -37,6 +37,14 @@ export interface UserNotice {
   [cause: string]: unknown;
 }
 
+/** What the strip above all windows says while a bot controls the computer. */
+export interface DesktopStrip extends Pick<
+  Extract<BotEvent, { type: 'desktop.activity' }>,
+  'runId' | 'action' | 'target' | 'via'
+> {
+  botName: string;
+}
+
 /** The pushes that the UI can subscribe to. */
 export interface WindowPushes {
   /** Whole values of the keys that changed. */
@@ -47,6 +55,7 @@ export interface WindowPushes {
   'task:update': Task;
   'pane:event': PaneEvent;
   'bots:event': BotEvent;
+  'bots:desktopStrip': DesktopStrip;
   'web:event': WebSessionEvent;
   'halvek:command': HalvekCommandRequest;
   'halvek:agentState': HalvekAgentState;

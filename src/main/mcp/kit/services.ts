@@ -21,7 +21,7 @@ export interface ToolServices {
   browserPanes?: () => BrowserPanes | null;
   /** null without a decision service; else what loads the pilot. */
   browserPilot?: () => (() => Promise<BrowserPilot>) | null;
-  desktop?: () => DesktopControl | null;
+  desktop?: () => Promise<DesktopControl | null> | DesktopControl | null;
   images?: () => ImageGenerator | null;
   botImages?: () => BotImageHost | null;
   evolution?: () => AgentEvolution | null;

@@ -25,8 +25,8 @@ export interface DesktopControl {
 const Point = z.object({ x: count(), y: count() });
 
 export const desktopTools = ({ state, services }: ToolKit) => {
-  const onDesktop = (act: (desktop: DesktopControl) => DesktopResult) => {
-    const desktop = services.desktop?.();
+  const onDesktop = async (act: (desktop: DesktopControl) => DesktopResult) => {
+    const desktop = await services.desktop?.();
     return desktop ? act(desktop) : fail('NO_DESKTOP', 'Desktop control not initialized.');
   };
 

@@ -43,7 +43,6 @@ export class Engines {
   /** The language of the computer, such as "pt-PT". */
   systemLocale = 'en';
   /** Held for others: the state itself never calls them. */
-  desktop: unknown = null;
   ovix: OvixPort | null = null;
   runningServices: RunningServicesPort | null = null;
   integrations: PluginReconciler | null = null;
@@ -70,9 +69,6 @@ export class Engines {
   }
   attachMaestroSay(sink: MaestroSay): void {
     this.maestroSay = sink;
-  }
-  attachDesktop(service: unknown): void {
-    this.desktop = service;
   }
   attachOvix(port: OvixPort | null): void {
     this.ovix = port;

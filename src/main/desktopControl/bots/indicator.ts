@@ -1,0 +1,101 @@
+/** The strip above all windows, which says who controls the computer. The page draws it; its states are here. */
+import { setTimeout as wait } from 'node:timers/promises';
+import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
+import type { Window } from '../../../runtime/window.ts';
+import type { DesktopControlService } from '../service.ts';
+
+const SIZE = { width: 380, height: 56 };
+const IDLE_MS = 30_000;
+/** A page that hangs does not hold the action back for longer. */
+const OPEN_MS = 8000;
+
+export interface HudOptions {
+  getWindow: () => Pick<Window, 'hasStrip' | 'openStrip' | 'closeStrip' | 'displays'> | null;
+  draw: (strip: DesktopStrip) => void;
+  service: DesktopControlService;
+}
+
+/** Shows the run that acted last. */
+export class DesktopControlHud {
+  readonly #options: HudOptions;
+  #signal: AbortSignal | undefined;
+  #idle: NodeJS.Timeout | undefined;
+  #running = 0;
+  #opening: Promise<boolean> | undefined;
+
+  constructor(options: HudOptions) {
+    this.#options = options;
+  }
+
+  /** The strip is there before the work begins, and stays while it runs. */
+  async during<T>(strip: DesktopStrip, signal: AbortSignal, work: (keptFocus: boolean) => Promise<T>): Promise<T> {
+    clearTimeout(this.#idle);
+    this.#running++;
+    try {
+      this.#follow(signal);
+      this.#options.draw(strip);
+      this.#opening ??= Promise.race([this.#open(), wait(OPEN_MS, true, { ref: false })])
+        .catch(() => true) // a strip that cannot open does not fail the action
+        .finally(() => (this.#opening = undefined));
+      const keptFocus = await this.#opening;
+      if (this.#signal?.aborted !== false) this.hide(); // stopped while it opened
+      return await work(keptFocus);
+    } finally {
+      if (--this.#running === 0) this.#idle = setTimeout(this.hide, IDLE_MS).unref();
+    }
+  }
+
+  /** What the action has come to, if its run is still the one shown. */
+  update(strip: DesktopStrip, signal: AbortSignal): void {
+    if (signal === this.#signal) this.#options.draw(strip);
+  }
+
+  readonly hide = (): void => {
+    clearTimeout(this.#idle);
+    this.#follow(undefined);
+    this.#options
+      .getWindow()
+      ?.closeStrip()
+      .catch(() => {}); // it went with its page
+  };
+
+  #follow(signal: AbortSignal | undefined): void {
+    this.#signal?.removeEventListener('abort', this.hide);
+    this.#signal = signal;
+    signal?.addEventListener('abort', this.hide);
+  }
+
+  /** False when the strip took the keyboard, as it does on opening, and that could not be given back. */
+  async #open(): Promise<boolean> {
+    const { getWindow, service } = this.#options;
+    const window = getWindow();
+    if (!window || (await window.hasStrip())) return true;
+    service.stripId = null;
+    const [before, focused, displays] = await Promise.all([
+      service.windows(Infinity),
+      service.activeWindow(),
+      window.displays(),
+    ]);
+    const { x, y, width } = (displays.find(({ primary }) => primary) ?? displays[0]!).workArea;
+    await window.openStrip({ ...SIZE, x: Math.round(x + (width - SIZE.width) / 2), y: y + 12 });
+    if (!before.ok || !focused.ok) return false;
+
+    const known = new Set(before.windows.map(({ id }) => id));
+    if (focused.window) known.add(focused.window.id);
+    service.stripId = await this.#newWindow(known);
+    if (!service.stripId) return true;
+    return focused.window !== null && (await service.activateWindow(focused.window.id)).ok;
+  }
+
+  /** It has the main window's title, so it is known by its id: the new one that gets the focus, or any new one. */
+  async #newWindow(known: Set<string>): Promise<string | null> {
+    const { service } = this.#options;
+    for (let tries = 0; tries < 15; tries++) {
+      const active = await service.activeWindow();
+      if (active.ok && active.window && !known.has(active.window.id)) return active.window.id;
+      await wait(50);
+    }
+    const after = await service.windows(Infinity);
+    return (after.ok && after.windows.find(({ id }) => !known.has(id))?.id) || null;
+  }
+}

@@ -1,0 +1,94 @@
+/** What a driver of the computer's desktop offers, and how it fails. */
+
+export type DesktopErrorCode =
+  | 'DESKTOP_FAILED'
+  | 'DESKTOP_UNAVAILABLE' // a session, a program or an accessibility tree is missing here
+  | 'DESKTOP_UNSUPPORTED'
+  | 'DESKTOP_PERMISSION'
+  | 'DESKTOP_PERMISSION_PENDING'
+  | 'NO_WINDOW'
+  | 'BAD_KEY';
+
+/** Its message is read by an agent, and says what to do. */
+export class DesktopError extends Error {
+  readonly code: DesktopErrorCode;
+  constructor(code: DesktopErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Never hidden behind a fallback: only the person can mend these. */
+export const PERMISSION_CODES: ReadonlySet<string> = new Set(['DESKTOP_PERMISSION', 'DESKTOP_PERMISSION_PENDING']);
+
+export type DesktopFailure = { ok: false; code: DesktopErrorCode; message: string };
+export type DesktopResult<Fields = object> = ({ ok: true } & Fields) | DesktopFailure;
+
+export type SessionType = 'x11' | 'xwayland' | 'wayland' | 'unknown';
+export type MouseButton = 'left' | 'middle' | 'right';
+
+export interface Capability {
+  available: boolean;
+  tool: string | null;
+  /** What to install or allow. */
+  hint?: string;
+}
+
+export interface DriverCapabilities {
+  platform: string;
+  sessionType: SessionType;
+  input: Capability;
+  screenshot: Capability;
+  windows: Capability;
+}
+
+/** In the coordinates that clicks take. */
+export interface ScreenArea {
+  x?: number;
+  y?: number;
+  width: number;
+  height: number;
+}
+
+export interface DesktopWindow {
+  id: string;
+  title: string;
+}
+
+export interface DesktopElement {
+  role: string;
+  name: string;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+  enabled: boolean;
+  /** A password or another secure field. */
+  credential: boolean;
+}
+
+/** Every call fails by rejecting with a `DesktopError`. Only the service holds a driver. */
+export interface DesktopDriver {
+  /** How many characters it types in about a second. Without it a text goes in one piece. */
+  readonly typingPiece?: number;
+  /** Reports what is missing, and does not fail for it. */
+  capabilities(): Promise<DriverCapabilities>;
+  screenSize(): Promise<ScreenArea>;
+  moveMouse(x: number, y: number): Promise<void>;
+  click(x: number, y: number, button: MouseButton, double: boolean): Promise<void>;
+  type(text: string): Promise<void>;
+  press(combo: string): Promise<void>;
+  /** Notches of the wheel; positive is down and to the right. */
+  scroll(dx: number, dy: number): Promise<void>;
+  screenshot(pathPng: string): Promise<void>;
+  /** All visible ones that have a title. */
+  listWindows(): Promise<DesktopWindow[]>;
+  activeWindow?(): Promise<DesktopWindow | null>;
+  /** The id is one that `listWindows` has just given. */
+  activateWindow(id: string): Promise<void>;
+  /** Without an id: of the active window. */
+  listElements?(windowId?: string): Promise<DesktopElement[]>;
+}
+
+/** Writes a PNG of the screen without any program of the system, and tells what it shows if that is certain. */
+export type NativeCapture = (pathPng: string) => Promise<ScreenArea | undefined>;

@@ -1,0 +1,286 @@
+/** xdotool where there is an X display, ydotool and wtype on pure Wayland. No shell ever sees an agent's text. */
+import { stat } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { resolveOnPath } from '../../../cli/program.ts';
+import { run, type RunOptions, type RunResult } from '../../../cli/run.ts';
+import {
+  type Capability,
+  type DesktopDriver,
+  DesktopError,
+  type MouseButton,
+  type SessionType,
+} from '../../contract.ts';
+import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
+import { toWtypeArgs, toXdoKey, toXdoTyping, unknownKey } from './keys.ts';
+import { detectSession, shotToolsFor } from './session.ts';
+
+const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
+const NO_BINDINGS = 3;
+const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
+const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
+const MAX_NOTCHES = 50;
+
+type Args = (string | number)[];
+
+const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
+const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
+const firstLine = (text: string) => text.trim().split('\n')[0]!.trim();
+
+export class LinuxDesktopDriver implements DesktopDriver {
+  readonly typingPiece = 80;
+  readonly #env: NodeJS.ProcessEnv;
+  readonly #session: SessionType;
+  readonly #usesX: boolean;
+  /** Only what was found: a program that is installed later works without a restart. */
+  readonly #binCache = new Set<string>();
+
+  constructor(env: NodeJS.ProcessEnv) {
+    this.#env = env;
+    this.#session = detectSession(env);
+    this.#usesX = this.#session === 'x11' || this.#session === 'xwayland';
+  }
+
+  async #has(program: string): Promise<boolean> {
+    if (!this.#binCache.has(program) && (await resolveOnPath(program, this.#env.PATH))) this.#binCache.add(program);
+    return this.#binCache.has(program);
+  }
+
+  #run(program: string, args: Args, options: Partial<RunOptions> = {}): Promise<RunResult> {
+    const env = { ...this.#env, LC_ALL: 'C.UTF-8' }; // in another locale, typing ends at the first accent
+    return run(program, args.map(String), { timeoutMs: 15_000, env, ...options });
+  }
+
+  async #exec(program: string, args: Args, options?: Partial<RunOptions>): Promise<RunResult> {
+    const result = await this.#run(program, args, options);
+    if (result.ok) return result;
+    const reason = firstLine(result.stderr) || `exit code ${result.ended === 'exit' ? result.code : result.ended}`;
+    throw new DesktopError('DESKTOP_FAILED', `${program} failed: ${reason}`);
+  }
+
+  /** A program that presses keys or buttons must live to release them. */
+  #inject(program: string, args: Args, input = '') {
+    return this.#exec(program, args, { input, outlivesApp: true });
+  }
+
+  /** What xdotool prints, or nothing when it fails. */
+  async #ask(...args: Args): Promise<string> {
+    const { ok, stdout } = await this.#run('xdotool', args);
+    return ok ? stdout : '';
+  }
+
+  #requireGraphicalSession(): void {
+    if (this.#session !== 'unknown') return;
+    throw unavailable(
+      "No graphical session detected (no DISPLAY and no WAYLAND_DISPLAY — ssh/tty environment?). Desktop control only works inside the user's graphical session; installing tools will not fix this.",
+    );
+  }
+
+  async #requireXdotool(): Promise<void> {
+    this.#requireGraphicalSession();
+    if (!this.#usesX) {
+      throw unavailable(
+        'This operation depends on an X11 display and the session is pure Wayland. Install ydotool/wtype for input, or run the session with XWayland.',
+      );
+    }
+    if (await this.#has('xdotool')) return;
+    throw unavailable(
+      'xdotool is not installed — it is what injects mouse/keyboard and manages windows on X11. Install it with `sudo apt install xdotool` and try again.',
+    );
+  }
+
+  async #ydotool(...args: Args): Promise<void> {
+    this.#requireGraphicalSession();
+    if (!(await this.#has('ydotool'))) {
+      const note = (await this.#has('wtype')) ? 'The installed wtype only covers the keyboard. ' : '';
+      throw unavailable(
+        `Mouse on pure Wayland needs ydotool. ${note}Install it with \`sudo apt install ydotool\` and make sure the daemon is running (\`systemctl start ydotool\` or run \`ydotoold\`).`,
+      );
+    }
+    await this.#inject('ydotool', args);
+  }
+
+  async capabilities() {
+    const input = await this.#inputCapability();
+    const windows =
+      this.#session === 'wayland'
+        ? lacking('pure Wayland does not expose window listing/activation to clients; use a session with XWayland')
+        : input;
+    return { platform: 'linux', sessionType: this.#session, input, screenshot: await this.#shotCapability(), windows };
+  }
+
+  async #inputCapability(): Promise<Capability> {
+    if (this.#session === 'unknown')
+      return lacking('no graphical session detected (no DISPLAY and no WAYLAND_DISPLAY)');
+    if (this.#usesX) {
+      return (await this.#has('xdotool')) ? { available: true, tool: 'xdotool' } : lacking('sudo apt install xdotool');
+    }
+    const [mouse, combos] = await Promise.all([this.#has('ydotool'), this.#has('wtype')]);
+    if (mouse && combos) return { available: true, tool: 'ydotool+wtype' };
+    if (mouse) return { available: true, tool: 'ydotool', hint: 'keyboard combos unavailable: sudo apt install wtype' };
+    if (!combos) return lacking('sudo apt install ydotool wtype');
+    return {
+      available: true,
+      tool: 'wtype',
+      hint: 'mouse unavailable: sudo apt install ydotool (and enable ydotoold)',
+    };
+  }
+
+  async #shotCapability(): Promise<Capability> {
+    for (const { program } of shotToolsFor(this.#session)) {
+      if (await this.#has(program)) return { available: true, tool: program };
+    }
+    return lacking(
+      this.#session === 'x11'
+        ? 'install a capture tool: scrot or imagemagick (silent), spectacle (KDE); gnome-screenshot works but plays a shutter sound'
+        : 'no CLI capture tool for this Wayland session (grim on wlroots, spectacle on KDE); the app captures natively',
+    );
+  }
+
+  /** That of the root window: `getdisplaygeometry` tells only the first monitor. */
+  async screenSize() {
+    await this.#requireXdotool();
+    const { stdout } = await this.#exec('xdotool', ['search', '--maxdepth', 0, '--name', '', 'getwindowgeometry']);
+    const [, width, height] = (/Geometry: (\d+)x(\d+)/.exec(stdout) ?? []).map(Number);
+    if (width && height) return { width, height };
+    throw new DesktopError('DESKTOP_FAILED', `Unreadable geometry: "${stdout.trim()}".`);
+  }
+
+  /** Not `--sync`, which waits 15 s for a pointer that is there already. X stops the pointer at the screen's edge. */
+  async moveMouse(x: number, y: number) {
+    if (!this.#usesX) return this.#ydotool('mousemove', '--absolute', '-x', x, '-y', y);
+    await this.#requireXdotool();
+    const { stdout } = await this.#exec('xdotool', ['mousemove', '--', x, y, 'getmouselocation']);
+    if (stdout.startsWith(`x:${x} y:${y} `)) return;
+    throw new DesktopError('DESKTOP_FAILED', `The pointer did not reach ${x},${y}. Is that point on the screen?`);
+  }
+
+  async click(x: number, y: number, button: MouseButton, double: boolean) {
+    await this.moveMouse(x, y);
+    if (!this.#usesX) return this.#ydotool('click', ...(double ? ['--repeat', 2] : []), YDO_BUTTON[button]);
+    await this.#inject('xdotool', [
+      'click',
+      '--repeat',
+      double ? 2 : 1,
+      '--delay',
+      double ? 60 : 0,
+      XDO_BUTTON[button],
+    ]);
+  }
+
+  async type(text: string) {
+    this.#requireGraphicalSession();
+    if (this.#usesX) {
+      await this.#requireXdotool();
+      for (const { args, input } of toXdoTyping(text)) await this.#inject('xdotool', args, input);
+    } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
+    else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
+    else {
+      throw unavailable(
+        'Digitar em Wayland puro precisa de wtype ou ydotool. Instale com `sudo apt install wtype` (ou ydotool, com o daemon ydotoold ativo).',
+      );
+    }
+  }
+
+  async press(combo: string) {
+    this.#requireGraphicalSession();
+    if (this.#usesX) {
+      await this.#requireXdotool();
+      const { stdout, stderr } = await this.#inject('xdotool', ['key', '--clearmodifiers', '--', toXdoKey(combo)]);
+      if (`${stdout}${stderr}`.includes('No such key name')) throw unknownKey(combo); // it ends with 0 all the same
+    } else if (await this.#has('wtype')) await this.#inject('wtype', toWtypeArgs(combo));
+    else {
+      const note = (await this.#has('ydotool'))
+        ? 'The installed ydotool only covers mouse and typing here (combos require raw keycodes). '
+        : '';
+      throw unavailable(
+        `Keyboard combos on pure Wayland need wtype. ${note}Install it with \`sudo apt install wtype\` and try again.`,
+      );
+    }
+  }
+
+  async scroll(dx: number, dy: number) {
+    if (!this.#usesX) return this.#ydotool('mousemove', '--wheel', '-x', dx, '-y', -dy);
+    await this.#requireXdotool();
+    const turn = async (amount: number, button: number) => {
+      const notches = Math.min(MAX_NOTCHES, Math.trunc(Math.abs(amount)));
+      if (notches > 0) await this.#inject('xdotool', ['click', '--repeat', notches, '--delay', 15, button]);
+    };
+    await turn(dy, dy < 0 ? 4 : 5);
+    await turn(dx, dx < 0 ? 6 : 7);
+  }
+
+  async screenshot(pathPng: string) {
+    this.#requireGraphicalSession();
+    const failures: string[] = [];
+    for (const { program, args } of shotToolsFor(this.#session)) {
+      if (!(await this.#has(program))) continue;
+      try {
+        await this.#exec(program, [...args, pathPng]);
+        if ((await stat(pathPng)).size > 0) return;
+        failures.push(`${program}: wrote an empty file`);
+      } catch (error) {
+        failures.push(`${program}: ${firstLine((error as Error).message)}`);
+      }
+    }
+    if (failures.length > 0) {
+      throw unavailable(
+        `No screenshot tool worked (${failures.join('; ')}). Install/repair one of them and try again.`,
+      );
+    }
+    throw unavailable(
+      this.#session === 'x11'
+        ? 'No screenshot tool installed. Install one: `sudo apt install scrot` (or imagemagick), spectacle on KDE.'
+        : 'No CLI screenshot tool for this Wayland session (grim on wlroots, spectacle on KDE; X11 tools capture black and gnome-screenshot is not used because of its shutter sound).',
+    );
+  }
+
+  async #titleOf(id: string) {
+    return (await this.#ask('getwindowname', id)).trim();
+  }
+
+  async listWindows() {
+    await this.#requireXdotool();
+    // The empty pattern would also find every piece of the window manager's decorations.
+    const ids = (await this.#ask('search', '--onlyvisible', '--name', '.')).match(/^\d+$/gm) ?? [];
+    if (ids.length === 0) return [];
+    let titles = (await this.#ask(...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
+    // A window has just closed, or a title has several lines.
+    if (titles.length !== ids.length) titles = await Promise.all(ids.map((id) => this.#titleOf(id)));
+    return ids.map((id, at) => ({ id, title: titles[at]!.trim() })).filter(({ title }) => title);
+  }
+
+  async activeWindow() {
+    await this.#requireXdotool();
+    const id = (await this.#ask('getactivewindow')).trim();
+    return /^\d+$/.test(id) ? { id, title: await this.#titleOf(id) } : null;
+  }
+
+  async activateWindow(id: string) {
+    await this.#exec('xdotool', ['windowactivate', '--sync', id]);
+  }
+
+  async listElements(windowId?: string) {
+    this.#requireGraphicalSession();
+    let title = '';
+    if (this.#usesX && (await this.#has('xdotool'))) {
+      title = windowId ? await this.#titleOf(windowId) : ((await this.activeWindow())?.title ?? '');
+    }
+    if (!title && this.#session !== 'x11') {
+      throw unavailable(
+        'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
+      );
+    }
+    // The system's own has the bindings, which a version manager's lacks. With -I it imports nothing from our folder.
+    const python = (await this.#has('/usr/bin/python3')) ? '/usr/bin/python3' : 'python3';
+    const options = { input: title, timeoutMs: 10_000, maxOutputBytes: 4 * 1024 * 1024 };
+    const result = await this.#run(python, ['-I', ATSPI_SCRIPT, MAX_DESKTOP_ELEMENTS], options);
+    if (result.ok) return parseRawElements(result.stdout);
+    if (result.ended === 'notStarted' || result.code === NO_BINDINGS) {
+      throw unavailable(
+        'Accessibility elements need AT-SPI via python3-gi (`sudo apt install python3-gi gir1.2-atspi-2.0`) and the accessibility bus enabled. Work at window level with desktop_screenshot meanwhile.',
+      );
+    }
+    const reason = firstLine(result.stderr).slice(0, 200);
+    throw new DesktopError('DESKTOP_FAILED', `AT-SPI enumeration failed${reason && `: ${reason}`}.`);
+  }
+}

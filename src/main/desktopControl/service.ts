@@ -1,0 +1,155 @@
+import { chmod, rm } from 'node:fs/promises';
+import { createShotFile } from '../common/shotFile.ts';
+import {
+  type DesktopDriver,
+  DesktopError,
+  type DesktopResult,
+  type MouseButton,
+  type NativeCapture,
+  PERMISSION_CODES,
+  type ScreenArea,
+} from './contract.ts';
+
+const MAX_WINDOWS = 40;
+const NATIVE = { available: true, tool: 'runtime display capture', note: 'native capture (Wayland-safe)' };
+
+const guard = async <Fields extends object = object>(
+  work: () => Promise<Fields | void>,
+): Promise<DesktopResult<Fields>> => {
+  try {
+    return { ok: true, ...((await work()) as Fields) };
+  } catch (error) {
+    const code = error instanceof DesktopError ? error.code : 'DESKTOP_FAILED';
+    return { ok: false, code, message: (error as Error | null)?.message || String(error) };
+  }
+};
+
+/** The one way to the computer's mouse, keyboard, screen and windows. Failures are answered, never thrown. */
+export class DesktopControlService {
+  /** The window of our strip. For agents it is not there. */
+  stripId: string | null = null;
+  readonly #driver: DesktopDriver;
+  readonly #nativeCapture: NativeCapture | undefined;
+  #isClosed = false;
+
+  constructor(driver: DesktopDriver, nativeCapture?: NativeCapture) {
+    this.#driver = driver;
+    this.#nativeCapture = nativeCapture;
+  }
+
+  status() {
+    return guard(async () => {
+      const able = await this.#driver.capabilities();
+      const screen = await this.#driver.screenSize().catch(() => null);
+      const screenshot = this.#nativeCapture && !able.screenshot.available ? NATIVE : able.screenshot;
+      return { ...able, screenshot, screen };
+    });
+  }
+
+  screenshot() {
+    return guard(async () => {
+      const path = await createShotFile('desktop');
+      try {
+        const taken = await this.#capture(path);
+        await chmod(path, 0o600); // a program may have made the file anew
+        return { path, ...taken };
+      } catch (error) {
+        await rm(path, { force: true });
+        throw error;
+      }
+    });
+  }
+
+  /** The system's program first: the runtime's capture costs a whole browser. */
+  async #capture(path: string): Promise<{ via: 'cli' | 'native'; region?: ScreenArea }> {
+    const first = await guard(() => this.#driver.screenshot(path));
+    if (first.ok) return { via: 'cli' };
+    const capture = this.#nativeCapture;
+    if (!capture || PERMISSION_CODES.has(first.code)) throw new DesktopError(first.code, first.message);
+    const second = await guard(async () => ({ region: await capture(path) }));
+    if (second.ok) return { via: 'native', ...(second.region && { region: second.region }) };
+    if (PERMISSION_CODES.has(second.code)) throw new DesktopError(second.code, second.message);
+    throw new DesktopError(first.code, `${first.message} The app's own capture failed too: ${second.message}`);
+  }
+
+  screenSize() {
+    return guard(() => this.#driver.screenSize());
+  }
+
+  move(x: number, y: number) {
+    return guard(() => this.#driver.moveMouse(x, y));
+  }
+
+  click(x: number, y: number, button: MouseButton, double: boolean) {
+    return guard(() => this.#driver.click(x, y, button, double));
+  }
+
+  /** Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down. */
+  type(text: string, goesOn: () => boolean = () => true) {
+    return guard(async () => {
+      const characters = text.match(/\r\n|./gsu) ?? [];
+      const piece = this.#driver.typingPiece ?? characters.length;
+      for (let done = 0; done < characters.length; done += piece) {
+        if (this.#isClosed || !goesOn()) {
+          throw new DesktopError(
+            'DESKTOP_FAILED',
+            `Typing was stopped after ${done} of ${characters.length} characters.`,
+          );
+        }
+        await this.#driver.type(characters.slice(done, done + piece).join(''));
+      }
+    });
+  }
+
+  press(combo: string) {
+    return guard(() => this.#driver.press(combo));
+  }
+
+  scroll(dx: number, dy: number) {
+    return guard(() => this.#driver.scroll(dx, dy));
+  }
+
+  windows(limit = MAX_WINDOWS) {
+    return guard(async () => ({ windows: (await this.#windows()).slice(0, limit) }));
+  }
+
+  async #windows() {
+    return (await this.#driver.listWindows()).filter(({ id }) => id !== this.stripId);
+  }
+
+  /** The agent's text is only compared with our own list; it never reaches a program. */
+  activateWindow(idOrTitle: string, { byTitle = false } = {}) {
+    return guard(async () => {
+      const windows = await this.#windows();
+      const found =
+        windows.find(({ id }) => id === idOrTitle) ??
+        windows.find(({ title }) => byTitle && title.toLowerCase().includes(idOrTitle.toLowerCase()));
+      if (found) return this.#driver.activateWindow(found.id);
+      const visible = windows.slice(0, MAX_WINDOWS).map(({ id, title }) => `${id} ("${title.slice(0, 40)}")`);
+      const list = visible.join(', ') || 'none';
+      throw new DesktopError('NO_WINDOW', `No window matches "${idOrTitle}". Visible windows: ${list}.`);
+    });
+  }
+
+  activeWindow() {
+    return guard(async () => {
+      const window = (await this.#driver.activeWindow?.()) ?? null;
+      return { window: window?.id === this.stripId ? null : window };
+    });
+  }
+
+  elements(windowId?: string) {
+    return guard(async () => {
+      if (this.#driver.listElements) return { elements: await this.#driver.listElements(windowId) };
+      throw new DesktopError(
+        'DESKTOP_UNAVAILABLE',
+        'This platform driver exposes no accessibility tree; work at window level with desktop_screenshot.',
+      );
+    });
+  }
+
+  /** Typing ends with the piece that is under way. */
+  close(): void {
+    this.#isClosed = true;
+  }
+}

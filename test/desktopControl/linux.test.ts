@@ -1,0 +1,79 @@
+/** The Linux driver on a real X display, judged by what a real program gets. */
+import { statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { centreOf, readScene } from '../../src/main/desktopControl/bots/scene.ts';
+import { LinuxDesktopDriver } from '../../src/main/desktopControl/drivers/linux/driver.ts';
+import { DesktopControlService } from '../../src/main/desktopControl/service.ts';
+import { openDesktop } from '../peers/desktop/desktop.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { until } from '../support/window.ts';
+
+const TITLES = ['-x (1)', '2026', ...Array.from({ length: 9 }, (_, number) => `Página ${number}`)];
+const soon = { timeout: 20_000 };
+
+describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
+  let desktop: Awaited<ReturnType<typeof openDesktop>>;
+  let service: DesktopControlService;
+  beforeAll(async () => {
+    desktop = await openDesktop(TITLES);
+    service = new DesktopControlService(new LinuxDesktopDriver({ ...desktop.env, PATH: '/usr/bin:/bin' }));
+  }, 60_000);
+  afterAll(() => desktop.close());
+
+  const click = async (name: string) => {
+    await service.activateWindow(desktop.notesId);
+    const element = await until(name, async () => (await readScene(service)).elements.find((one) => one.name === name));
+    const { x, y } = centreOf(element!);
+    expect(await service.click(x, y, 'left', false)).toEqual({ ok: true });
+  };
+
+  test('all windows are listed, and found by any part of their title', async () => {
+    const titles = async () => (await readScene(service)).windows.map(({ title }) => title).sort();
+    await expect.poll(titles, soon).toEqual([...TITLES, 'Notes'].sort());
+    for (const [part, title] of Object.entries({ '-X (': '-x (1)', '2026': '2026', 'PÁGINA 3': 'Página 3' })) {
+      await service.activateWindow(part, { byTitle: true });
+      expect(await service.activeWindow()).toMatchObject({ window: { title } });
+    }
+    expect(await service.activateWindow('2026')).toMatchObject({ code: 'NO_WINDOW' });
+  });
+
+  test('clicks, text and keys arrive as they were given, and bad ones not at all', async () => {
+    await click('New note');
+    await click('New note');
+    await click('Body');
+    expect(await service.click(5000, 5000, 'left', false)).toMatchObject({ code: 'DESKTOP_FAILED' });
+    for (const combo of ['hyper+x', 'nosuchkey', 'getactivewindow', '+']) {
+      expect(await service.press(combo)).toMatchObject({ code: 'BAD_KEY' });
+    }
+    await service.type('-a $(b) "c"\r\nD\ne');
+    await service.press('ctrl+/');
+    await expect
+      .poll(() => desktop.got, soon)
+      .toEqual({ text: '-a $(b) "c"\nD\ne', clicks: ['New note', 'New note'], keys: ['ctrl+slash'] });
+    const { elements } = await readScene(service);
+    expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
+  });
+
+  test('a screenshot is for this user alone', async () => {
+    expect(await service.status()).toMatchObject({ sessionType: 'x11', screen: { width: 1600, height: 1000 } });
+    const shot = await service.screenshot();
+    if (!shot.ok) throw new Error(shot.message);
+    const { mode, size } = statSync(shot.path);
+    await rm(shot.path);
+    expect([mode & 0o777, size > 1000]).toEqual([0o600, true]);
+  });
+});
+
+test.each([
+  [{}, /^No graphical session/],
+  [{ DISPLAY: ':999' }, /apt install xdotool/],
+  [{ WAYLAND_DISPLAY: 'wayland-9' }, /apt install ydotool/],
+])('with %o and no programs, a click says what is missing', async (env, message) => {
+  const service = new DesktopControlService(new LinuxDesktopDriver({ ...env, PATH: '/nowhere' }));
+  expect(await service.click(1, 1, 'left', false)).toEqual({
+    ok: false,
+    code: 'DESKTOP_UNAVAILABLE',
+    message: expect.stringMatching(message),
+  });
+});
