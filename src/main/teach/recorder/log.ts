@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto';
+import { BOT_TEACH_MAX_STEPS, type TeachParam } from '@halvek/shared/domain/teach/skill';
+import { TeachStep, type TeachTarget, type TeachValue } from '@halvek/shared/domain/teach/step';
+import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
+import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
+import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
+import { echoKit } from '../page/echoKit.ts';
+import { teachText } from '../text.ts';
+import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
+import { isSameTeachSite, pagePattern, pathSegments } from './pages.ts';
+import { isCredentialTarget, sameTarget, Slots } from './params.ts';
+import { isAct, Sends } from './sends.ts';
+import { destructiveOf } from './terms.ts';
+
+/** So many values of so few characters, typed one after the other, are the cells of a code. */
+const TEACH_SHORT_CHARS_MAX = 2;
+const TEACH_SHORT_RUN_MIN = 3;
+const TEACH_SHORT_RUN_GAP_MS = 60_000;
+/** How long after a scrolling input a scroll is the person's. */
+const TEACH_SCROLL_INPUT_MS = 2000;
+const SAFE_METHODS = ['GET', 'HEAD', 'OPTIONS'];
+
+export type RequestChannel = 'http' | 'ping' | 'ws';
+type Where = Pick<TeachStep, 'at' | 'page' | 'offSite'>;
+type EventOf<T> = Extract<RawPageEvent, { t: T }>;
+
+const clampScroll = (pixels: number) => Math.max(-MAX_WEB_SCROLL, Math.min(MAX_WEB_SCROLL, pixels));
+const isShort = (length: number | null) => length !== null && length > 0 && length <= TEACH_SHORT_CHARS_MAX;
+
+/** Turns what the recorder's window reports into steps. A typed value becomes a parameter or a secret, never a text. */
+export class TeachLog {
+  /** A step was refused, as there were too many. */
+  truncated = false;
+  readonly #site: string;
+  readonly #list: TeachStep[] = [];
+  readonly #slots = new Slots();
+  readonly #sends = new Sends();
+  readonly #shortSteps = new Set<TeachStep>();
+  readonly #echoKey = randomBytes(16).toString('hex');
+  readonly #echo = echoKit(this.#echoKey);
+  /** The parts of paths seen before anything was typed: none of them can hold a value. */
+  readonly #placeSegments = new Set<string>();
+  #typedYet = false;
+  #seq = 0;
+  #currentUrl: string | null = null;
+  #keyedSinceStep = false;
+  #scrollInputAt = -Infinity;
+  #isDragging = false;
+
+  constructor(site: string) {
+    this.#site = site;
+  }
+
+  steps(): TeachStep[] {
+    return structuredClone(this.#list);
+  }
+
+  params(): TeachParam[] {
+    return this.#slots.paramsOf(this.#list);
+  }
+
+  /** For the script of each new document. */
+  echoState(): { key: string; digests: string[] } {
+    return { key: this.#echoKey, digests: this.#echo.digests() };
+  }
+
+  personInput(at: number, kind: PersonInputKind): void {
+    if (kind === 'key' || kind === 'scrollkey') this.#keyedSinceStep = true;
+    if (kind === 'pointer' || kind === 'scrollbar') this.#isDragging = kind === 'scrollbar';
+    if (kind === 'drag' ? this.#isDragging : kind !== 'key' && kind !== 'pointer') this.#scrollInputAt = at;
+  }
+
+  page({ at, url, event }: StampedPageEvent): void {
+    if ('echo' in event) this.#echo.add(event.echo); // first: the value is masked in its own step too
+    const where = this.#whereOf(at, url);
+    if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
+    else if (event.t === 'type') this.#typed(where, event);
+    else if (event.t === 'select') this.#selected(where, event.target);
+    else this.#acted(where, event);
+  }
+
+  /** Only the first is a step; the others are what a step, or the page itself, brought about. */
+  navigation(at: number, url: string): void {
+    if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
+    const [before, last] = [this.#currentUrl, this.#list.at(-1)];
+    this.#currentUrl = url;
+    const where = this.#whereOf(at, url);
+    if (before === null) return void this.#add({ ...where, kind: 'navigate', url: urlWithoutQuery(url) });
+    if (!last || !isAct(last)) return;
+    if (url !== before) this.#sends.followed(last);
+    if (urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;
+  }
+
+  request(at: number, method: string, url: string, channel: RequestChannel = 'http'): void {
+    if (SAFE_METHODS.includes(method.toUpperCase())) return;
+    this.#sends.wrote({ at, any: channel === 'http' && isSameTeachSite(url, this.#site) }, this.#list);
+  }
+
+  #scrolled(where: Where, dy: number): void {
+    if (where.at - this.#scrollInputAt > TEACH_SCROLL_INPUT_MS) return;
+    const last = this.#list.at(-1);
+    if (last?.kind === 'scroll' && last.page === where.page) {
+      last.deltaY = clampScroll(last.deltaY! + dy);
+      if (last.deltaY === 0) this.#list.pop();
+    } else if (dy !== 0) this.#add({ ...where, kind: 'scroll', deltaY: clampScroll(dy) });
+  }
+
+  #acted(where: Where, event: EventOf<'click' | 'submit' | 'key'>): void {
+    const target = event.target && this.#targetOf(event.target);
+    const key = event.t === 'key' ? event.key : null;
+    const act = event.t === 'submit' ? 'send' : event.act;
+    const maySend = key === null || key === 'Enter';
+    const implicitSubmit = key ? target?.role !== 'button' && target?.role !== 'link' : event.t === 'submit';
+    const step = this.#add({
+      ...where,
+      kind: event.t === 'key' ? 'press' : event.t,
+      key,
+      target,
+      destructive: maySend ? destructiveOf(target, event.context, false, implicitSubmit) : null,
+      confirm: event.target?.inDialog ?? false,
+      sends: maySend && act !== 'none',
+    });
+    if (step && maySend) this.#sends.settleAct(step, act);
+  }
+
+  #selected(where: Where, raw: RawTeachTarget): void {
+    const target = this.#targetOf(raw);
+    const value = this.#paramOf(target, where);
+    if (this.#add({ ...where, kind: 'select', target, value, confirm: raw.inDialog })) this.#typedYet = true;
+  }
+
+  #typed(where: Where, event: EventOf<'type'>): void {
+    if (!this.#keyedSinceStep) return; // the page has filled the box
+    const target = this.#targetOf(event.target);
+    const isCredential = event.redacted || target.credential;
+    if (event.chars === 0 && !event.withheld && !isCredential) return;
+
+    const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
+    const last = typedHere(this.#list.at(-1));
+    const again = last && sameTarget(last.target, target) ? last : undefined;
+    const previous = again ? typedHere(this.#list.at(-2)) : last;
+    const continuesSecret = !target.name && !target.label && previous?.value?.kind === 'redacted';
+    const isSecret = isCredential || continuesSecret || event.secretShape;
+    const fields = {
+      ...where,
+      value: isSecret ? ({ kind: 'redacted' } as const) : this.#paramOf(target, where),
+      destructive: again?.destructive ?? destructiveOf(target, event.context, true),
+      confirm: again?.confirm || event.target.inDialog,
+    };
+    const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
+    if (!step) return;
+    this.#keyedSinceStep = false;
+    this.#typedYet = true;
+    if (event.withheld || isShort(event.chars) || isShort(event.target.maxLength)) this.#shortSteps.add(step);
+    else this.#shortSteps.delete(step);
+    this.#redactShortRun();
+  }
+
+  #redactShortRun(): void {
+    const run: TeachStep[] = [];
+    for (const step of this.#list.toReversed()) {
+      if (step.kind === 'scroll') continue;
+      const newer = run.at(-1) ?? step;
+      if (!this.#shortSteps.has(step) || step.page !== newer.page || newer.at - step.at > TEACH_SHORT_RUN_GAP_MS) break;
+      run.push(step);
+    }
+    if (run.length >= TEACH_SHORT_RUN_MIN) for (const step of run) step.value = { kind: 'redacted' };
+  }
+
+  #paramOf(target: TeachTarget, { page }: Where): TeachValue {
+    return { kind: 'param', param: this.#slots.nameFor(target, page) };
+  }
+
+  #whereOf(at: number, url: string): Where {
+    if (!this.#typedYet) for (const segment of pathSegments(url)) this.#placeSegments.add(segment);
+    const page = pagePattern(url, (part) => !this.#placeSegments.has(part) || this.#echo.mask(part) !== part);
+    return { at, page, offSite: !isSameWebOrigin(url, this.#site) };
+  }
+
+  #targetOf({ maxLength: _maxLength, inDialog: _inDialog, ...raw }: RawTeachTarget): TeachTarget {
+    const texts = (clean: (text: string) => string) => ({
+      name: clean(raw.name),
+      label: clean(raw.label),
+      nearby: clean(raw.nearby),
+    });
+    return {
+      ...raw,
+      ...texts((text) => teachText(this.#echo.mask(teachText(text)))),
+      credential: isCredentialTarget({ ...raw, ...texts(teachText) }),
+    };
+  }
+
+  #add(fields: Where & Pick<TeachStep, 'kind'> & Partial<TeachStep>): TeachStep | null {
+    if (this.#list.length >= BOT_TEACH_MAX_STEPS) {
+      this.truncated = true;
+      return null;
+    }
+    const step = { ...TeachStep.parse({ id: 's0', at: 0, kind: fields.kind }), ...fields, id: `s${++this.#seq}` };
+    this.#keyedSinceStep = false;
+    this.#list.push(step);
+    return step;
+  }
+}

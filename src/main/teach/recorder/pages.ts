@@ -1,0 +1,37 @@
+import { BOT_TEACH_PAGE_MAX } from '@halvek/shared/domain/teach/step';
+import { isWebUrl } from '@halvek/shared/domain/web/account';
+import { teachText } from '../text.ts';
+
+const ID_SEGMENT = /^(?:\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{8,}|(?=.*\d)[\w-]{16,})$/i;
+
+const decoded = (segment: string): string => {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
+  }
+};
+
+export const pathSegments = (url: string): string[] =>
+  (URL.parse(url)?.pathname ?? '').split('/').filter(Boolean).map(decoded);
+
+/** Origin and path, with "*" for the segments that look like ids or that `wild` names. Empty for no web address. */
+export const pagePattern = (url: string, wild?: (segment: string) => boolean): string => {
+  if (!isWebUrl(url)) return '';
+  const { origin, pathname } = new URL(url);
+  const varies = (segment: string) => ID_SEGMENT.test(segment) || wild?.(segment);
+  const path = pathname.replace(/[^/]+/g, (segment) => (varies(decoded(segment)) ? '*' : segment));
+  return teachText(origin + path, BOT_TEACH_PAGE_MAX);
+};
+
+const SECOND_LEVELS = 'com net org gov edu co ac app art blog eco ind inf nom tur ong med adv eng arq'.split(' ');
+
+/** What "api.shop.com.br" and "www.shop.com.br" share. */
+const siteKey = (host: string): string => {
+  const labels = host.toLowerCase().replace(/\.$/, '').split('.');
+  const isCountry = labels.at(-1)!.length === 2 && SECOND_LEVELS.includes(labels.at(-2) ?? '');
+  return labels.slice(isCountry ? -3 : -2).join('.');
+};
+
+export const isSameTeachSite = (url: string, site: string): boolean =>
+  isWebUrl(url) && siteKey(new URL(url).hostname) === siteKey(URL.parse(site)?.hostname ?? '');

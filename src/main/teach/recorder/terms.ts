@@ -1,0 +1,50 @@
+import { isTeachGenericConfirmTerm, type TeachTarget } from '@halvek/shared/domain/teach/step';
+import { webPlainText } from '@halvek/shared/domain/web/credentialText';
+import { matchesDestructiveLabel } from '../../actionSafety/terms.ts';
+import { teachText } from '../text.ts';
+import type { RawTeachContext } from './events.ts';
+
+const wholeWords = (words: string, flags = '') =>
+  new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.split(/\s+/).join('|')})(?![\\p{L}\\p{N}])`, `u${flags}`);
+
+/** What dialogs and forms say of an action, beside what buttons say. Without accents: the text is folded first. */
+const TEACH_EXTRA_TERMS = wholeWords(`transfer(?:ir|ira|e|em|id[oa]s?|encias?|s|red|ring)? pix
+  exclu(?:ir|i|a|am|id[oa]s?|sao|soes) (?:apagad|removid|cancelad|deletad|desativad|encerrad|eliminad|descartad)[oa]s?
+  apagamento remocao cancelamento desativacao encerramento eliminacao irreversivel permanentemente desfeit[oa]
+  deleted removed erased permanently irreversible undone`);
+const GENERIC_CONFIRM_WORDS = wholeWords('confirm confirmar', 'g');
+const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfer compra purchase pedido order boleto
+  fatura invoice cobranca charge assinatura subscription)s? pix checkout`);
+const TANGLED = ' (+ more)';
+
+export const teachDestructiveTerm = (text: string): string | null =>
+  text.trim() ? (matchesDestructiveLabel(text) ?? TEACH_EXTRA_TERMS.exec(webPlainText(text))?.[0] ?? null) : null;
+
+/** A destructive term that is more than "Confirm". */
+export const teachStrongTerm = (text: string): string | null => {
+  const term = teachDestructiveTerm(text);
+  if (!isTeachGenericConfirmTerm(term)) return term;
+  const plain = webPlainText(text);
+  const rest = plain.replace(GENERIC_CONFIRM_WORDS, ' ');
+  const other = teachDestructiveTerm(rest);
+  if (other) return isTeachGenericConfirmTerm(other) ? term + TANGLED : other;
+  return rest === plain ? term + TANGLED : (TEACH_MONEY_NOUNS.exec(rest)?.[0] ?? null);
+};
+
+/** Typing confirms nothing, so there only strong terms count. */
+export const destructiveOf = (
+  target: Pick<TeachTarget, 'name' | 'nearby'> | null,
+  context: RawTeachContext,
+  typing = false,
+  implicitSubmit = !typing,
+): string | null => {
+  const submit = implicitSubmit && !typing ? context?.submit : '';
+  const texts = [target?.name, target?.nearby, submit, context?.dialog, ...(context?.scope ?? [])];
+  const first = (termOf: (text: string) => string | null) =>
+    texts
+      .values()
+      .map((text) => termOf(text ?? ''))
+      .find(Boolean);
+  const term = first(teachStrongTerm) ?? (typing ? null : first(teachDestructiveTerm));
+  return term ? teachText(term, 60) : null;
+};
