@@ -22,7 +22,14 @@ export interface FramedPage {
 export interface AccountWindow {
   window: Window;
   /** Call it when the page's address or question has changed. */
-  show(): void;
+  show: () => void;
+}
+
+/** For the window in which a task is recorded. */
+export interface Recording {
+  size: typeof SIZE;
+  /** What its close button does. */
+  close: () => Promise<void>;
 }
 
 /** A window with a title bar of ours, which names the account and the true address, above one web page. */
@@ -30,9 +37,11 @@ export const openAccountWindow = async (
   openWindow: OpenWindow,
   page: FramedPage,
   label: () => string,
+  recording?: Recording,
 ): Promise<AccountWindow> => {
   const state = (): AccountWindowState => ({
     label: label(),
+    isRecording: recording !== undefined,
     url: page.url,
     question: page.question,
     locale: currentLanguage(),
@@ -40,14 +49,16 @@ export const openAccountWindow = async (
   const answer: WindowOptions['answer'] = (window, channel, input) => {
     if (channel === 'accountWindow:state') return state();
     if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
+    if (channel === 'window:close' && recording) return recording.close();
     if (channel !== 'accountWindow:answer') return windowControls[channel]?.(window);
     const { questionId, accept, text } = PageAnswer.parse(input);
     return page.answer(questionId, accept, text);
   };
 
-  page.place({ x: 0, y: TITLE_BAR, width: SIZE.width, height: SIZE.height - TITLE_BAR }, true);
+  const bounds = recording?.size ?? SIZE;
+  page.place({ x: 0, y: TITLE_BAR, width: bounds.width, height: bounds.height - TITLE_BAR }, true);
   // The UI's server holds back the document of one opening window at a time.
-  const window = await inTurn('a new window', () => openWindow({ page: ACCOUNT_WINDOW_PAGE, bounds: SIZE, answer }));
+  const window = await inTurn('a new window', () => openWindow({ page: ACCOUNT_WINDOW_PAGE, bounds, answer }));
   window.on('state', ({ maximized }) => window.push('window:state', { maximized }));
   // Either takes the view with it.
   for (const event of ['crashed', 'loaded'] as const) window.on(event, () => void window.close().catch(() => {}));

@@ -15,7 +15,7 @@ export default function AccountWindow() {
   useEffect(() => {
     const show = (now: AccountWindowState) => {
       setLocale(now.locale);
-      document.title = currentText()('browser.ownWindowTitle');
+      document.title = now.isRecording ? now.label : currentText()('browser.ownWindowTitle');
       setState(now);
     };
     void call('accountWindow:state').then(show);
@@ -35,7 +35,11 @@ export default function AccountWindow() {
     <div className="flex h-screen flex-col">
       <header className="titlebar" style={{ paddingLeft: isMac ? 78 : 12 }}>
         <div className="flex min-w-0 grow items-center gap-[8px] pr-[12px]">
-          <ShieldCheck className="icon online flex-none" />
+          {state?.isRecording ? (
+            <i className="size-[8px] flex-none rounded-full bg-error" />
+          ) : (
+            <ShieldCheck className="icon online flex-none" />
+          )}
           <span className="cut max-w-[30%] font-medium">{state?.label}</span>
           {state && <Address url={state.url} />}
         </div>

@@ -9,6 +9,8 @@ export const ACCOUNT_WINDOW_PAGE = '?account';
 /** The reply to "accountWindow:state", and the push of that name. */
 export interface AccountWindowState {
   label: string;
+  /** The person is teaching a bot in it, and the label is its whole title. */
+  isRecording: boolean;
   url: string;
   question: PageQuestion | null;
   locale: Locale;

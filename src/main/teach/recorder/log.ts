@@ -3,6 +3,7 @@ import { BOT_TEACH_MAX_STEPS, type TeachParam } from '@halvek/shared/domain/teac
 import { TeachStep, type TeachTarget, type TeachValue } from '@halvek/shared/domain/teach/step';
 import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
+import type { RequestChannel } from '../../../runtime/watch.ts';
 import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
 import { echoKit } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
@@ -18,9 +19,9 @@ const TEACH_SHORT_RUN_MIN = 3;
 const TEACH_SHORT_RUN_GAP_MS = 60_000;
 /** How long after a scrolling input a scroll is the person's. */
 const TEACH_SCROLL_INPUT_MS = 2000;
-const SAFE_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 
-export type RequestChannel = 'http' | 'ping' | 'ws';
+export const isWrite = (method: string): boolean => !['GET', 'HEAD', 'OPTIONS'].includes(method.toUpperCase());
+
 type Where = Pick<TeachStep, 'at' | 'page' | 'offSite'>;
 type EventOf<T> = Extract<RawPageEvent, { t: T }>;
 
@@ -91,8 +92,8 @@ export class TeachLog {
     if (urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;
   }
 
-  request(at: number, method: string, url: string, channel: RequestChannel = 'http'): void {
-    if (SAFE_METHODS.includes(method.toUpperCase())) return;
+  /** A request of the page for which `isWrite` holds. */
+  write(at: number, url: string, channel: RequestChannel): void {
     this.#sends.wrote({ at, any: channel === 'http' && isSameTeachSite(url, this.#site) }, this.#list);
   }
 

@@ -48,12 +48,14 @@ export const BotDirectoryEntry = z.object({
 });
 export type BotDirectoryEntry = z.infer<typeof BotDirectoryEntry>;
 
+export const BOT_SKILLS_MAX = 32;
+
 /** What a bot's session may use. The defaults never widen what an earlier row allowed. */
 export const BotToolPolicy = z.object({
   allow: z.array(text(60)).max(64).default([]), // the CLI's own tool names
   deny: z.array(text(60)).max(64).default([]), // wins over `allow`
   web: z.boolean().default(false),
-  skills: z.array(text(80)).max(32).default([]), // ids of installed skills
+  skills: z.array(text(80)).max(BOT_SKILLS_MAX).default([]), // ids of installed skills
   canGenerateImages: z.boolean().default(false),
   imageModel: text(128).nullable().default(null), // null: automatic
   webAccounts: z.enum(['ask', 'always']).default('ask'),

@@ -6,8 +6,6 @@ import { TeachRecordingStatus, TeachStep } from './step.ts';
 
 /** A recording stops by itself after this time. */
 export const BOT_TEACH_MAX_RECORDING_MS = 30 * 60_000;
-/** The isolated script world of the recorder's page script; other page scripts have worlds of their own. */
-export const TEACH_WORLD_ID = 1781;
 
 export const BOT_TEACH_ERROR_CODES = {
   BUSY: 'bots/teach-busy', // another recording is live, or no run slot became free

@@ -1,0 +1,39 @@
+import type { Prelude } from '../../web/page/pictures.ts';
+
+/** Whether a typed value is a secret. It is judged in the page, so that only the verdict leaves it. */
+export const secrets = (page: Prelude) => {
+  const [SHORT_MAX, NARROW_PX, CELLS_MIN] = [2, 48, 3];
+  const KEY = /^(sk-|[spr]k_|gh[pos]_|github_pat_|xox[abeprs]-|AKIA|ASIA|AIza|ya29\.|glpat-|eyJ)/;
+  const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
+  const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
+
+  const hasSecretShape = (value: string): boolean =>
+    KEY.test(value) ||
+    JWT.test(value) ||
+    /^\d{3,10}$/.test(value.replace(SEPARATORS, '')) ||
+    (/^\S{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value));
+
+  const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
+  const isShort = (box: Element) => {
+    if (!(box instanceof HTMLInputElement)) return false;
+    const { width } = page.boxOf(box);
+    return (box.maxLength > 0 && box.maxLength <= SHORT_MAX) || (width > 0 && width <= NARROW_PX);
+  };
+
+  /** By the company that a box keeps: the cells of a split code have no names. */
+  const verdictOf = (box: Element): 'credential' | 'withheld' | null => {
+    const group =
+      page.formOf(box) ??
+      page.closest(box, 'fieldset,dialog,[role=group],[role=dialog],[role=alertdialog]') ??
+      page.dialogOf(box);
+    if (group && boxesIn(group).some(page.credentialOf)) return 'credential';
+    if (!isShort(box)) return null;
+    for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
+      const cells = boxesIn(above).filter(isShort);
+      if (cells.length >= CELLS_MIN || cells.some(page.credentialOf)) return 'credential';
+    }
+    return 'withheld';
+  };
+
+  return { hasSecretShape, verdictOf };
+};

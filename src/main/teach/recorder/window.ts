@@ -1,0 +1,101 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isWebUrl } from '@halvek/shared/domain/web/account';
+import type { Rect, View } from '../../../runtime/view.ts';
+import { type RequestChannel, watch } from '../../../runtime/watch.ts';
+import { type FramedPage, openAccountWindow, type OpenWindow } from '../../browser/accountWindow.ts';
+import { profileOf } from '../../browser/profiles.ts';
+import { parseRecorderMessage, type PersonInputKind, type StampedPageEvent } from './events.ts';
+import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript } from './script.ts';
+
+const SIZE = { width: 1280, height: 860 };
+/** The page may hang. */
+const LAST_WORD_MS = 500;
+
+export interface TeachRecorderOptions {
+  accountId: string;
+  startUrl: string;
+  title: string;
+  echo: () => { key: string; digests: string[] };
+  onPage: (event: StampedPageEvent) => void;
+  onNavigate: (at: number, url: string) => void;
+  onRequest: (at: number, method: string, url: string, channel: RequestChannel) => void;
+  onInput: (at: number, kind: PersonInputKind) => void;
+  /** By the person, by a crash or by `close`. */
+  onClosed: () => void;
+}
+
+export interface TeachRecorderWindow {
+  /** Reports what the page still holds back, then closes. Never fails. */
+  close(): Promise<void>;
+}
+
+/** Ends when the start page has begun to load; one that cannot be loaded leaves the window open. */
+export type TeachRecorder = (options: TeachRecorderOptions) => Promise<TeachRecorderWindow>;
+
+const ignore = () => {};
+
+/** A window in the account's own profile: the person is signed in there, and stays so when they sign in. */
+export const windowTeachRecorder =
+  (openWindow: OpenWindow): TeachRecorder =>
+  async (options) => {
+    let view: View | undefined;
+    let bounds: Rect | undefined;
+    let closing: Promise<void> | undefined;
+    const briefly = (work?: Promise<unknown>) => Promise.race([work?.catch(ignore), wait(LAST_WORD_MS)]);
+    const close = () =>
+      (closing ??= (async () => {
+        await briefly(view?.run(FLUSH_SCRIPT, TEACH_WORLD));
+        await briefly(view?.saveCookies());
+        await briefly(window.close());
+      })());
+    const page: FramedPage = {
+      get url() {
+        return view?.url ?? '';
+      },
+      get question() {
+        return view?.question ?? null;
+      },
+      place(at) {
+        bounds = at;
+        view?.place(at, true).catch(ignore);
+      },
+      answer: async (...answer) => view?.answer(...answer),
+    };
+    const { window, show } = await openAccountWindow(openWindow, page, () => options.title, { size: SIZE, close });
+
+    try {
+      view = await window.addView({
+        profile: profileOf(options.accountId),
+        webOnly: true,
+      });
+      await follow(view, options);
+      await view.place(bounds!, true);
+      await view.focus();
+    } catch (error) {
+      await close();
+      throw error;
+    }
+    view.on('navigated', show).on('question', show);
+    view.on('crashed', () => void close());
+    window.once('closed', options.onClosed);
+    view.load(options.startUrl).catch(ignore);
+    return { close };
+  };
+
+const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: TeachRecorderOptions) => {
+  view.on('newWindow', (url) => void (isWebUrl(url) && view.load(url).catch(ignore)));
+  view.on('navigated', (url, sameDocument) => {
+    onNavigate(Date.now(), url);
+    if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
+  });
+  return watch(view, {
+    world: TEACH_WORLD,
+    script: teachRecordScript(echo().key),
+    onRequest: (...request) => onRequest(Date.now(), ...request),
+    onReport(text) {
+      const event = parseRecorderMessage(text);
+      if (event?.t === 'input') onInput(Date.now(), event.kind);
+      else if (event) onPage({ at: Date.now(), url: view.url, event });
+    },
+  });
+};
