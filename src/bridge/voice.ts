@@ -2,6 +2,7 @@ import type { Arg } from '@halvek/shared/ipc/channels/index';
 import type { Wire } from './wire.ts';
 
 export const voice = ({ call }: Wire) => ({
+  status: () => call('voice:status'),
   /** `data` is base64. */
   transcribe: (data: string, mimeType: string, purpose?: Arg<'voice:transcribe'>['purpose'] | '') =>
     call('voice:transcribe', { data, mimeType, purpose: purpose || undefined }),

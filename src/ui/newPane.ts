@@ -1,22 +1,27 @@
 import type { NewPanePick } from './frame/index.ts';
 import { useApp } from './store/app.ts';
 
-/** Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. */
-export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
+/**
+ * Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. False when
+ * there is no workspace.
+ */
+export const createPane = async (pick?: NewPanePick): Promise<boolean> => {
   const { activeWorkspaceId, activeMissionId, settings, addPane } = useApp.getState();
-  if (!activeWorkspaceId || !settings) return;
-  try {
-    const pane = await evu.pane.create({
-      workspaceId: activeWorkspaceId,
-      adapter: pick?.adapter ?? settings.defaultAdapter,
-      ...(pick?.model && { model: pick.model }),
-      agentId: null,
-      missionId: activeMissionId,
-    });
-    addPane(pane);
-    // In a full grid it comes below the others.
-    requestAnimationFrame(() => document.getElementById(`cell-${pane.id}`)?.scrollIntoView({ block: 'nearest' }));
-  } catch (error) {
-    console.error(error);
-  }
+  if (!activeWorkspaceId || !settings) return false;
+  const pane = await evu.pane.create({
+    workspaceId: activeWorkspaceId,
+    adapter: pick?.adapter ?? settings.defaultAdapter,
+    ...(pick?.model && { model: pick.model }),
+    agentId: null,
+    missionId: activeMissionId,
+  });
+  addPane(pane);
+  // In a full grid it comes below the others.
+  requestAnimationFrame(() => document.getElementById(`cell-${pane.id}`)?.scrollIntoView({ block: 'nearest' }));
+  return true;
+};
+
+/** For a button or a key: it never fails. */
+export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
+  await createPane(pick).catch((error: unknown) => console.error(error));
 };

@@ -27,6 +27,7 @@ export const setLocale = (choice: Locale | 'system'): void => {
 
 /** The language of the texts; dates and numbers are written in it too. */
 export const useLocale = (): Locale => useLocaleStore((state) => state.locale);
+export const currentLocale = (): Locale => useLocaleStore.getState().locale;
 
 const readersOf = <T>(texts: Lookups<T>) => ({
   useText: () => texts[useLocale()],

@@ -23,6 +23,10 @@ const NEEDS = {
     ],
   },
   certificates: { why: 'a certificate of their own', packages: ['openssl'] },
+  sound: {
+    why: 'a sound server, and speech for it',
+    packages: ['pulseaudio', 'pulseaudio-utils', 'espeak-ng', 'lame'],
+  },
 } satisfies Record<string, { why: string; packages: string[] }>;
 
 const missing = (packages: string[]): string[] => {

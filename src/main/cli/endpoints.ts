@@ -8,6 +8,11 @@ const VENDOR_ADDRESSES = {
   grokBilling: 'https://cli-chat-proxy.grok.com/v1/billing?format=credits',
   cursorUsage: 'https://api2.cursor.sh/aiserver.v1.DashboardService/GetCurrentPeriodUsage',
 
+  // Speech, the assistant's interpreter and its live conversation, with the user's own key.
+  openAiSpeech: 'https://api.openai.com/v1/audio/speech',
+  openAiChat: 'https://api.openai.com/v1/chat/completions',
+  openAiRealtime: 'https://api.openai.com/v1/realtime',
+
   // The services that a workspace can be connected to.
   figmaUser: 'https://api.figma.com/v1/me',
   figmaMetadata: 'https://api.figma.com/.well-known/oauth-authorization-server',

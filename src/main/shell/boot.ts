@@ -17,6 +17,7 @@ import { absentHandlers, answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
+import { wireAssistant } from './wiring/assistant.ts';
 import { wireBots } from './wiring/bots.ts';
 import { wireClis } from './wiring/clis.ts';
 import { takeBridgeToken, wireCompanion } from './wiring/companion.ts';
@@ -161,6 +162,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     env,
   });
   stops.desktopControl = desktopControl.stop;
+  const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });
+  stops.assistant = assistant.stop;
 
   const bridge: McpBridge = wireTools(state, identity.root, () =>
     buildToolCatalog(
@@ -175,6 +178,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
         browserPanes: () => panes.browser,
         browserPilot: web.browserPilot,
         desktop: desktopControl.service,
+        halvek: () => assistant.commands,
         skills: skills.store,
         skillInstaller: skills.installer,
         runningServices: () => companion.runningServices(),
@@ -225,7 +229,16 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   stops.companion = companion.stop;
   await companion.start();
-  const phone = wirePhone({ state, chat, secrets, listen, identity, mainWindow, env });
+  const phone = wirePhone({
+    state,
+    chat,
+    secrets,
+    listen,
+    identity,
+    mainWindow,
+    env,
+    transcribe: assistant.transcribe,
+  });
   stops.phone = phone.stop;
 
   const plugins = wirePlugins({ state, identity, broadcast, getWindow, bridges: companion.access });
@@ -253,6 +266,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,
+    ...assistant.handlers,
     ...usage.handlers,
     ...phone.handlers,
     ...updates.handlers,

@@ -9,6 +9,7 @@ const ORDER = [
   'context',
   'teach',
   'schedules',
+  'assistant',
   'state',
   'evolution',
   'bots',

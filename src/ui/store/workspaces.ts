@@ -21,6 +21,13 @@ export const openWorkspace = async (path: string): Promise<void> => {
   useApp.getState().setScreen('cockpit');
 };
 
+/** False when it has stayed open. */
+export const closeWorkspace = async (workspaceId: string): Promise<boolean> => {
+  const { workspaces, activeWorkspaceId, panes } = await evu.workspace.close(workspaceId);
+  useApp.getState().patch({ workspaces, activeWorkspaceId, panes });
+  return !workspaces.some(({ id, closed }) => id === workspaceId && !closed);
+};
+
 export const patchWorkspace = (workspace: Workspace): Workspace => {
   const { workspaces, patch } = useApp.getState();
   patch({ workspaces: workspaces.map((old) => (old.id === workspace.id ? workspace : old)) });

@@ -1,4 +1,71 @@
-/** Dictation to the focused pane or the maestro. */
+import type { Pane } from '@halvek/shared/domain/pane';
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import { Button, Choice, IconButton, ipcMessage } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
+import { useText } from '../texts.ts';
+import { AudioLevelBars } from './AudioLevelBars.tsx';
+import { DictationButton } from './DictationButton.tsx';
+import { useVoiceDictation } from './useVoiceDictation.ts';
+
+/** Dictation to the focused pane or the maestro. A recording ends with the bar. */
 export function VoiceBar() {
-  return null;
+  return useApp((state) => state.voiceOpen) ? <OpenBar /> : null;
+}
+
+const maestroNear = (focused: Pane | undefined) => {
+  const maestros = useApp.getState().panes.filter(({ engine }) => engine === 'maestro');
+  return maestros.find(({ missionId }) => missionId === focused?.missionId) ?? maestros[0];
+};
+
+function OpenBar() {
+  const t = useText();
+  const focused = useApp((state) => state.panes.find(({ id }) => id === state.focusedPaneId));
+  const [target, setTarget] = useState<'pane' | 'maestro'>('pane');
+  const [isSending, setSending] = useState(false);
+  const dictation = useVoiceDictation();
+  const { state, transcript, error, analyser, start, reset, setError } = dictation;
+
+  const send = async () => {
+    const pane = target === 'maestro' ? maestroNear(focused) : focused;
+    if (!pane) return setError(t(target === 'maestro' ? 'voice.noMaestro' : 'voice.noTarget'));
+    setSending(true);
+    await evu.pane.send(pane.id, transcript, []).then(
+      ({ accepted }) => (accepted ? reset() : setError(t('pane.sendFailed'))),
+      (failure: unknown) => setError(ipcMessage(failure)),
+    );
+    setSending(false);
+  };
+
+  return (
+    <div className="flex min-h-12 flex-none items-center gap-3 border-t border-line bg-base px-3" data-tour="voice-bar">
+      <DictationButton dictation={dictation} label={t('voice.idle')} />
+      {state === 'recording' && <AudioLevelBars analyser={analyser} />}
+      <div className="min-w-0 flex-1" role="status">
+        <div className="text-11 text-dim">{t(`voice.${state}`)}</div>
+        <div className={`text-12 ${error ? 'text-error' : 'truncate'}`} title={transcript}>
+          {error || transcript}
+        </div>
+      </div>
+      <span className="text-11 text-dim">{t('voice.target')}</span>
+      <Choice
+        label={t('voice.target')}
+        value={target}
+        onChange={setTarget}
+        options={[
+          { value: 'pane', label: focused?.label ?? t('voice.noTarget') },
+          { value: 'maestro', label: t('voice.maestro') },
+        ]}
+      />
+      {state === 'ready' && (
+        <Button variant="primary" disabled={isSending || !transcript.trim()} onClick={send}>
+          {t('voice.send')}
+        </Button>
+      )}
+      {state === 'error' && <Button onClick={start}>{t('voice.retry')}</Button>}
+      <IconButton label={t('common.close')} onClick={() => useApp.getState().setVoiceOpen(false)}>
+        <X className="icon" />
+      </IconButton>
+    </div>
+  );
 }

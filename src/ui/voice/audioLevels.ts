@@ -4,15 +4,20 @@ export interface AnalyserHandle {
   close: () => void;
 }
 
+export const analyserOn = (source: AudioNode, context = source.context): AnalyserNode => {
+  const analyser = context.createAnalyser();
+  analyser.fftSize = 256;
+  analyser.smoothingTimeConstant = 0.7;
+  source.connect(analyser);
+  return analyser;
+};
+
 /** Listens to a microphone without playing it. Null where that can't be done: the level is only an ornament. */
 export const attachAnalyser = (stream: MediaStream): AnalyserHandle | null => {
   try {
     const context = new AudioContext();
     const source = context.createMediaStreamSource(stream);
-    const analyser = context.createAnalyser();
-    analyser.fftSize = 256;
-    analyser.smoothingTimeConstant = 0.7;
-    source.connect(analyser);
+    const analyser = analyserOn(source, context);
     context.resume().catch(() => {});
     const close = () => {
       if (context.state === 'closed') return;

@@ -2,6 +2,8 @@ import { ipcCode, ipcMessage } from '../kit/errors.ts';
 import { currentText } from '../texts.ts';
 import { toBase64 } from './attachments.ts';
 import { type AnalyserHandle, attachAnalyser } from './audioLevels.ts';
+import { useVoiceBackend } from './backend.ts';
+import { record, stopTracks } from './recording.ts';
 
 export interface DictationView {
   state: 'idle' | 'recording' | 'transcribing' | 'ready' | 'error';
@@ -10,8 +12,6 @@ export interface DictationView {
   analyser: AnalyserNode | null;
 }
 export const idle: DictationView = { state: 'idle', transcript: '', error: '', analyser: null };
-
-const mimeTypes = ['audio/webm;codecs=opus', 'audio/webm', 'audio/mp4', 'audio/ogg'];
 
 /** The texts for the failures of the voice service that a person can do something about. */
 export const VOICE_ERROR_I18N_KEY = {
@@ -45,6 +45,7 @@ export class Dictation {
 
   readonly start = async (): Promise<void> => {
     this.reset();
+    if (useVoiceBackend.getState().hasBackend === false) return this.fail(currentText()('voice.noBackend'));
     const { take } = this;
     let stream: MediaStream;
     try {
@@ -60,19 +61,11 @@ export class Dictation {
     this.stream = stream;
     this.level = attachAnalyser(stream);
     try {
-      const mimeType = mimeTypes.find((type) => MediaRecorder.isTypeSupported(type));
-      const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
-      const chunks: Blob[] = [];
-      recorder.ondataavailable = ({ data }) => {
-        if (data.size > 0) chunks.push(data);
-      };
-      recorder.onstop = () => {
+      this.recorder = record(stream, (recording) => {
         if (take !== this.take) return;
         this.release();
-        void this.transcribe(new Blob(chunks, { type: recorder.mimeType }));
-      };
-      recorder.start();
-      this.recorder = recorder;
+        void this.transcribe(recording);
+      });
       this.show({ ...idle, state: 'recording', analyser: this.level?.analyser ?? null });
     } catch {
       this.fail(currentText()('voice.micDenied'));
@@ -125,7 +118,3 @@ export class Dictation {
     this.onChange(this);
   }
 }
-
-const stopTracks = (stream: MediaStream) => {
-  for (const track of stream.getTracks()) track.stop();
-};

@@ -58,7 +58,5 @@ test('services that are absent are answered for', async () => {
   const ask = registerIpc(state, () => null);
   const request = (channel: string, input?: unknown) => ask(window, channel, input);
   expect(await request('bots:taughtSkills', {})).toMatchObject({ code: 'bots/unavailable' });
-  expect(await request('halvek:realtimeStart', undefined)).toMatchObject({ code: 'BAD_INPUT' });
-  expect(await request('halvek:realtimeStop')).toEqual({ ok: true, data: { ok: true } });
   expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
 });

@@ -6,7 +6,6 @@ import { DomainError } from '../../common/domainError.ts';
 import type { AppState } from '../../state/index.ts';
 import { say } from '../texts.ts';
 import { botHandlers } from './bots.ts';
-import { extensionHandlers } from './extensions.ts';
 import type { RegisterIpcOptions } from './services.ts';
 
 /** What the handlers of absent capabilities are given. */
@@ -22,7 +21,6 @@ export type AnswerRequest = (sender: Window, channel: string, input: unknown) =>
 /** For the capabilities that the app does not have yet. */
 export const absentHandlers = (context: IpcContext) => ({
   ...botHandlers(context),
-  ...extensionHandlers(context),
 });
 
 const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });

@@ -21,33 +21,8 @@ export interface TeachServicePort {
   delete(skillId: string): Answer<'bots:taughtSkillDelete'>;
 }
 
-export interface VoicePort {
-  transcribe(data: string, mimeType: string, purpose?: 'dictation' | 'wake'): Answer<'voice:transcribe'>;
-  synthesize(text: string): Answer<'voice:synthesize'>;
-}
-
-export interface HalvekInterpreterPort {
-  interpret(input: Input<'halvek:interpret'>): Answer<'halvek:interpret'>;
-}
-
-export interface HalvekAgentPort {
-  ask(input: Input<'halvek:ask'>): Answer<'halvek:ask'>;
-  commandResult(input: Input<'halvek:commandResult'>): void;
-  stop(): unknown;
-}
-
-export interface HalvekRealtimePort {
-  start(input: Input<'halvek:realtimeStart'>): Answer<'halvek:realtimeStart'>;
-  audio(data: string): void;
-  stop(): unknown;
-}
-
 /** What the start hands to the handlers. A service that is absent is answered for as its channels say. */
 export interface RegisterIpcOptions {
-  voice?: VoicePort;
-  halvekInterpreter?: HalvekInterpreterPort;
-  halvekAgent?: () => HalvekAgentPort | null;
-  halvekRealtime?: () => HalvekRealtimePort | null;
   teach?: () => TeachServicePort | null;
 }
 

@@ -1,6 +1,7 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
+import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
 import { IconButton, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
@@ -108,7 +109,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             >
               <Paperclip className="icon" />
             </IconButton>
-            <Dictation onText={dictate} />
+            <Dictation onText={dictate} shownAs={speaksAtOnce ? pane.id : null} />
           </>
         )}
         {isBusy ? (
@@ -154,10 +155,11 @@ function PasswordInput({ paneId, ...field }: PasswordInputProps) {
 }
 
 /** Its recording ends when it goes, as when the program asks for a password. */
-function Dictation({ onText }: { onText: (text: string) => void }) {
+function Dictation({ onText, shownAs }: { onText: (text: string) => void; shownAs: string | null }) {
   const dictation = useDictation((said) => {
     if (said.trim()) onText(said.trim());
   });
+  usePublishedDictation(shownAs, dictation);
   const { state, error, analyser } = dictation;
   return (
     <>

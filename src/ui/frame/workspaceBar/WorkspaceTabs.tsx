@@ -6,6 +6,7 @@ import { IconButton, Overlay, useDismiss } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
+import { closeWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
 
 /** The open projects. The strip scrolls when there are many. */
@@ -91,9 +92,7 @@ const activate = (workspaceId: string, isActive: boolean) => {
 /** A mission may have begun just before: then the workspace stays open. */
 const close = async (workspaceId: string, onRefused: () => void) => {
   try {
-    const { workspaces, activeWorkspaceId, panes } = await evu.workspace.close(workspaceId);
-    useApp.getState().patch({ workspaces, activeWorkspaceId, panes });
-    const isOpen = workspaces.some(({ id, closed }) => id === workspaceId && !closed);
+    const isOpen = !(await closeWorkspace(workspaceId));
     if (isOpen && busyWorkspaceIds(useApp.getState()).includes(workspaceId)) onRefused();
   } catch (error) {
     console.error(error);

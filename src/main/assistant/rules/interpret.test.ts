@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { aContext } from '../testing.ts';
+import { interpretHalvekRules } from './interpret.ts';
+
+/** Each command as its values. */
+const understood = (transcript: string) =>
+  interpretHalvekRules(transcript, aContext())
+    .commands.map((command) =>
+      Object.values('patch' in command ? Object.entries(command.patch)[0]! : command)
+        .map(String)
+        .join(' '),
+    )
+    .join('; ');
+
+test.each([
+  ['Halvek, abre o quadro', 'cockpitTab board'],
+  ['Halvek', ''],
+  [' ?! ', ''],
+  ['help me open a project', 'help'],
+  ['cala a boca', 'stopNarration'],
+  ['hide the sidebar', 'sidebarToggle'],
+  ['open a terminal', 'cockpitTab terminals'],
+  ['aba de skills', 'cockpitTab skills'],
+  ['skills', 'navigate skills'],
+  ['abre a tela de configurações', 'navigate settings'],
+  ['tela de nova missão', 'navigate squads'],
+  ['go home', ''],
+  ['muda o idioma para inglês', 'locale en'],
+  ['speak pt-BR', 'locale pt-BR'],
+  ['open  settings, and then turn on the voice.', 'navigate settings; voiceEnabled true'],
+  ['narração desligada', 'maestroVoiceEnabled false'],
+  ['set the maestro model to GPT-5 and open memory', 'maestroModel GPT-5; navigate memory'],
+  ['set the maestro voice to ash', 'maestroVoiceName ash'],
+  ['troca o maestro para claude', 'maestro claude-code'],
+  ['set effort level to high', 'defaultEffort high'],
+  ['set effort to extreme', ''],
+  ['muda a grade para 3 por 2', 'gridLayout 3x2'],
+  ['grid 4x4', ''],
+  ['open a new shell', 'paneCreate null'],
+  ['open a new shell terminal', 'paneCreate shell'],
+  ['abre um terminal com o gemini', 'paneCreate gemini'],
+  ['close this pane', 'paneClose null'],
+  ['open a project', 'workspaceOpen'],
+  ['close this project', 'workspaceClose shop'],
+  ['open the ledger project', 'workspaceActivate ledger'],
+  ['switch to payments', ''],
+  ['tell the maestro to add tests and then deploy', 'missionTell billing add tests and then deploy'],
+  ['tell mission Checkout: Ship it', 'missionTell checkout Ship it'],
+  ['start mission checkout', 'missionResume checkout'],
+  ['stop the mission', 'missionAbort billing'],
+  ['apaga a missão atual', 'missionDelete billing'],
+  ['arquiva a missão chamada pagina', 'missionArchive checkout'],
+  ['Create a mission: Corrigir a Ação and more', 'missionCreate Corrigir a Ação and more null squad false true'],
+  [
+    'create mission build login with e2e tests for the cart',
+    'missionCreate build login for the cart null squad true true',
+  ],
+  ['create a mission to fix the button with alpha team', 'missionCreate fix the button alpha squad false true'],
+  ['create a mission with the alpha squad', 'navigate squads'],
+  ['create a mission: Refactor Billing', 'missionSwitch billing'],
+  [Array(9).fill('help').join(' and '), Array(8).fill('help').join('; ')],
+  // "The mission" is the one that the sentence has led to, or none.
+  ['switch to mission checkout and abort the mission', 'missionSwitch checkout; missionAbort checkout'],
+  ['switch to mission zebra and abort the mission', ''],
+  ['abre a missão zebra e aborta a missão', ''],
+  ['switch to ledger and abort the mission and tell the maestro hello', 'workspaceActivate ledger'],
+  ['switch to ledger and close this project', 'workspaceActivate ledger; workspaceClose ledger'],
+])('%s', (transcript, commands) => {
+  expect(understood(transcript)).toBe(commands);
+});
+
+test.each([
+  ['switch to project payments', 'en', 'I could not find a project called payments.', 0],
+  ['speak in english', 'pt-BR', 'Mudando o idioma para inglês.', 0.7],
+  ['stop and turn on the voice', 'en', 'Turning on voice input.', 0.7],
+])('what it says to %j', (transcript, locale, say, confidence) => {
+  expect(interpretHalvekRules(transcript, aContext({ locale }))).toMatchObject({ say, confidence });
+});
+
+test.each([' ', ',', ' and', ' in'])('a brief full of %j does not hold the process', (filler) => {
+  expect(understood(`create a mission x${filler.repeat(3900 / filler.length)} y`)).toMatch(/^missionCreate x/);
+});

@@ -1,0 +1,68 @@
+/** A sentence in two views of equal length: patterns read `text`, and what they find is cut out of `raw`. */
+export interface Sentence {
+  /** As it was said, but with single blanks: so no pattern can get lost in a run of them. */
+  raw: string;
+  /** In lower case, without accents. */
+  text: string;
+}
+
+export const normalizeHalvekText = (raw: string): string =>
+  raw.replace(/[A-Z]|[^\0-\x7f]/gu, (letter) => {
+    const forms = [letter.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase(), letter.toLowerCase()];
+    return forms.find(({ length }) => length === letter.length) ?? letter;
+  });
+
+export const sentenceOf = (said: string): Sentence => {
+  const raw = said.replace(/\s+/g, ' ');
+  return { raw, text: normalizeHalvekText(raw) };
+};
+
+export const slice = ({ raw, text }: Sentence, from: number, to?: number): Sentence => ({
+  raw: raw.slice(from, to),
+  text: text.slice(from, to),
+});
+
+/** Without the first match of each pattern in turn. */
+export const without = (sentence: Sentence, ...patterns: RegExp[]): Sentence =>
+  patterns.reduce(({ raw, text }, pattern) => {
+    const found = pattern.exec(text);
+    if (!found) return { raw, text };
+    const cut = (view: string) => view.slice(0, found.index) + view.slice(found.index + found[0].length);
+    return { raw: cut(raw), text: cut(text) };
+  }, sentence);
+
+export const stripEdges = (sentence: Sentence): Sentence =>
+  without(sentence, /^[ .,;!?¡¿"'`]+/, /(?<![ .,;!?"'`])[ .,;!?"'`]+$/);
+
+const SEPARATOR = /;|,? (?:and then|and|then|e depois|e ai|e entao|depois|entao|e) /g;
+
+export const splitClauses = (sentence: Sentence): Sentence[] => {
+  const clauses: Sentence[] = [];
+  let from = 0;
+  for (const { index, 0: separator } of sentence.text.matchAll(SEPARATOR)) {
+    clauses.push(slice(sentence, from, index));
+    from = index + separator.length;
+  }
+  return [...clauses, slice(sentence, from)].map(stripEdges).filter(({ text }) => text);
+};
+
+export const any = (...words: string[]): string => `(?:${words.join('|')})`;
+/** One of the words with a blank after it, or nothing. */
+export const maybe = (...words: string[]): string => `(?:${any(...words)} )?`;
+/** One of the words with a blank before it, or nothing. */
+export const maybeThen = (...words: string[]): string => `(?: ${any(...words)})?`;
+
+/** Gives the named groups of a match; null when the pattern does not fit. */
+export type Matcher = (sentence: Sentence) => Partial<Record<string, Sentence>> | null;
+
+export const anywhere = (source: string): Matcher => {
+  const pattern = new RegExp(source, 'd');
+  return (sentence) => {
+    const found = pattern.exec(sentence.text);
+    if (!found) return null;
+    const spans = Object.entries(found.indices?.groups ?? {});
+    return Object.fromEntries(spans.map(([name, span]) => [name, span && slice(sentence, ...span)]));
+  };
+};
+export const atStart = (source: string): Matcher => anywhere(`^${source}`);
+export const whole = (...forms: string[]): Matcher => anywhere(`^${any(...forms)}$`);

@@ -1,0 +1,104 @@
+import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { afterEach, expect, test, vi } from 'vitest';
+import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleSnapshot } from '../fakeBridge/sample.ts';
+import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { useApp } from '../store/app.ts';
+import { runCommands } from './commands.ts';
+import { HalvekOverlay } from './HalvekOverlay.tsx';
+import { Hud } from './overlay/Hud.tsx';
+import { runHalvekTranscript } from './run.ts';
+import { useHalvek } from './store.ts';
+import { loadVoiceBackend } from '../voice/backend.ts';
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const start = (replies: Replies = {}, settings = {}) => {
+  const bridge = createSampleBridge(
+    {},
+    {
+      'halvek:interpret': { commands: [{ type: 'help' }], say: '', source: 'rules', confidence: 1 },
+      ...replies,
+    },
+  );
+  bridge.install();
+  useApp.getState().hydrate({ ...sampleSnapshot, settings: { ...sampleSnapshot.settings, ...settings } });
+  return bridge;
+};
+
+test.each([
+  ['Confirm.', 0, 1],
+  ['pode', 0, 1],
+  ['Pode apagar', 29, 1],
+  ['yes', 31, 0],
+  ['pode cancelar', 0, 0],
+  ['pode abrir o quadro', 0, 0],
+  ['Simão chegou', 0, 0],
+  ['sim, quer dizer, não', 0, 0],
+])('%j, %i s after the question, deletes %i missions', async (said, seconds, deleted) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { inputs } = start({ 'mission:delete': { missions: [], tasks: [], panes: [] } as never });
+  await runCommands([{ type: 'missionDelete', missionId: sampleSnapshot.missions[0]!.id }]);
+  vi.setSystemTime(Date.now() + seconds * 1000);
+  await runHalvekTranscript(said);
+  await runHalvekTranscript('yes'); // the question is asked once
+  expect(inputs('mission:delete')).toHaveLength(deleted);
+});
+
+test("the agent's commands run also without the overlay, up to the first that fails", async () => {
+  const { push, inputs } = start(
+    { 'mission:pause': () => refuse('NOT_FOUND', 'No such mission.'), 'halvek:commandResult': { ok: true } },
+    { voiceEnabled: false, maestroVoiceEnabled: false },
+  );
+  const { container } = render(<HalvekOverlay />);
+  const commands: HalvekCommand[] = [
+    { type: 'navigate', screen: 'memory' },
+    { type: 'missionPause', missionId: 'x' },
+    { type: 'navigate', screen: 'home' },
+  ];
+  push('halvek:command', { requestId: 'r', commands });
+  const results = [{ ok: true }, { ok: false, message: 'No such mission.' }, { ok: false, message: 'skipped' }];
+  await waitFor(() => expect(inputs('halvek:commandResult')).toEqual([{ requestId: 'r', results }]));
+  expect([useApp.getState().screen, container.innerHTML]).toEqual(['memory', '']);
+});
+
+test('with nothing set up it says so, opens no microphone, and tries live again at the next summon', async () => {
+  const getUserMedia = vi.fn<() => void>();
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });
+  const { inputs } = start(
+    { 'voice:status': { hasBackend: false }, 'halvek:realtimeStart': () => refuse('halvek/realtime-no-api-key', '') },
+    { voiceEnabled: true, halvekVoiceMode: 'realtime' },
+  );
+  await loadVoiceBackend();
+  render(<Hud />);
+  for (const summons of [1, 2]) {
+    fireEvent.keyDown(window, { key: 'J', ctrlKey: true, shiftKey: true });
+    await screen.findByText(/^No voice service is set up/);
+    expect(inputs('halvek:realtimeStart')).toHaveLength(summons);
+  }
+  expect(getUserMedia).not.toHaveBeenCalled();
+});
+
+test('narration keeps the order, goes on after a failure, and forgets its queue when stopped', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { push, inputs } = start(
+    { 'voice:synthesize': ({ text }) => (text === 'one' ? refuse('voice/network', 'down') : new Promise(() => {})) },
+    { maestroVoiceEnabled: true },
+  );
+  const announce = (text: string) =>
+    act(() => push('voice:announce', { text, level: 'info', missionId: null, missionName: null, workspaceName: null }));
+  const spoken = () => inputs('voice:synthesize').map((input) => (input as { text: string }).text);
+  useHalvek.setState({ collapsed: false });
+  render(<Hud />);
+  for (const text of ['one', 'two', 'three']) announce(text);
+  await waitFor(() => expect(spoken()).toEqual(['one', 'two']));
+  fireEvent.click(screen.getByRole('button', { name: 'Stop narration' }));
+  announce('four');
+  await waitFor(() => expect(spoken()).toEqual(['one', 'two', 'four']));
+  warn.mockRestore();
+});

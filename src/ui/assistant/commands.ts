@@ -1,0 +1,132 @@
+/** The assistant's commands, carried out by what the screens call. */
+import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
+import type { SettingsPatch } from '@halvek/shared/ipc/settings';
+import { ipcMessage } from '../kit/errors.ts';
+import { createPane } from '../newPane.ts';
+import { DEFAULT_MISSION_CAP, squadHasQa } from '../squads/missionChoices.ts';
+import { useApp } from '../store/app.ts';
+import { busyWorkspaceIds, mergeSquads } from '../store/selectors.ts';
+import { saveSettings } from '../store/settings.ts';
+import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
+import { stopHalvekNarration, useHalvek } from './store.ts';
+import { currentText } from './texts.ts';
+
+const PENDING_CONFIRM_MS = 30_000;
+
+export interface CommandResult {
+  ok: boolean;
+  message?: string;
+}
+
+const app = () => useApp.getState();
+const done = (message: string): CommandResult => ({ ok: true, message });
+const refused = (
+  key: 'noWorkspace' | 'noSquad' | 'noPane' | 'noMissionForTell' | 'sendFailed' | 'workspaceCloseBlocked',
+) => ({
+  ok: false,
+  message: currentText()(`halvek.${key}`),
+});
+
+const showMission = (missionId: string) => {
+  app().setActiveMission(missionId);
+  app().setScreen('cockpit');
+};
+const activate = async (workspaceId: string) => {
+  const { activeWorkspaceId } = await evu.workspace.activate(workspaceId);
+  app().patch({ activeWorkspaceId });
+};
+
+type Runners = {
+  [Command in HalvekCommand as Command['type']]: (
+    command: Command,
+  ) => CommandResult | void | Promise<CommandResult | void>;
+};
+
+const RUNNERS: Runners = {
+  navigate: ({ screen }) => app().setScreen(screen),
+  cockpitTab: ({ tab }) => useApp.setState({ screen: 'cockpit', cockpitTab: tab }),
+  sidebarToggle: () => app().toggleSidebar(),
+  stopNarration: stopHalvekNarration,
+  help: () => done(currentText()('halvek.help')),
+
+  workspaceActivate: ({ workspaceId }) => activate(workspaceId),
+  workspaceOpen: ({ path }) => (path ? openInspected(path) : pickAndOpenWorkspace()),
+  async workspaceClose({ workspaceId }) {
+    const isClosed = !busyWorkspaceIds(app()).includes(workspaceId) && (await closeWorkspace(workspaceId));
+    return isClosed ? undefined : refused('workspaceCloseBlocked');
+  },
+
+  async missionCreate({ brief, squadId, mode, e2e, start }) {
+    const { activeWorkspaceId: workspaceId, catalog, customSquads } = app();
+    if (!workspaceId) return refused('noWorkspace');
+    const squads = mergeSquads(catalog, customSquads);
+    const squad = squads.find(({ id }) => id === squadId) ?? (mode === 'squad' ? squads[0] : undefined);
+    if (mode === 'squad' && !squad) return refused('noSquad');
+    const { id } = await evu.mission.create({
+      workspaceId,
+      mode,
+      squadId: squad?.id ?? null,
+      brief,
+      maxUsd: DEFAULT_MISSION_CAP, // nobody has seen a price
+      e2e: e2e && squad !== undefined && squadHasQa(squad),
+    });
+    showMission(id);
+    if (start) await evu.mission.start(id);
+    return squad && done(currentText()('halvek.missionCreated', { squad: squad.name }));
+  },
+  async missionSwitch({ missionId }) {
+    const home = app().missions.find(({ id }) => id === missionId)?.workspaceId;
+    if (home && home !== app().activeWorkspaceId) await activate(home); // its panes are shown only there
+    showMission(missionId);
+  },
+  missionPause: ({ missionId }) => evu.mission.pause(missionId).then(() => {}),
+  missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
+  missionAbort: ({ missionId }) => evu.mission.abort(missionId).then(() => {}),
+  missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
+  missionDelete({ missionId }) {
+    const name = app().missions.find(({ id }) => id === missionId)?.name ?? missionId;
+    useHalvek.setState({ pendingConfirmation: { missionId, expiresAt: Date.now() + PENDING_CONFIRM_MS } });
+    return done(currentText()('halvek.confirmDelete', { name }));
+  },
+  async missionTell({ missionId, text }) {
+    const target = missionId ?? app().activeMissionId;
+    const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);
+    if (!pane) return refused('noMissionForTell');
+    return (await evu.pane.send(pane.id, text, [])).accepted ? undefined : refused('sendFailed');
+  },
+
+  // The contract lets no other field through, and the main process checks the values.
+  settingsSet: ({ patch }) => saveSettings(patch as SettingsPatch),
+  async gridLayout({ layout }) {
+    await saveSettings({ gridLayout: layout });
+    app().setGridLayout(layout);
+  },
+
+  paneCreate: async ({ adapter }) =>
+    (await createPane(adapter ? { adapter } : undefined)) ? undefined : refused('noWorkspace'),
+  async paneClose({ paneId }) {
+    const id = paneId ?? app().focusedPaneId;
+    if (!id) return refused('noPane');
+    await evu.pane.close(id);
+    return app().removePane(id);
+  },
+};
+
+const executeHalvekCommand = async (command: HalvekCommand): Promise<CommandResult> => {
+  try {
+    return (await RUNNERS[command.type](command as never)) ?? { ok: true };
+  } catch (error) {
+    return { ok: false, message: ipcMessage(error) || currentText()('halvek.failed') };
+  }
+};
+
+/** In order. Those after a failure are skipped. */
+export const runCommands = async (commands: readonly HalvekCommand[]): Promise<CommandResult[]> => {
+  const results: CommandResult[] = [];
+  for (const command of commands) {
+    results.push(
+      results.at(-1)?.ok === false ? { ok: false, message: 'skipped' } : await executeHalvekCommand(command),
+    );
+  }
+  return results;
+};

@@ -1,0 +1,95 @@
+import type { HalvekContext, HalvekRealtimeEvent, HalvekRealtimeSessionState } from '@halvek/shared/ipc/halvek';
+import { ipcCode, ipcMessage } from '../../kit/errors.ts';
+import { chosenLoudspeaker } from '../../voice/narration.ts';
+import { currentText } from '../texts.ts';
+import type { Playback } from './audio.ts';
+
+export interface LiveView {
+  state: 'idle' | Exclude<HalvekRealtimeSessionState, 'stopped'>;
+  /** It outlasts the conversation that it ended. */
+  error: string;
+  userTranscript: string;
+  assistantTranscript: string;
+  micAnalyser: AnalyserNode | null;
+  playbackAnalyser: AnalyserNode | null;
+}
+export const notLive: LiveView = {
+  state: 'idle',
+  error: '',
+  userTranscript: '',
+  assistantTranscript: '',
+  micAnalyser: null,
+  playbackAnalyser: null,
+};
+
+const NOT_SET_UP = ['halvek/realtime-no-api-key', 'halvek/realtime-disabled'];
+
+/** The page's side of the live conversation. All that one start has opened ends with its signal. */
+export class LiveConversation {
+  private view = notLive;
+  private run: AbortController | null = null;
+  private playback: Playback | null = null;
+  private readonly onChange: (view: LiveView) => void;
+
+  constructor(onChange: (view: LiveView) => void) {
+    this.onChange = onChange;
+  }
+
+  /** "unavailable": no key, or switched off. The microphone is opened only once there is somebody to hear it. */
+  async start(context: HalvekContext): Promise<'unavailable' | undefined> {
+    this.stop();
+    const { signal } = (this.run = new AbortController());
+    this.show({ state: 'connecting' });
+    signal.addEventListener(
+      'abort',
+      evu.halvek.onRealtimeEvent((event) => this.take(event)),
+    );
+    try {
+      await evu.halvek.realtimeStart({ context });
+    } catch (error) {
+      if (signal.aborted) return;
+      const isNotSetUp = NOT_SET_UP.includes(ipcCode(error));
+      this.end(isNotSetUp ? '' : ipcMessage(error));
+      return isNotSetUp ? 'unavailable' : undefined;
+    }
+    try {
+      const { openCapture, openPlayback } = await import('./audio.ts');
+      const playback = (this.playback = openPlayback(chosenLoudspeaker(), signal));
+      const micAnalyser = await openCapture((chunk) => void evu.halvek.realtimeAudio(chunk).catch(() => {}), signal);
+      if (!signal.aborted) this.show({ micAnalyser, playbackAnalyser: playback.analyser });
+    } catch {
+      if (signal.aborted) return;
+      this.stop();
+      this.show({ error: currentText()('voice.micDenied') });
+    }
+  }
+
+  stop(): void {
+    if (this.run) evu.halvek.realtimeStop().catch(() => {});
+    this.end('');
+  }
+
+  private take(event: HalvekRealtimeEvent) {
+    if (event.type === 'audio') this.playback?.play(event.data);
+    else if (event.type === 'interrupted') this.playback?.flush();
+    else if (event.type === 'userTranscript') this.show({ userTranscript: event.text, assistantTranscript: '' });
+    else if (event.type === 'assistantTranscript') this.show({ assistantTranscript: event.text });
+    else if (event.state === 'stopped') this.end(this.view.error);
+    else {
+      const error = event.message ?? (event.state === 'error' ? currentText()('halvek.live.error') : '');
+      this.show({ state: event.state, error });
+    }
+  }
+
+  private end(error: string) {
+    this.run?.abort();
+    this.run = null;
+    this.playback = null;
+    this.show({ ...notLive, error });
+  }
+
+  private show(change: Partial<LiveView>) {
+    this.view = { ...this.view, ...change };
+    this.onChange(this.view);
+  }
+}

@@ -1,4 +1,0 @@
-/** The assistant that floats above every screen. */
-export function HalvekOverlay() {
-  return null;
-}

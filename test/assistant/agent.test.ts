@@ -1,0 +1,68 @@
+/** The assistant's agent behind the real services, on the fake CLIs. */
+import { readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { aContext } from '../../src/main/assistant/testing.ts';
+import { prepareShop, startServices } from '../support/services.ts';
+
+const start = async (
+  cli: 'claude' | 'codex' | 'gemini' | 'grok' | 'cursor-agent',
+  turns: object[][],
+  settings = {},
+) => {
+  const shop = prepareShop([cli]);
+  const script = path.join(shop.root, 'assistant.json');
+  writeFileSync(script, JSON.stringify({ maestro: turns }));
+  vi.stubEnv('FAKE_CLI_SCRIPT', script);
+  const app = await startServices(shop, { maestro: 'claude-code', ...settings });
+  const question = (transcript: string) =>
+    app.ask('halvek:ask', { transcript, context: aContext({ activeWorkspaceId: null }) });
+  const stopClean = async () => {
+    await app.stopClean();
+    expect(readdirSync(shop.temporary).filter((name) => name.startsWith('evu-halvek'))).toEqual([]);
+  };
+  return { ...app, question, stopClean };
+};
+
+test.each(['claude', 'codex', 'gemini', 'grok', 'cursor-agent'] as const)(
+  'on %s, a typed question continues the spoken one',
+  async (cli) => {
+    const app = await start(cli, [
+      [{ say: 'Let me look.' }, { mcp: 'app_overview' }, { say: 'None yet.' }],
+      [{ say: 'Still none.' }],
+    ]);
+    const answer = await app.question('Which missions?');
+    expect(answer).toMatchObject({ ok: true, reply: 'None yet.' });
+    const paneId = answer.paneId!;
+    expect(await app.ask('pane:send', { paneId, prompt: 'And now?' })).toEqual({ accepted: true });
+    const screen = app.state.panes.scrollback(paneId);
+    expect(screen).toContain('Still none.');
+    expect(screen.includes('claude-code is not usable')).toBe(cli !== 'claude');
+    await app.stopClean();
+  },
+);
+
+test('a CLI that dies leaves its pane in error, and the next question gets a new one', async () => {
+  const app = await start('claude', [[{ exit: 3 }]]);
+  const [first, second] = await Promise.all([app.question('One'), app.question('Two')]);
+  expect([first, second]).toMatchObject([{ code: 'halvek/failed' }, { code: 'halvek/busy' }]);
+  expect(app.state.get().panes).toMatchObject([{ status: 'error' }]);
+  expect((await app.question('Three')).paneId).not.toBe(first.paneId);
+  await app.stopClean();
+});
+
+test('a stop during the start leaves no pane and starts no CLI', async () => {
+  const app = await start('claude', []);
+  const asked = app.question('One');
+  await app.ask('halvek:agentStop');
+  expect(await asked).toMatchObject({ message: 'Halvek was stopped.' });
+  expect([app.state.get().panes, app.entries().filter(({ event }) => event === 'prompt')]).toEqual([[], []]);
+});
+
+test('the mock answers without a CLI', async () => {
+  const app = await start('claude', [], { maestro: 'mock' });
+  expect(await app.question('The last mission?')).toMatchObject({
+    reply: 'Project shop has no missions yet.',
+    source: 'mock',
+  });
+});
