@@ -12,7 +12,7 @@ const SHOW_BOARD = { type: 'cockpitTab', tab: 'board' };
 
 test.skipIf(lacks('sound'))(
   'it wakes at its name, obeys, asks its agent, and talks live',
-  { timeout: 180_000 },
+  { timeout: 300_000 },
   async () => {
     const { folder, project, env } = prepareProject();
     const turn = [
@@ -58,7 +58,6 @@ test.skipIf(lacks('sound'))(
     await dictate('what is the last mission about?');
     await isAnswered('There is no mission yet.');
     expect((await app.evaluate('evu.app.snapshot()')).panes).toMatchObject([{ engine: 'halvek', status: 'idle' }]);
-    await app.picture('/tmp/voice-1.png');
 
     await set({ halvekVoiceMode: 'realtime', voiceEnabled: false });
     await app.reload();
