@@ -1,0 +1,79 @@
+/** A step in words, by fixed rules. A model reads them, and they are stored: one wording. */
+import { BOT_TEACH_INSTRUCTION_MAX, BOT_TEACH_PARAM_DESCRIPTION_MAX } from '@halvek/shared/domain/teach/skill';
+import type { TeachSkillStep } from '@halvek/shared/domain/teach/skill';
+import type { TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
+import type { WebElementRole } from '@halvek/shared/domain/web/page';
+import { sanitizeOneLine } from '@halvek/shared/values';
+
+const ROLE_WORD: Record<WebElementRole, string> = {
+  link: 'link',
+  button: 'button',
+  textbox: 'field',
+  checkbox: 'checkbox',
+  radio: 'option',
+  select: 'list',
+  other: 'element',
+};
+
+export const NO_NAME = '(no name)';
+
+export const targetPhrase = (target: TeachTarget | null): string => {
+  if (!target) return 'the page';
+  const { role, name, label, nearby, ordinal } = target;
+  const which = ordinal > 0 ? ` (#${ordinal + 1} with that name)` : '';
+  return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
+};
+
+/** A box is known to people by its label rather than its name. */
+export const fieldText = (target: TeachTarget | null): string => target?.label || target?.name || target?.nearby || '';
+
+/** The name of the parameter that a step enters. */
+export const paramOf = ({ value }: TeachStep): string | null => (value?.kind === 'param' ? value.param : null);
+
+const valuePhrase = ({ value }: TeachStep): string => {
+  if (!value) return '""';
+  if (value.kind === 'param') return `{{${value.param}}}`;
+  return value.kind === 'literal' ? JSON.stringify(value.text) : "(the person's secret)";
+};
+
+const clickPhrase = (target: TeachTarget | null): string => {
+  const phrase = targetPhrase(target);
+  if (!target || target.checked === null) return `Click ${phrase}`;
+  if (target.role === 'checkbox' || target.role === 'radio')
+    return `Turn ${phrase} ${target.checked ? 'on' : 'off'} (click it only if it is not)`;
+  return target.checked ? `Select ${phrase} (click it only if it is not selected)` : `Click ${phrase}`;
+};
+
+const stepPhrase = (step: TeachStep): string => {
+  const phrase = targetPhrase(step.target);
+  switch (step.kind) {
+    case 'navigate':
+      return `Open ${step.url ?? step.page}`;
+    case 'click':
+      return clickPhrase(step.target);
+    case 'submit':
+      return `Submit the form of ${phrase}`;
+    case 'type':
+      return step.value?.kind === 'redacted'
+        ? `The person types their secret into ${phrase} (sign in first; a bot never types it)`
+        : `Type ${valuePhrase(step)} into ${phrase}`;
+    case 'select':
+      return `Choose ${valuePhrase(step)} in ${phrase}`;
+    case 'press':
+      return `Press ${step.key ?? 'Enter'}${step.target ? ` in ${phrase}` : ''}`;
+    case 'scroll':
+      return `Scroll ${(step.deltaY ?? 0) < 0 ? 'up' : 'down'} ${Math.abs(step.deltaY ?? 0)} px`;
+  }
+};
+
+export const templateInstruction = (step: TeachStep): string =>
+  sanitizeOneLine(stepPhrase(step), BOT_TEACH_INSTRUCTION_MAX);
+
+export const instructionOf = (step: TeachSkillStep): string => step.instruction || templateInstruction(step);
+
+/** Describes a parameter by the first step that enters it. */
+export const paramPhrase = (name: string, steps: readonly TeachStep[]): string => {
+  const step = steps.find((one) => paramOf(one) === name);
+  const where = `${step?.kind === 'select' ? 'Chosen in' : 'Typed into'} ${targetPhrase(step?.target ?? null)}`;
+  return sanitizeOneLine(`${where} while teaching (the value was not kept).`, BOT_TEACH_PARAM_DESCRIPTION_MAX);
+};

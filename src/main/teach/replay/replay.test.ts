@@ -1,0 +1,209 @@
+import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
+import { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSessionError } from '../../state/core/errors.ts';
+import { click, skillFile, skillSummary, type StepFields, typing } from '../testSkills.ts';
+import { teachTools } from '../tools.ts';
+import { TeachExecutor } from './queue.ts';
+import type { TeachRunResult } from './result.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Control = Partial<WebElement>;
+const FORM: Control[] = [
+  { role: 'textbox', name: 'Search' },
+  { name: 'Save' },
+  { name: 'Delete' },
+  { name: 'Confirm' },
+  { role: 'checkbox', name: 'On', checked: true },
+  { role: 'checkbox', name: 'Odd' },
+];
+const ALLOWED = { confirmAllowed: true };
+const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
+
+/** Every call takes `callMs`; `refusals` meet the first acts. */
+const site = (controls = FORM, { refusals = [] as string[], callMs = 100, truncated = false } = {}) => {
+  const acts: string[] = [];
+  const elements = controls.map((control, index) => WebElement.parse({ index, role: 'button', ...control }));
+  const read = async () => {
+    await new Promise((resolve) => setTimeout(resolve, callMs));
+    const where = { accountId: '', paneId: '', finalUrl: 'https://crm.example/?q=Ana', title: '', readAt: 0 };
+    return WebPageElements.parse({ ...where, elements, truncated, stateToken: 't', actionsAllowed: true });
+  };
+  const executor = new TeachExecutor({
+    elements: read,
+    async act(_, { action, index = -1, text, key }) {
+      const code = refusals.shift();
+      if (code) throw new WebSessionError(code, 'No.');
+      acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
+      return read();
+    },
+  });
+  const start = (file: TaughtSkillFile, params = {}, signal = new AbortController().signal) =>
+    executor.run({ file, params, ctx, signal });
+  const run = async (...args: Parameters<typeof start>) =>
+    (await Promise.all([start(...args), vi.runAllTimersAsync()]))[0];
+  return { acts, start, run };
+};
+
+const toggle = (name: string, checked: boolean) => click('', { target: { role: 'checkbox', name, checked } });
+const enter = (more: Partial<StepFields> = ALLOWED): StepFields => ({
+  kind: 'press',
+  target: { role: 'textbox', name: 'Search' },
+  ...more,
+});
+
+test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
+  ['an allowed send', click('Save', ALLOWED), { status: 'done', atStep: null }, ['click Save']],
+  ['a send that is not allowed', click('Save'), { status: 'handoff', reason: 'confirmation' }, []],
+  ['an Enter that is not allowed', enter({}), { reason: 'confirmation' }, []],
+  ['an allowed Enter', enter(), { status: 'done' }, ['press Enter']],
+  ['an allowed Delete', click('Delete', ALLOWED), { reason: 'destructive', term: 'delete' }, []],
+  ['what was irreversible when taught', click('Save', { ...ALLOWED, destructive: 'pix' }), { term: 'pix' }, []],
+  [
+    'an allowed Confirm',
+    click('Confirm', { ...ALLOWED, destructive: 'confirm' }),
+    { status: 'done' },
+    ['click Confirm'],
+  ],
+  ['a switch that is on already', toggle('On', true), { status: 'done' }, []],
+  ['a switch to turn off', toggle('On', false), { status: 'done' }, ['click On']],
+  ['a switch of unknown state', toggle('Odd', true), { reason: 'toggle-state' }, []],
+  ['a missing control', click('Archive', ALLOWED), { reason: 'target-not-found' }, []],
+  ['another site', click('Save', { ...ALLOWED, offSite: true }), { reason: 'off-site' }, []],
+  ['a list', { kind: 'select' }, { reason: 'select' }, []],
+])('%s', async (_, step, result, done) => {
+  const { run, acts } = site();
+  expect(await run(skillFile([step]))).toMatchObject(result);
+  expect(acts).toEqual(done);
+});
+
+test.each<[Control[], string]>([
+  [[FORM[0]!, { name: 'Delete account' }], 'destructive'],
+  [[...FORM, { name: 'OK', inDialog: true }], 'confirmation'],
+])('an allowed Enter looks at the page that it would send (%#)', async (controls, reason) => {
+  const { run, acts } = site(controls);
+  expect([(await run(skillFile([enter()]))).reason, acts]).toEqual([reason, []]);
+});
+
+test('values: passed, from the example, skipped, or without a parameter', async () => {
+  const { run, acts } = site();
+  const steps = ['who', 'usual', 'constructor', 'twenty_first'].map((param) => typing('Search', param));
+  const params = [
+    { name: 'who' },
+    { name: 'usual', required: false, example: 'Hi' },
+    { name: 'constructor', required: false },
+  ];
+  const file = skillFile(steps, { params });
+  await expect(run(file, { whom: 'Ana' })).rejects.toThrow('unknown parameter(s): whom — this skill takes: who, usual');
+  await expect(run(file)).rejects.toThrow('missing required parameter(s): who');
+  expect(await run(file, { who: 'Ana' })).toMatchObject({ reason: 'refused', atStep: 4 });
+  expect(acts).toEqual(['type Search Ana', 'type Search Hi']);
+});
+
+test.each<[string[], Partial<TeachRunResult>]>([
+  [['web/stale-page'], { status: 'done' }],
+  [['web/stale-page', 'web/stale-page'], { status: 'handoff', reason: 'refused', code: 'web/stale-page' }],
+  [Array(3).fill('web/busy'), { status: 'done' }],
+  [Array(4).fill('web/busy'), { status: 'handoff', code: 'web/busy' }],
+  [['web/actions-not-allowed'], { status: 'failed', reason: 'refused', code: 'web/actions-not-allowed' }],
+])('the refusals %j', async (refusals, result) => {
+  expect(await site(FORM, { refusals }).run(skillFile([enter()]))).toMatchObject(result);
+});
+
+test('a long page is searched by three scrolls', async () => {
+  const { run, acts } = site(FORM, { truncated: true });
+  await run(skillFile([click('Archive')]));
+  expect(acts).toEqual(['scroll', 'scroll', 'scroll']);
+});
+
+test('a run ends after five minutes, in the middle of a call', async () => {
+  const result = await site(FORM, { callMs: 120_000 }).run(skillFile([enter(), enter(), enter()]));
+  expect(result).toMatchObject({ reason: 'timeout', atStep: 2, remaining: { length: 2 } });
+});
+
+describe('several runs', () => {
+  const twice = (accountId = 'crm') =>
+    skillFile([typing('Search', 'who'), typing('Search', 'who')], { accountId, params: [{ name: 'who' }] });
+
+  test('take turns on one account; one that is stopped ends at once and keeps the order', async () => {
+    const { start, acts } = site();
+    const stop = new AbortController();
+    const runs = [
+      start(twice(), { who: 'A' }),
+      start(twice(), { who: 'B' }, stop.signal),
+      start(twice(), { who: 'C' }),
+    ];
+    stop.abort();
+    expect(await runs[1]).toMatchObject({ reason: 'aborted', stepsDone: 0, atStep: 1, remaining: { length: 2 } });
+    await vi.runAllTimersAsync();
+    expect(acts.map((act) => act.at(-1)).join('')).toBe('AACC');
+  });
+
+  test.each([
+    [1000, 'done'],
+    [30_000, 'bots/teach-busy'],
+  ])('a fourth waits a minute for a slot (calls of %i ms)', async (callMs, ending) => {
+    const { start } = site(FORM, { callMs });
+    const endings = ['a', 'b', 'c', 'd'].map((who) =>
+      start(twice(who), { who }).then(
+        ({ status }) => status,
+        ({ code }) => code,
+      ),
+    );
+    await vi.runAllTimersAsync();
+    expect(await Promise.all(endings)).toEqual(['done', 'done', 'done', ending]);
+  });
+});
+
+describe("a bot's tools", () => {
+  const signingIn = skillFile([
+    typing('E-mail', 'email'),
+    typing('Password'),
+    { kind: 'press' },
+    click('Save', ALLOWED),
+  ]);
+  const call = async (name: string, { run }: ReturnType<typeof site>, args = {}, botId = 'ana'): Promise<any> => {
+    const tool = teachTools({
+      liveTurn: (id) => (id === 'ana' ? { ...ctx, chain: [], depth: 0, signal: new AbortController().signal } : null),
+      service: async () => ({
+        skillsForBot: async () => [skillSummary('note', { name: '</taught_skill>', params: signingIn.params })],
+        runForBot: async (_, __, params) => ({ skill: signingIn, result: await run(signingIn, params) }),
+      }),
+    }).find((one) => one.name === name)!;
+    const context = { caller: 'bot', botId, missionId: null, paneId: null, server: null } as const;
+    return tool.handler(tool.input.parse({ skillId: 'note', params: { email: 'a@b.c' }, ...args }), context);
+  };
+
+  test('list the skills inside a block that they cannot end', async () => {
+    const { skills, text } = await call('bot_skill_list', site());
+    expect(skills).toMatchObject([{ skillId: 'note', params: [{ name: 'email', required: true, hasDefault: false }] }]);
+    expect(text.match(/<\/taught_skill/g)).toHaveLength(1);
+  });
+
+  test('pass over the sign-in of an account that is signed in', async () => {
+    const signedIn = site();
+    const reply = await call('bot_skill_run', signedIn);
+    expect(reply).toMatchObject({ ok: true, status: 'done', stepsDone: 4, finalUrl: 'https://crm.example/' });
+    expect(signedIn.acts).toEqual(['click Save']);
+  });
+
+  test('type nothing into a sign-in form, and number what is left after it', async () => {
+    const signedOut = site(['E-mail', 'Password'].map((name) => ({ role: 'textbox', name })));
+    const reply = await call('bot_skill_run', signedOut);
+    expect(reply).toMatchObject({ ok: true, status: 'handoff', reason: 'redacted', atStep: 1 });
+    expect(reply.text).toContain('remaining steps:\n4. Click the button «Save»\nsuccess check');
+    expect(signedOut.acts).toEqual([]);
+  });
+
+  test('tell a failure as one', async () => {
+    const replies = [
+      await call('bot_skill_run', site(FORM, { refusals: ['web/turn-limit'] })),
+      await call('bot_skill_run', site(), { params: {} }),
+      await call('bot_skill_run', site(), {}, 'idle'),
+    ];
+    const codes = ['web/turn-limit', 'bots/teach-invalid', 'bots/unavailable'];
+    expect(replies).toMatchObject(codes.map((code) => ({ ok: false, code })));
+  });
+});

@@ -1,0 +1,261 @@
+/** One run of a taught skill, through the very port and checks that a bot meets when it acts by hand. */
+import {
+  BOT_TEACH_PARAM_VALUE_MAX,
+  BOT_TEACH_RUN_MAX_MS,
+  type TaughtSkillFile,
+} from '@halvek/shared/domain/teach/skill';
+import type { TeachStep } from '@halvek/shared/domain/teach/step';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import { cutText, own } from '@halvek/shared/values';
+import { DomainError } from '../../common/domainError.ts';
+import type { WebCaller } from '../../web/access.ts';
+import type { ActionAsk } from '../../web/targets.ts';
+import { confirmationAt, destructiveAt, isAllowedSend, submits, toggleAt } from './checks.ts';
+import { resolveTeachTarget } from './resolve.ts';
+import { HandBack, resultOf, type TeachRunResult } from './result.ts';
+import { isSecretStep, loginBlocks } from './signIn.ts';
+
+/** What a replay needs of the web tool port. */
+export interface TeachWebPort {
+  elements(caller: WebCaller, ask: { accountId: string; url?: string | undefined }): Promise<WebPageElements>;
+  act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<WebPageElements>;
+}
+
+export interface TeachRunRequest {
+  file: TaughtSkillFile;
+  params: Readonly<Record<string, string>>;
+  ctx: WebCaller;
+  /** Of the bot's turn. */
+  signal: AbortSignal;
+}
+
+const BUSY_RETRIES = 3;
+const BUSY_DELAY_MS = 1000;
+const SETTLE_REREADS = 2;
+const SETTLE_DELAY_MS = 700;
+const SCROLL_ROUNDS = 3;
+const SCROLL_PX = 800;
+
+/** After these the bot could not go on by hand either. */
+const FATAL: readonly string[] = [
+  CODES.DISABLED,
+  CODES.UNAVAILABLE,
+  CODES.NOT_FOUND,
+  CODES.GRANT_DENIED,
+  CODES.ACCOUNT_REVOKED,
+  CODES.ACTIONS_NOT_ALLOWED,
+  CODES.TURN_LIMIT,
+  CODES.NO_SESSION,
+];
+
+const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
+const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
+
+const codeOf = (error: unknown): string => (error instanceof DomainError ? error.code : CODES.UNAVAILABLE);
+
+const handBackFor = (error: unknown): HandBack => {
+  if (error instanceof HandBack) return error;
+  const code = codeOf(error);
+  const message = error instanceof Error ? error.message : String(error);
+  return new HandBack('refused', { status: FATAL.includes(code) ? 'failed' : 'handoff', code, message });
+};
+
+export class Replay {
+  readonly #port: TeachWebPort;
+  readonly #request: TeachRunRequest;
+  readonly #deadline = Date.now() + BOT_TEACH_RUN_MAX_MS;
+  /** The values that were passed or typed: a control's name may echo them. */
+  readonly #bound: string[];
+  #page: WebPageElements | undefined;
+
+  constructor(port: TeachWebPort, request: TeachRunRequest) {
+    this.#port = port;
+    this.#request = request;
+    this.#bound = Object.values(request.params);
+  }
+
+  /** Never fails. */
+  async run(): Promise<TeachRunResult> {
+    const { file } = this.#request;
+    const blocks = loginBlocks(file.steps);
+    let at = 0;
+    try {
+      while (at < file.steps.length) {
+        const [step, blockEnd] = [file.steps[at]!, blocks.get(at)];
+        this.#mayGoOn();
+        if (step.offSite) throw new HandBack('off-site');
+        await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(at, blockEnd) : this.#perform(step)));
+        at = blockEnd ?? at + 1;
+      }
+      return resultOf(file, at, null, this.#page);
+    } catch (error) {
+      return resultOf(file, at, handBackFor(error), this.#page);
+    }
+  }
+
+  /** An act on a page that has changed was not done, so the step can be judged anew. Suggestions often come late. */
+  async #againIfStale(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      if (codeOf(error) !== CODES.STALE_PAGE) throw error;
+      await this.#read();
+      await work();
+    }
+  }
+
+  async #requireSignedIn(start: number, end: number): Promise<void> {
+    for (const secret of this.#request.file.steps.slice(start, end).filter(isSecretStep)) {
+      if (await this.#find(secret)) throw new HandBack('redacted', { resumeAt: end });
+    }
+  }
+
+  async #perform(step: TeachStep): Promise<unknown> {
+    if (step.kind === 'navigate') return this.#read(step.url ?? undefined);
+    await this.#current();
+    switch (step.kind) {
+      case 'click':
+      case 'submit':
+        return this.#click(step, step.kind);
+      case 'type':
+        return this.#type(step);
+      case 'press':
+        return this.#press(step);
+      case 'scroll':
+        return this.#act({ action: 'scroll', deltaY: step.deltaY ?? 0 });
+      case 'select':
+        throw new HandBack('select');
+    }
+  }
+
+  async #click(step: TeachStep, action: 'click' | 'submit'): Promise<void> {
+    const element = await this.#locate(step);
+    const toggle = toggleAt(step, element);
+    if (toggle === 'set') return;
+    if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
+    if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
+    this.#refuseDestructive(step, element);
+    await this.#act({ action, index: element.index });
+  }
+
+  async #type(step: TeachStep): Promise<void> {
+    const text = this.#valueFor(step);
+    if (text === null) return;
+    const element = await this.#locate(step);
+    this.#refuseDestructive(step, element);
+    await this.#act({ action: 'type', index: element.index, text, replace: true });
+    this.#bound.push(text);
+  }
+
+  /** The key goes to whatever has the focus. */
+  async #press(step: TeachStep): Promise<void> {
+    if (submits(step)) {
+      const element = step.target && (await this.#locate(step));
+      if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
+      this.#refuseDestructive(step, element);
+    }
+    await this.#act({ action: 'press', key: step.key ?? 'Enter' });
+  }
+
+  #refuseDestructive(step: TeachStep, element: WebElement | null): void {
+    const term = destructiveAt(step, element, this.#page!);
+    if (term) throw new HandBack('destructive', { term });
+  }
+
+  /** null for an optional parameter that has no value: its step is skipped. */
+  #valueFor({ value }: TeachStep): string | null {
+    if (!value) return '';
+    if (value.kind === 'redacted') throw new HandBack('redacted');
+    if (value.kind === 'literal') return value.text;
+    const declared = this.#request.file.params.find(({ name }) => name === value.param);
+    // More fields were typed into than a skill has parameters.
+    if (!declared)
+      throw new HandBack('refused', { message: 'This step has no parameter, so there is nothing to type.' });
+    const passed = own(this.#request.params, declared.name);
+    return passed === undefined ? declared.example : cutText(passed, BOT_TEACH_PARAM_VALUE_MAX);
+  }
+
+  async #locate(step: TeachStep): Promise<WebElement> {
+    const element = await this.#find(step);
+    if (!element) throw new HandBack('target-not-found');
+    return element;
+  }
+
+  /** null when nothing like the step's control is on the page. */
+  async #find(step: TeachStep): Promise<WebElement | null> {
+    if (!step.target) return null;
+    let changed = false;
+    for await (const page of this.#looks()) {
+      const found = resolveTeachTarget(step.target, page, { allowedSend: isAllowedSend(step), bound: this.#bound });
+      if (typeof found !== 'string') return found;
+      if (found === 'ambiguous-target') throw new HandBack(found);
+      changed ||= found === 'target-changed';
+    }
+    if (changed) throw new HandBack('target-changed', { message: TARGET_CHANGED });
+    return null;
+  }
+
+  /** The page as it is, then as it settles, then further down. */
+  async *#looks(): AsyncGenerator<WebPageElements> {
+    yield this.#current();
+    for (let round = 0; round < SETTLE_REREADS; round++) {
+      await this.#pause(SETTLE_DELAY_MS);
+      yield this.#read();
+    }
+    for (let round = 0; round < SCROLL_ROUNDS && this.#page?.truncated; round++)
+      yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
+  }
+
+  async #current(): Promise<WebPageElements> {
+    return this.#page ?? this.#read();
+  }
+
+  #read(url?: string): Promise<WebPageElements> {
+    const { ctx, file } = this.#request;
+    return this.#call(() => this.#port.elements(ctx, { accountId: file.accountId, url }));
+  }
+
+  #act(ask: ActionAsk): Promise<WebPageElements> {
+    const { ctx, file } = this.#request;
+    const { stateToken } = this.#page!;
+    return this.#call(() => this.#port.act(ctx, { accountId: file.accountId, stateToken, ...ask }));
+  }
+
+  /** Another bot, or a check of the session, may hold the account's browser for a moment. */
+  async #call(ask: () => Promise<WebPageElements>): Promise<WebPageElements> {
+    for (let retries = 0; ; retries++) {
+      try {
+        return (this.#page = await this.#bounded(ask));
+      } catch (error) {
+        if (codeOf(error) !== CODES.BUSY || retries === BUSY_RETRIES) throw error;
+        await this.#pause(BUSY_DELAY_MS);
+      }
+    }
+  }
+
+  #pause(ms: number): Promise<void> {
+    return this.#bounded(() => new Promise<void>((resolve) => setTimeout(resolve, ms)));
+  }
+
+  #mayGoOn(): void {
+    if (this.#request.signal.aborted) throw new HandBack('aborted');
+    if (Date.now() >= this.#deadline) throw new HandBack('timeout');
+  }
+
+  /** An answer that comes after the turn's end or the deadline is ignored. */
+  async #bounded<T>(work: () => Promise<T>): Promise<T> {
+    this.#mayGoOn();
+    const { signal } = this.#request;
+    const { promise: stopped, reject } = Promise.withResolvers<never>();
+    const onAbort = () => reject(new HandBack('aborted'));
+    const timer = setTimeout(() => reject(new HandBack('timeout')), this.#deadline - Date.now());
+    signal.addEventListener('abort', onAbort);
+    try {
+      return await Promise.race([work(), stopped]);
+    } finally {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', onAbort);
+    }
+  }
+}

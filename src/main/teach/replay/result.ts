@@ -1,0 +1,62 @@
+import type { TaughtSkillFile, TeachReplayRefusal, TeachReplayStatus } from '@halvek/shared/domain/teach/skill';
+import { instructionOf } from '../draft/phrases.ts';
+
+export interface TeachRunResult {
+  status: TeachReplayStatus;
+  /** Performed, or passed over as done. */
+  stepsDone: number;
+  total: number;
+  /** Counted from 1. */
+  atStep: number | null;
+  reason: TeachReplayRefusal | null;
+  /** Both of a refusal by the web tools; the message may also be the replay's own. */
+  code: string | null;
+  message: string | null;
+  /** By which the step reads as irreversible. */
+  term: string | null;
+  /** Both of the page as it was last read, so that the bot can go on from there. */
+  finalUrl: string | null;
+  stateToken: string | null;
+  /** Instructions for the steps that are left: always the skill's last ones. */
+  remaining: string[];
+}
+
+interface Details extends Partial<Pick<TeachRunResult, 'status' | 'code' | 'message' | 'term'>> {
+  /** The position of the first step that is left, if that is not the one at which the run stops. */
+  resumeAt?: number;
+}
+
+/** Ends a run at the step that is under way. */
+export class HandBack extends Error {
+  readonly reason: TeachReplayRefusal;
+  readonly details: Details;
+
+  constructor(reason: TeachReplayRefusal, details: Details = {}) {
+    super(reason);
+    this.reason = reason;
+    this.details = details;
+  }
+}
+
+export const resultOf = (
+  { steps }: TaughtSkillFile,
+  stepsDone: number,
+  stop: HandBack | null,
+  page?: { finalUrl: string; stateToken: string },
+): TeachRunResult => {
+  const { resumeAt = stepsDone, ...details } = stop?.details ?? {};
+  return {
+    status: stop ? 'handoff' : 'done',
+    stepsDone,
+    total: steps.length,
+    atStep: stepsDone < steps.length ? stepsDone + 1 : null,
+    reason: stop?.reason ?? null,
+    code: null,
+    message: null,
+    term: null,
+    finalUrl: page?.finalUrl ?? null,
+    stateToken: page?.stateToken ?? null,
+    remaining: steps.slice(resumeAt).map(instructionOf),
+    ...details,
+  };
+};

@@ -1,0 +1,29 @@
+/** The steps by which the person signed in while teaching. A replay on a signed-in account passes over them. */
+import type { TeachStep } from '@halvek/shared/domain/teach/step';
+import { submits } from './checks.ts';
+
+const IDENTIFIER = /e-?mail|user|usu[aá]rio|login|cpf|cnpj|telefone|phone/i;
+
+export const isSecretStep = ({ kind, value }: TeachStep): boolean => kind === 'type' && value?.kind === 'redacted';
+
+const isIdentifierStep = ({ kind, target }: TeachStep) =>
+  kind === 'type' && target !== null && (target.inputType === 'email' || IDENTIFIER.test(target.name));
+const sendsForm = (step: TeachStep) => submits(step) || (step.kind === 'click' && step.navigates);
+
+/** From the position of each block's first step to that after its last. */
+export const loginBlocks = (steps: readonly TeachStep[]): Map<number, number> => {
+  const blocks = new Map<number, number>();
+  let end = 0;
+  for (const [at, secret] of steps.entries()) {
+    if (at < end || !isSecretStep(secret)) continue;
+    const onItsPage = (step: TeachStep | undefined, test: (step: TeachStep) => boolean) =>
+      step?.page === secret.page && test(step);
+    let start = at;
+    while (start > end && onItsPage(steps[start - 1], isIdentifierStep)) start--;
+    end = at + 1;
+    while (onItsPage(steps[end], isSecretStep)) end++;
+    if (end < steps.length && sendsForm(steps[end]!)) end++;
+    if (!steps.slice(start, end).some(({ offSite }) => offSite)) blocks.set(start, end);
+  }
+  return blocks;
+};
