@@ -43,7 +43,7 @@ function RunRow({ run }: { run: DesktopRun }) {
           disabled={run.stopping}
           onClick={() => stopRun(run.runId)}
         >
-          <Square className="icon" fill="currentColor" aria-hidden />
+          <Square className="icon fill-current" aria-hidden />
           {t(run.stopping ? 'bots.desktop.stopping' : 'bots.desktop.stop')}
         </Button>
       </div>

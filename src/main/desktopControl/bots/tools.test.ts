@@ -28,13 +28,25 @@ const setUp = () => {
   };
   const hud = new DesktopControlHud({ getWindow: () => window, service, draw: (shown) => Object.assign(strip, shown) });
   onTestFinished(hud.hide);
-  const host = { state: bots.state, service, hud, liveTurn: (id: string) => bots.service.liveTurn(id), encodeScreenshot: async () => ({ data: '', mimeType: '' }) };
+  const host = {
+    state: bots.state,
+    service,
+    hud,
+    liveTurn: (id: string) => bots.service.liveTurn(id),
+    encodeScreenshot: async () => ({ data: '', mimeType: '' }),
+  };
   const tools = botDesktopTools(async (botId) => gate(host, botId));
   const hire = (name: string, desktop = true) => {
     const bot = bots.hire(name, { tools: { desktop } });
     const use = async (tool: string, args = {}): Promise<any> => {
-      const { input, handler } = tools.find((one) => one.name === `computer_${tool}`)!;
-      return handler(input.parse(args), { caller: 'bot', botId: bot.id, missionId: null, paneId: null, server: null });
+      const found = tools.find((one) => one.name === `computer_${tool}`)!;
+      return found.handler(found.input.parse(args), {
+        caller: 'bot',
+        botId: bot.id,
+        missionId: null,
+        paneId: null,
+        server: null,
+      });
     };
     return { ...bot, use };
   };
@@ -64,7 +76,10 @@ test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece 
     else state.getSettings().botsDesktopControl = false;
     return type(text);
   };
-  expect(await ada.use('type', { text: 'a\r\nbc' })).toMatchObject({ code, message: expect.stringContaining('2 of 4') });
+  expect(await ada.use('type', { text: 'a\r\nbc' })).toMatchObject({
+    code,
+    message: expect.stringContaining('2 of 4'),
+  });
   expect(did('type')).toMatchObject([{ text: 'a\r\n', window: 'notes' }]); // not the strip
 });
 
@@ -111,10 +126,10 @@ test('keys are not sent into a strip that has kept the keyboard', async () => {
 test.each([
   [{ width: 2560, height: 1440 }, 'multiply it by x*1.633, y*1.633 before'],
   [{ x: 1920, y: 0, width: 3136, height: 1764 }, 'x*2, y*2, then add 1920 to x and 0 to y before'],
-  [{ width: 1568, height: 882 }, undefined],
+  [{ x: -5, y: 0, width: 1568, height: 882 }, 'this image, add -5 to x and 0 to y before'],
 ])('a picture of %o is converted by: %s', (area, conversion) => {
   expect(screenMapping({ width: 1568, height: 882 }, area)).toEqual({
     screen: area,
-    coordinates: conversion && expect.stringContaining(conversion),
+    coordinates: expect.stringContaining(conversion),
   });
 });
