@@ -28,6 +28,8 @@ const NEEDS = {
     why: 'a sound server, and speech for it',
     packages: ['pulseaudio', 'pulseaudio-utils', 'espeak-ng', 'lame'],
   },
+  portal: { why: 'a desktop portal on a bus of their own', packages: ['dbus', 'python3-gi', 'libxkbcommon0'] },
+  cSharp: { why: 'a compiler for the C# of the Windows driver', packages: ['mono-mcs'] },
 } satisfies Record<string, { why: string; packages: string[] }>;
 
 const missing = (packages: string[]): string[] => {

@@ -74,12 +74,16 @@ export interface DesktopDriver {
   /** Reports what is missing, and does not fail for it. */
   capabilities(): Promise<DriverCapabilities>;
   screenSize(): Promise<ScreenArea>;
+  /** Waits for the person's leave to send input, where the desktop asks for it. Sends nothing. */
+  prepareInput?(): Promise<void>;
   moveMouse(x: number, y: number): Promise<void>;
   click(x: number, y: number, button: MouseButton, double: boolean): Promise<void>;
   type(text: string): Promise<void>;
   press(combo: string): Promise<void>;
   /** Notches of the wheel; positive is down and to the right. */
   scroll(dx: number, dy: number): Promise<void>;
+  /** A picture by the desktop itself, tried before `screenshot`. Null where it offers none. */
+  capture?(pathPng: string): Promise<{ region?: ScreenArea } | null>;
   screenshot(pathPng: string): Promise<void>;
   /** All visible ones that have a title. */
   listWindows(): Promise<DesktopWindow[]>;
@@ -88,6 +92,7 @@ export interface DesktopDriver {
   activateWindow(id: string): Promise<void>;
   /** Without an id: of the active window. */
   listElements?(windowId?: string): Promise<DesktopElement[]>;
+  close?(): void;
 }
 
 /** Writes a PNG of the screen without any program of the system, and tells what it shows if that is certain. */

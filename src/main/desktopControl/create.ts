@@ -16,11 +16,20 @@ export interface DesktopControlOptions {
   getWindow: () => Window | null;
   broadcast: Broadcast;
   env: NodeJS.ProcessEnv;
+  dataFolder: string;
 }
 
 /** Throws for a driver that does not exist, or a bad scene of the fake one. */
-export const createDesktopControl = ({ state, liveTurn, getWindow, broadcast, env }: DesktopControlOptions) => {
-  const driver = createDesktopDriver(env);
+export const createDesktopControl = ({
+  state,
+  liveTurn,
+  getWindow,
+  broadcast,
+  env,
+  dataFolder,
+}: DesktopControlOptions) => {
+  const displays = async () => (await getWindow()?.displays()) ?? [];
+  const driver = createDesktopDriver(env, process.platform, { dataFolder, displays });
   const quit = new AbortController();
   const hasScreen = driver instanceof LinuxDesktopDriver && detectSession(env) !== 'unknown';
   const service = new DesktopControlService(

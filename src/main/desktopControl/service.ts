@@ -60,10 +60,13 @@ export class DesktopControlService {
     });
   }
 
-  /** The system's program first: the runtime's capture costs a whole browser. */
-  async #capture(path: string): Promise<{ via: 'cli' | 'native'; region?: ScreenArea }> {
+  /** The portal, then the system's program: the runtime's capture costs a whole browser. */
+  async #capture(path: string): Promise<{ via: 'cli' | 'native'; region?: ScreenArea; nativeError?: string }> {
+    const offered = await guard(async () => ({ shown: await this.#driver.capture?.(path) }));
+    if (offered.ok && offered.shown) return { via: 'native', ...offered.shown };
+    if (!offered.ok && PERMISSION_CODES.has(offered.code)) throw new DesktopError(offered.code, offered.message);
     const first = await guard(() => this.#driver.screenshot(path));
-    if (first.ok) return { via: 'cli' };
+    if (first.ok) return { via: 'cli', ...(!offered.ok && { nativeError: offered.message }) };
     const capture = this.#nativeCapture;
     if (!capture || PERMISSION_CODES.has(first.code)) throw new DesktopError(first.code, first.message);
     const second = await guard(async () => ({ region: await capture(path) }));
@@ -74,6 +77,10 @@ export class DesktopControlService {
 
   screenSize() {
     return guard(() => this.#driver.screenSize());
+  }
+
+  prepareInput() {
+    return guard(async () => this.#driver.prepareInput?.());
   }
 
   move(x: number, y: number) {
@@ -151,5 +158,6 @@ export class DesktopControlService {
   /** Typing ends with the piece that is under way. */
   close(): void {
     this.#isClosed = true;
+    this.#driver.close?.();
   }
 }

@@ -160,6 +160,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     getWindow,
     broadcast,
     env,
+    dataFolder: folder,
   });
   stops.desktopControl = desktopControl.stop;
   const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });

@@ -7,6 +7,7 @@ import type { AppState } from '../../state/index.ts';
 import type { EncodedScreenshot } from '../capture/capture.ts';
 import type { DesktopResult, MouseButton } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
+import type { StepCall, StepInput } from '../steps/loop.ts';
 import type { DesktopControlHud } from './indicator.ts';
 import { centreOf, readScene, readWindows, scenePayload, sceneToken } from './scene.ts';
 import { screenMapping } from './screenMapping.ts';
@@ -33,6 +34,8 @@ const FOCUS_LOST = fail(
   'DESKTOP_FAILED',
   'The strip that tells the user of your work has just opened and taken the keyboard, so nothing was sent. Click the field first, then try again.',
 );
+
+const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
 
 const isOn = (state: AppState) => state.getSettings().botsDesktopControl;
 
@@ -96,25 +99,33 @@ export class AdmittedCall {
     );
   }
 
-  #strip(action: Action, target: string) {
-    return { runId: this.#turn.runId, botName: this.#botName, action, target, via: 'model' as const };
+  #strip(action: Action, target: string, via: 'model' | 'ovix' = 'model') {
+    return { runId: this.#turn.runId, botName: this.#botName, action, target, via };
   }
 
   #shown<T>(action: Action, target: string, work: () => Promise<T>): Promise<T | Refusal> {
     const needsFocus = action === 'type' || action === 'key';
-    return this.#host.hud.during<T | Refusal>(
-      this.#strip(action, target),
-      this.#turn.signal,
-      async (keptFocus) => this.#regate() ?? (needsFocus && !keptFocus ? FOCUS_LOST : work()),
-    );
+    return this.#host.hud.during<T | Refusal>(this.#strip(action, target), this.#turn.signal, async (keptFocus) => {
+      // The desktop may first ask the person, who can say Stop while its dialog is open.
+      const ready = INPUT_ACTIONS.includes(action) && !this.#regate() ? await this.#service.prepareInput() : null;
+      if (ready?.ok === false) {
+        this.#report(action, target, false);
+        return this.#regate() ?? fail(ready.code, ready.message);
+      }
+      return this.#regate() ?? (needsFocus && !keptFocus ? FOCUS_LOST : work());
+    });
   }
 
-  #report(action: Action, target: string, ok: boolean): void {
+  /** With a note, it was the step loop that decided. */
+  #report(action: Action, target: string, ok: boolean, note?: string): void {
+    const via = note ? 'ovix' : 'model';
     const { botId, conversationId, runId, signal } = this.#turn;
-    this.#host.hud.update(this.#strip(action, target), signal);
+    this.#host.hud.update(this.#strip(action, target, via), signal);
     const activity = { botId, conversationId, runId, action, target: target.slice(0, 80), ok, at: Date.now() };
-    this.#host.state.bots.pushBotEvent({ type: 'desktop.activity', ...activity, via: 'model', ovix: null });
-    console.log(`[desktop] bot=${botId} run=${runId} ${action} ${target} via=model ${ok ? 'ok' : 'refused'}`);
+    this.#host.state.bots.pushBotEvent({ type: 'desktop.activity', ...activity, via, ovix: note ?? null });
+    console.log(
+      `[desktop] bot=${botId} run=${runId} ${action} ${target} via=${via}${note ? ` ovix=${note}` : ''} ${ok ? 'ok' : 'refused'}`,
+    );
   }
 
   #act<Fields>(action: Action, target: string, work: () => Promise<DesktopResult<Fields>>) {
@@ -130,7 +141,7 @@ export class AdmittedCall {
     if (!status.ok) return status;
     const probe = await this.#service.elements();
     const accessibility = probe.ok ? { available: true } : { available: false, hint: neutralize(probe.message, 300) };
-    return { ...status, accessibility, ovix: 'off' };
+    return { ...status, accessibility, ovix: this.#host.state.ovix?.isReady() ? 'on' : 'off' };
   }
 
   async screenshot() {
@@ -162,6 +173,19 @@ export class AdmittedCall {
       const scene = await readScene(this.#service);
       this.#report('elements', `${scene.elements.length} controls`, !scene.elementsUnavailable);
       return scenePayload(scene);
+    });
+  }
+
+  step(input: StepInput) {
+    const call: StepCall = {
+      service: this.#service,
+      signal: this.#turn.signal,
+      isAllowed: () => !this.#regate(),
+      report: (...activity) => this.#report(...activity),
+    };
+    return this.#shown('step', '-', async () => {
+      const { runDesktopStepLoop } = await import('../steps/loop.ts'); // its tables of terms take time to build
+      return runDesktopStepLoop(call, this.#host.state.ovix, input);
     });
   }
 

@@ -66,6 +66,18 @@ test('only a bot in a turn acts, and only with both switches on', async () => {
   expect([driver.actions, strip.isOpen]).toEqual([[], false]);
 });
 
+test.each([
+  ['click', { x: 100, y: 40 }],
+  ['key', { keys: 'enter' }],
+])("Stop while the desktop's dialog is open: the %s is not sent after it is allowed", async (tool, args) => {
+  const { hire, service, driver, did } = setUp();
+  const ada = hire('Ada');
+  const { runId } = await ada.begin();
+  Object.assign(driver, { prepareInput: async () => void service.cancel(runId) });
+  expect(await ada.use(tool, args)).toMatchObject({ code: 'desktop/canceled' });
+  expect([...did('click'), ...did('press')]).toEqual([]);
+});
+
 test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece under way: %s', async (code) => {
   const { hire, state, service, driver, did } = setUp();
   const ada = hire('Ada');

@@ -63,7 +63,7 @@ export const botDesktopTools = (admit: Admit): ToolDefinition[] => {
         name: 'computer_screenshot',
         title: 'See the screen',
         description:
-          'Takes a screenshot of the whole screen and returns it as an IMAGE you can look at. Use it to understand what is on screen before clicking by coordinates; prefer computer_elements when controls are named. Clicks take SCREEN coordinates: when the result has `coordinates`, convert the points you read on the image as it says.',
+          'Takes a screenshot of the whole screen and returns it as an IMAGE you can look at. Use it to understand what is on screen before clicking by coordinates; prefer computer_elements / computer_step when controls are named. Clicks take SCREEN coordinates: when the result has `coordinates`, convert the points you read on the image as it says.',
         input: z.object({}),
       },
       (call) => call.screenshot(),
@@ -148,6 +148,16 @@ export const botDesktopTools = (admit: Admit): ToolDefinition[] => {
         input: z.object({ dx: Notches.default(0), dy: Notches.default(3) }),
       },
       (call, { dx, dy }) => call.scroll(dx, dy),
+    ),
+    botTool(
+      {
+        name: 'computer_step',
+        title: 'Advance a goal on the computer (fast, Ovix)',
+        description:
+          'Give a short GOAL ("open a new note in Notes", "switch to the spreadsheet") and Halvek Evu decides and performs up to a few safe steps — switching windows and clicking named controls — without a model turn per click. It never types, never presses keys, and never clicks anything that deletes, sends, pays, formats, installs or discards: those stay with you. It always returns the screen as computer_elements does, with what it did (steps) and why it stopped. Prefer it over clicking by hand whenever the controls are named.',
+        input: z.object({ goal: z.string().min(3).max(400), maxSteps: z.int().min(1).max(10).optional() }),
+      },
+      (call, input) => call.step(input),
     ),
   ];
 };

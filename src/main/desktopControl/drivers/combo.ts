@@ -13,10 +13,16 @@ const MODIFIERS = new Map<string, Modifier>([
 export const modifierOf = (word: string) => MODIFIERS.get(word.toLowerCase());
 
 /** "Ctrl + Shift+t": every name but the last is a modifier. The key stays as it was written. */
-export const splitCombo = (combo: string): { modifiers: Modifier[]; key: string } => {
+export const comboWords = (combo: string) => {
   const names = combo.split('+').flatMap((name) => name.trim() || []);
   const key = names.pop();
   if (!key) throw new DesktopError('BAD_KEY', 'Empty key combo.');
+  return { modifiers: names, key };
+};
+
+/** With the modifiers that every system has. */
+export const splitCombo = (combo: string): { modifiers: Modifier[]; key: string } => {
+  const { modifiers: names, key } = comboWords(combo);
   const modifiers = names.map((name) => {
     const modifier = modifierOf(name);
     if (modifier) return modifier;

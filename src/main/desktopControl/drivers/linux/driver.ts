@@ -12,7 +12,7 @@ import {
 } from '../../contract.ts';
 import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
 import { toWtypeArgs, toXdoKey, toXdoTyping, unknownKey } from './keys.ts';
-import { detectSession, shotToolsFor } from './session.ts';
+import { detectSession, shotToolsFor, systemPython } from './session.ts';
 
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
 const NO_BINDINGS = 3;
@@ -270,10 +270,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
       );
     }
-    // The system's own has the bindings, which a version manager's lacks. With -I it imports nothing from our folder.
-    const python = (await this.#has('/usr/bin/python3')) ? '/usr/bin/python3' : 'python3';
     const options = { input: title, timeoutMs: 10_000, maxOutputBytes: 4 * 1024 * 1024 };
-    const result = await this.#run(python, ['-I', ATSPI_SCRIPT, MAX_DESKTOP_ELEMENTS], options);
+    const result = await this.#run(systemPython(), ['-I', ATSPI_SCRIPT, MAX_DESKTOP_ELEMENTS], options);
     if (result.ok) return parseRawElements(result.stdout);
     if (result.ended === 'notStarted' || result.code === NO_BINDINGS) {
       throw unavailable(

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { SessionType } from '../../contract.ts';
 
 export const detectSession = (env: NodeJS.ProcessEnv): SessionType => {
@@ -6,6 +7,9 @@ export const detectSession = (env: NodeJS.ProcessEnv): SessionType => {
   if (declared === 'wayland' || env.WAYLAND_DISPLAY) return env.DISPLAY ? 'xwayland' : 'wayland';
   return env.DISPLAY ? 'x11' : 'unknown';
 };
+
+/** The system's own has the bindings, which a version manager's lacks. With -I it imports nothing from our folder. */
+export const systemPython = (): string => (existsSync('/usr/bin/python3') ? '/usr/bin/python3' : 'python3');
 
 /** In order of preference; the file's path follows the arguments. Programs for X11 capture black on Wayland. */
 const SHOT_TOOLS = [
