@@ -183,7 +183,8 @@ describe('Claude Code', () => {
 
   test.each([
     [{ description: 'd', command: 'ls' }, 'ls'],
-    [{ file_path: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
+    [{ command: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
+    [{ file_path: 'x'.repeat(120) }, 'x'.repeat(120)],
     [{ other: 'a' }, ''],
     ['text', ''],
   ])('detail of %j', (input, detail) => {

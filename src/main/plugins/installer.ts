@@ -42,7 +42,7 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
   },
   async git({ value, ref }, staging) {
     if (ref !== undefined && !SAFE_REF.test(ref)) {
-      throw new PluginError('PLUGIN_INVALID_REF', `ref inválido: ${ref.slice(0, 60)}`);
+      throw new PluginError('PLUGIN_INVALID_REF', installFailure('badRef', ref.slice(0, 60)));
     }
     await fetchRepository(value, staging, ref).catch(failAs('PLUGIN_GIT_UNAVAILABLE', 'git'));
     return resolveManifestRoot(staging);
@@ -67,7 +67,8 @@ export const importFrom = (
     const folder = await FETCH[origin.kind](origin, staging);
     const manifest = await readManifest(folder);
     if (expectVersion !== undefined && expectVersion !== manifest.version) {
-      const message = `o manifesto declara a versão ${manifest.version}, mas o marketplace aprovou ${expectVersion}`;
+      const message =
+        installFailure('declaredVersion', manifest.version) + installFailure('approvedVersion', expectVersion);
       throw new PluginError('PLUGIN_VERSION_MISMATCH', message);
     }
     return store.install(folder, manifest, { ...origin, value: withoutCredentials(origin.value) }, enabled);

@@ -29,6 +29,9 @@ const FAILURES = {
   ],
   noManifest: ['nenhum evu.plugin.json encontrado em ', 'no evu.plugin.json found in '],
   manifestNotJson: ['evu.plugin.json não é JSON válido: ', 'evu.plugin.json is not valid JSON: '],
+  badRef: ['ref inválido: ', 'invalid ref: '],
+  declaredVersion: ['o manifesto declara a versão ', 'the manifest declares version '],
+  approvedVersion: [', mas o marketplace aprovou ', ', but the marketplace approved '],
   badManifest: ['manifesto inválido: ', 'invalid manifest: '],
 } as const;
 
