@@ -120,7 +120,6 @@ test('a closed pane leaves the file in the save that moves its spend into the mi
     new Map<string, unknown>([
       ['missions', new Set(['m1'])],
       ['panes', 'all'],
-      ['meta', 'all'],
     ]),
   );
 });
@@ -152,7 +151,6 @@ test('output is never saved, and spend writes only the rows of its pane and miss
   const rows = new Map<string, unknown>([
     ['panes', new Set(['p1'])],
     ['missions', new Set(['m1'])],
-    ['meta', 'all'],
   ]);
   expect(repo.saves).toEqual([rows]);
   vi.useRealTimers();
