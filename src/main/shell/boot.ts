@@ -13,7 +13,7 @@ import { takeAccessKey } from '../state/settings/credentials.ts';
 import { createBroadcast } from './broadcast.ts';
 import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
-import { absentHandlers, answerWith } from './ipc/registry.ts';
+import { answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
 import { shareAgentLogin } from './wiring/agentLogin.ts';
@@ -35,6 +35,7 @@ import { wirePlugins } from './wiring/plugins.ts';
 import { wireSchedules } from './wiring/schedules.ts';
 import { wirePhone } from './wiring/phone.ts';
 import { wireSkills } from './wiring/skills.ts';
+import { wireTeach } from './wiring/teach.ts';
 import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
 import { wireUpdates } from './wiring/updates.ts';
@@ -135,6 +136,17 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   stops.web = web.stop;
 
+  const teach = wireTeach({
+    state,
+    folder,
+    store: skills.store,
+    desktop,
+    web: web.service,
+    liveTurn: (botId) => bots.liveTurn(botId),
+    env,
+  });
+  stops.teach = teach.stop;
+
   const bots: ReturnType<typeof wireBots> = wireBots({
     state,
     bridge: () => bridge,
@@ -142,6 +154,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     env,
     seams: {
       ...web.seams,
+      ...teach.seams,
       turnHooks: (conversationId) => schedules.seams.turnHooks(conversationId),
       afterBotDeleted: (removed) => schedules.seams.afterBotDeleted(removed),
       desktopServer: (bot) => desktopControl.desktopServer(bot),
@@ -188,6 +201,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
         // in the order in which agents see them
         bots.tools,
         schedules.tools,
+        teach.tools,
         web.tools,
         imageTools,
         evolution.tools,
@@ -252,7 +266,6 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   void hooks.refreshModelWindows();
 
   const answer = answerWith({
-    ...absentHandlers({ state, getWindow, options: {} }),
     ...stateHandlers(state, getWindow),
     ...panes.handlers,
     ...context.handlers,
@@ -264,6 +277,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...bots.handlers,
     ...schedules.handlers,
     ...web.handlers,
+    ...teach.handlers,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,

@@ -4,7 +4,7 @@ import type { Window } from '../../../runtime/window.ts';
 import { testState } from '../../state/testing.ts';
 import { PaneError } from '../../state/core/errors.ts';
 import { stateHandlers } from '../../state/handlers.ts';
-import { absentHandlers, answerWith, type IpcContext } from './registry.ts';
+import { answerWith } from './registry.ts';
 
 const window = { closed: false } as Window;
 const log = vi.spyOn(console, 'error');
@@ -12,12 +12,6 @@ beforeEach(() => void log.mockReset().mockImplementation(() => {}));
 
 const answer = (handlers: object, channel: string, input?: unknown) =>
   answerWith(handlers as Handlers<any, Window>)(window, channel, input);
-
-const registerIpc = (state: IpcContext['state'], getWindow: IpcContext['getWindow'], options = {}) =>
-  answerWith({ ...absentHandlers({ state, getWindow, options }), ...stateHandlers(state, getWindow) } as Handlers<
-    any,
-    Window
-  >);
 
 test('a wrong request never reaches its handler', async () => {
   const handler = vi.fn<() => void>();
@@ -53,10 +47,7 @@ test.each([
   expect(await answer({ 'pane:close': async () => failing() }, 'pane:close', { paneId: 'p' })).toMatchObject(reply);
 });
 
-test('services that are absent are answered for', async () => {
-  const { state } = testState();
-  const ask = registerIpc(state, () => null);
-  const request = (channel: string, input?: unknown) => ask(window, channel, input);
-  expect(await request('bots:taughtSkills', {})).toMatchObject({ code: 'bots/unavailable' });
-  expect(await request('workspace:pick')).toEqual({ ok: true, data: null });
+test('without a window, a dialog answers as if cancelled', async () => {
+  const handlers = stateHandlers(testState().state, () => null);
+  expect(await answer(handlers, 'workspace:pick')).toEqual({ ok: true, data: null });
 });

@@ -3,25 +3,9 @@ import { CHANNELS, type ChannelName, type Handlers } from '@halvek/shared/ipc/ch
 import type { IpcReply } from '@halvek/shared/ipc/reply';
 import type { Window } from '../../../runtime/window.ts';
 import { DomainError } from '../../common/domainError.ts';
-import type { AppState } from '../../state/index.ts';
 import { say } from '../texts.ts';
-import { botHandlers } from './bots.ts';
-import type { RegisterIpcOptions } from './services.ts';
-
-/** What the handlers of absent capabilities are given. */
-export interface IpcContext {
-  state: AppState;
-  /** null while there is no window: dialogs then answer as if cancelled. */
-  getWindow: () => Window | null;
-  options: RegisterIpcOptions;
-}
 
 export type AnswerRequest = (sender: Window, channel: string, input: unknown) => Promise<IpcReply>;
-
-/** For the capabilities that the app does not have yet. */
-export const absentHandlers = (context: IpcContext) => ({
-  ...botHandlers(context),
-});
 
 const failure = (code: string, message: string): IpcReply => ({ ok: false, code, message });
 

@@ -36,12 +36,13 @@ const ignore = () => {};
 
 /** A window in the account's own profile: the person is signed in there, and stays so when they sign in. */
 export const windowTeachRecorder =
-  (openWindow: OpenWindow): TeachRecorder =>
+  (openWindow: OpenWindow, patienceMs = LAST_WORD_MS): TeachRecorder =>
   async (options) => {
     let view: View | undefined;
     let bounds: Rect | undefined;
     let closing: Promise<void> | undefined;
-    const briefly = (work?: Promise<unknown>) => Promise.race([work?.catch(ignore), wait(LAST_WORD_MS)]);
+    const briefly = (work?: Promise<unknown>) =>
+      Promise.race([work?.catch(ignore), wait(patienceMs, undefined, { ref: false })]);
     const close = () =>
       (closing ??= (async () => {
         await briefly(view?.run(FLUSH_SCRIPT, TEACH_WORLD));

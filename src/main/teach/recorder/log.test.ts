@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { echoKit } from '../page/echoKit.ts';
+import { RawPageEvent } from './events.ts';
+import { TeachLog } from './log.ts';
+import { teachStrongTerm } from './terms.ts';
+
+const SITE = 'https://www.shop.com.br';
+
+const started = () => {
+  const log = new TeachLog(SITE);
+  log.navigation(0, `${SITE}/people?token=1`);
+  const tell = (event: object, at = 10_000, path = '/people') =>
+    log.page({ at, url: SITE + path, event: RawPageEvent.parse(event) });
+  const type = (name: string, more: object = {}) => {
+    log.personInput(0, 'key');
+    tell({ t: 'type', target: { role: 'textbox', name }, chars: 5, ...more });
+  };
+  return { log, tell, type, last: () => log.steps().at(-1)! };
+};
+
+test.each([
+  ['Maria Silva', 'Resultados para maria - silva!', 'Resultados para [typed value]!'],
+  ['Ação', '/x/a%C3%A7%C3%A3o', '/x/[typed value]'],
+  ['rua das', 'Rua das Flores, rua 2', '[typed value] Flores, rua 2'],
+  ['12345678', 'ends in 5678', 'ends in [typed value]'],
+  ['ok', 'ok%20then', 'ok%20then'],
+])('after %s was typed, %s is masked', (value, text, masked) => {
+  expect(echoKit('key', echoKit('key').remember(value)).mask(text)).toBe(masked);
+});
+
+test('a typed value becomes one parameter, and stays out of later names and paths', () => {
+  const { log, tell, type, last } = started();
+  const echo = echoKit(log.echoState().key).remember('Maria');
+  type('Cliente nº', { echo });
+  type('Cliente nº', { echo });
+  tell({ t: 'type', target: { role: 'textbox', name: 'Filled by the page' }, chars: 5 });
+  tell({ t: 'click', target: { role: 'link', name: 'See Maria' } }, 11_000, '/people/m-s/17');
+  expect(log.steps().map(({ kind }) => kind)).toEqual(['navigate', 'type', 'click']);
+  expect(log.steps()[0]!.url).toBe(`${SITE}/people`);
+  expect(log.params().map(({ name }) => name)).toEqual(['cliente_n']);
+  expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
+});
+
+test('three short values in a row are one secret', () => {
+  const { log, type } = started();
+  for (const name of ['a', 'b']) type(name, { chars: 1 });
+  expect(log.params()).toHaveLength(2);
+  type('c', { chars: 1 });
+  expect(log.params()).toEqual([]);
+});
+
+test.each([
+  ['link', 100, 'https://api.shop.com.br/x', 'http', true],
+  ['link', -400, SITE, 'http', true],
+  ['link', -600, SITE, 'http', false],
+  ['link', 100, 'https://other.com.br', 'http', false],
+  ['link', 100, SITE, 'ping', false],
+  ['none', 4000, '', 'ws', true],
+  ['none', 5100, SITE, 'http', false],
+] as const)('a %s click, a write %i ms later to "%s" by %s: sends is %s', (act, after, url, channel, sends) => {
+  const { log, tell, last } = started();
+  if (after < 0) log.write(10_000 + after, url, channel);
+  tell({ t: 'click', target: { role: 'other' }, act });
+  if (after > 0) log.write(10_000 + after, url, channel);
+  log.navigation(16_000, `${SITE}/next`);
+  expect(last()).toMatchObject({ sends, navigates: true });
+});
+
+test("only the person's scrolls count, and they add up", () => {
+  const { log, tell, last } = started();
+  tell({ t: 'scroll', dy: 300 });
+  log.personInput(9000, 'wheel');
+  for (const dy of [300, -300]) tell({ t: 'scroll', dy });
+  expect(last().kind).toBe('navigate');
+  tell({ t: 'scroll', dy: 10_000 });
+  expect(last().deltaY).toBe(4000);
+});
+
+test("Enter is as destructive as its form's default button; a click on another button is not", () => {
+  const { tell, last } = started();
+  const context = { submit: 'Excluir' };
+  tell({ t: 'key', key: 'Enter', target: { role: 'textbox' }, context });
+  expect(last().destructive).toBe('excluir');
+  tell({ t: 'click', target: { role: 'button', name: 'Voltar' }, context });
+  expect(last().destructive).toBeNull();
+  expect(['Confirmar', 'Confirmar boleto', 'It cannot be undone'].map(teachStrongTerm)).toEqual([
+    null,
+    'boleto',
+    'undone',
+  ]);
+});
+
+test('the 201st step is refused, and that is told', () => {
+  const { log, tell } = started();
+  for (let count = 0; count < 200; count++) tell({ t: 'key', key: 'Escape' });
+  expect([log.steps().length, log.truncated]).toEqual([200, true]);
+});

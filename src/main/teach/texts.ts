@@ -1,0 +1,27 @@
+import { sentences } from '../common/sentences.ts';
+
+export const say = sentences({
+  windowTitle: { en: 'Halvek — teaching: {{task}}', pt: 'Halvek — ensinando: {{task}}' },
+  webOff: {
+    en: 'Teaching needs web sessions, which are switched off.',
+    pt: 'Ensinar precisa das sessões web, que estão desligadas.',
+  },
+  busy: {
+    en: 'A recording is already in progress; stop or cancel it first.',
+    pt: 'Já há uma gravação em andamento; pare ou cancele antes.',
+  },
+  startOffSite: { en: 'the start page must be on {{site}}', pt: 'a página inicial precisa estar em {{site}}' },
+  noDescription: { en: 'describe what you are going to teach', pt: 'descreva o que você vai ensinar' },
+  noWindow: {
+    en: 'could not open the recording window: {{cause}}',
+    pt: 'não foi possível abrir a janela de gravação: {{cause}}',
+  },
+  nothingRecorded: { en: 'Nothing was recorded.', pt: 'Nada foi gravado.' },
+  noDraft: { en: 'this recording has no draft to save yet', pt: 'esta gravação ainda não tem rascunho para salvar' },
+  noSteps: { en: 'a skill needs at least one step', pt: 'uma skill precisa de pelo menos um passo' },
+  noStepsLeft: {
+    en: 'a skill needs at least one step; delete the skill instead',
+    pt: 'uma skill precisa de pelo menos um passo; exclua a skill',
+  },
+  botFull: { en: 'bot "{{name}}" already has {{max}} skills', pt: 'o bot "{{name}}" já tem {{max}} skills' },
+});

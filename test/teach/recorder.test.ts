@@ -1,0 +1,150 @@
+/** The recorder's window over a real browser. Input sent through the protocol is trusted, as a person's is. */
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
+import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
+import type { View } from '../../src/runtime/view.ts';
+import type { Window } from '../../src/runtime/window.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser } from '../web/browser.ts';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+const soon = { timeout: 20_000 };
+
+describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
+  let browser: Browser;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+
+  const record = async (html: string) => {
+    const { site, runtime } = browser;
+    site.pages['/task'] = html;
+    const log = new TeachLog(site.origin);
+    const reports: unknown[] = [];
+    let view!: View;
+    const opened = (own: Window) => {
+      const addView = own.addView.bind(own);
+      own.addView = async (options) => (view = await addView(options));
+    };
+    const recorder = windowTeachRecorder((options) => runtime.openWindow({ ...options, opened }), soon.timeout);
+    const window = await recorder({
+      accountId: 'shop',
+      startUrl: `${site.origin}/task`,
+      title: 'Teaching',
+      echo: () => log.echoState(),
+      onPage: (event) => (reports.push(event), log.page(event)),
+      onNavigate: (at, url) => log.navigation(at, url),
+      onRequest: (at, method, ...rest) => isWrite(method) && log.write(at, ...rest),
+      onInput: (at, kind) => log.personInput(at, kind),
+      onClosed: () => {},
+    });
+    onTestFinished(() => window.close());
+    const loaded = (path: string) =>
+      vi.waitUntil(
+        () => view.run(`location.pathname === '${path}' && document.readyState === 'complete'`).catch(() => false),
+        soon,
+      );
+    await loaded('/task');
+    await view.capture(); // drawn: only then does the mouse find anything
+    const page = await view.debug();
+    return {
+      view,
+      log,
+      reports,
+      loaded,
+      click: async (selector: string) => {
+        const { x, y } = await view.run(`document.querySelector('${selector}').getBoundingClientRect().toJSON()`);
+        await view.click(x + 5, y + 5);
+      },
+      type: async (text: string) => {
+        for (const key of text) {
+          await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+          await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+        }
+      },
+      /** Ends the recording. The steps after the first load, in short. */
+      steps: async () => {
+        await window.close();
+        return log
+          .steps()
+          .slice(1)
+          .map(({ kind, target, value, sends }) =>
+            [kind, target?.name, value?.kind, sends && 'sends'].filter(Boolean).join(' '),
+          );
+      },
+    };
+  };
+
+  test('Enter in a box, Enter on a button and a click on a label are one step each', async () => {
+    const { view, click, type, steps } = await record(`<form onsubmit="return false"><input aria-label="Find">
+      <button>Go</button></form><label id="l">Daily <input type="checkbox"></label>`);
+    await click('input');
+    await type('lamps');
+    for (const key of ['Enter', 'Tab', 'Enter'] as const) await view.press(key);
+    await click('#l');
+    expect(await steps()).toEqual(['type Find param', 'press Find sends', 'click Go sends', 'click Daily']);
+  });
+
+  test('a typed value is not lost to a scroll, to a suggestion or to the stop, and its echoes are masked', async () => {
+    const { view, log, reports, click, type, steps } = await record(`<div style="position: fixed">
+      <input id="a" aria-label="City"><input id="b" aria-label="Who"><input id="c" aria-label="Why">
+      <button onmousedown="return false">Maria Silva, Porto</button></div><div style="height: 5000px"></div>`);
+    await click('#a');
+    await type('Lisbon');
+    await vi.waitUntil(() => view.wheel(300, 300, 20).then(() => log.steps().length > 1), { ...soon, interval: 1000 });
+    await click('#b');
+    await type('maria');
+    await click('button');
+    await click('#c');
+    await type('urgent');
+    expect(await steps()).toEqual([
+      'type City param',
+      'scroll',
+      'type Who param',
+      'click [typed value] Silva, Porto sends',
+      'type Why param',
+    ]);
+    expect(JSON.stringify(reports)).not.toMatch(/lisbon|maria|urgent/i);
+  });
+
+  test('a sign-in, a code in cells and a token are secrets', async () => {
+    const { view, log, click, type, steps } = await record(`<form><input aria-label="User">
+      <input aria-label="Word" type="password"></form><p>${'<input maxlength="1">'.repeat(3)}</p><input aria-label="Text">`);
+    await click('input');
+    for (const value of ['tester', 'hunter', 'a', 'b', 'c', 'ghp_madeup']) {
+      await type(value);
+      await view.press('Tab');
+    }
+    expect((await steps()).map((step) => step.split(' ').at(-1))).toEqual(Array(6).fill('redacted'));
+    expect(log.params()).toEqual([]);
+  });
+
+  test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {
+    const { view, click, steps } = await record('<p>Soon');
+    await view.run(
+      `document.open(); document.write('<input aria-label="Box"><button>Mine</button><p style="height: 5000px">'); document.close();`,
+    );
+    await view.run(`addEventListener('click', (event) => event.stopImmediatePropagation(), true);
+      const box = document.querySelector('input');
+      box.focus();
+      box.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+      document.execCommand('insertText', false, 'planted');
+      box.blur();
+      document.querySelector('button').click();
+      scrollTo(0, 3);`);
+    expect(await view.run('typeof reportToApp + typeof recorder')).toBe('undefinedundefined');
+    await click('button');
+    expect(await steps()).toEqual(['click Mine sends']);
+  });
+
+  test('links stay in the window and on the web; a toggle that saves sends', async () => {
+    const { log, loaded, click, steps } =
+      await record(`<p><input type="checkbox" aria-label="Alerts" onclick="fetch('/set', { method: 'POST' })">
+      <p><a id="a" href="about:blank">Blank</a><p><a id="b" href="file:///etc/hostname">File</a><p><a id="c" href="/other" target="_blank">Other</a>`);
+    await click('input');
+    await vi.waitUntil(() => log.steps()[1]?.sends, soon);
+    for (const link of ['#a', '#b', '#c']) await click(link);
+    await loaded('/other');
+    expect(await steps()).toHaveLength(4);
+    expect(log.steps().at(-1)).toMatchObject({ target: { name: 'Other' }, navigates: true });
+  });
+});
