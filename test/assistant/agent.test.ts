@@ -66,3 +66,23 @@ test('the mock answers without a CLI', async () => {
     source: 'mock',
   });
 });
+
+test.each(['claude', 'codex'] as const)(
+  'after a time-out on %s, which ignores SIGTERM, the next question gets its own answer',
+  async (cli) => {
+    const app = await start(cli, [[{ ignoreTerm: true }, { say: 'Thinking.' }, { hang: true }], [{ say: 'Second.' }]]);
+    const clock = new AbortController();
+    const timeout = AbortSignal.timeout.bind(AbortSignal);
+    const spy = vi
+      .spyOn(AbortSignal, 'timeout')
+      .mockImplementation((ms) => (ms === 120_000 ? clock.signal : timeout(ms)));
+    const asked = app.question('One');
+    await app.until(() => app.state.get().panes.some(({ id }) => app.state.panes.scrollback(id).includes('Thinking.')));
+    spy.mockRestore();
+    clock.abort();
+    const { paneId, ...first } = await asked;
+    expect(first).toMatchObject({ code: 'halvek/timeout' });
+    expect(await app.question('Two')).toMatchObject({ reply: 'Second.', paneId });
+    await app.stopClean();
+  },
+);

@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { OPENAI_KEY, startVoiceServices } from '../peers/voiceServices/server.ts';
-import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
+import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
 import { openSound } from '../support/sound.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { startApp, until } from '../support/window.ts';
@@ -11,7 +11,7 @@ const TRANSCRIPTIONS = '/v1/voice/transcriptions';
 const SHOW_BOARD = { type: 'cockpitTab', tab: 'board' };
 
 test.skipIf(lacks('sound'))(
-  'it wakes at its name, obeys, asks its agent, and talks live',
+  'it wakes at its name, obeys, asks its agent, talks live and narrates',
   { timeout: 300_000 },
   async () => {
     const { folder, project, env } = prepareProject();
@@ -59,7 +59,11 @@ test.skipIf(lacks('sound'))(
     await isAnswered('There is no mission yet.');
     expect((await app.evaluate('evu.app.snapshot()')).panes).toMatchObject([{ engine: 'halvek', status: 'idle' }]);
 
-    await set({ halvekVoiceMode: 'realtime', voiceEnabled: false });
+    const devices: { label: string; deviceId: string }[] = await app.evaluate(
+      'navigator.mediaDevices.enumerateDevices().then((all) => all.map((one) => one.toJSON()))',
+    );
+    const audioOutputDeviceId = devices.find(({ label }) => label === 'other')!.deviceId;
+    await set({ halvekVoiceMode: 'realtime', voiceEnabled: false, audioOutputDeviceId });
     await app.reload();
     await app.sees('Standing by');
     await until('a closed microphone', async () => !(await sound.isMicrophoneOpen()));
@@ -83,12 +87,24 @@ test.skipIf(lacks('sound'))(
     services.emit('response.done', { response: { output: [call] } });
     await until('the result', () => services.live.events.some(({ type }) => type === 'response.create'));
     expect((await app.evaluate('evu.app.snapshot()')).missions).toMatchObject([{ maxUsd: 5 }]);
-    const before = heard();
+    const chosen = sound.listen('other');
     for (const chunk of chunks()) services.emit('response.output_audio.delta', { delta: chunk.toString('base64') });
     await app.sees('Speaking…');
-    await until('the live voice', () => heard() > before + 0.02);
+    await until('the live voice', () => chosen() > 0.02);
 
+    const isOver = async () => services.connections() === 0 && !(await sound.isMicrophoneOpen());
     await app.press('Control+Shift+J');
-    await until('the end of the call', async () => services.connections() === 0 && !(await sound.isMicrophoneOpen()));
+    await until('the end of the call', isOver);
+    await app.press('Control+Shift+J');
+    await app.sees('Listening (live)…');
+    await app.reload();
+    await until('the end of the call with its page', isOver);
+
+    await app.sees('Standing by');
+    const [byDefault, byChosen] = [sound.listen('ear'), sound.listen('other')];
+    const warning = { mcp: 'user_notify', args: { message: 'The basket is broken and needs a look', level: 'warn' } };
+    await startMission(app, () => ({ maestro: [[warning, { hang: true }]] }));
+    await until('the narration', () => byChosen() > 0.3);
+    expect(byDefault()).toBe(0);
   },
 );

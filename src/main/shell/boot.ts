@@ -176,6 +176,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     dataFolder: folder,
   });
   stops.desktopControl = desktopControl.stop;
+
   const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });
   stops.assistant = assistant.stop;
 

@@ -16,6 +16,7 @@ import { integrationReplies } from './integrations.ts';
 import { knowledgeReplies } from './knowledge.ts';
 import { missionReplies } from './missions.ts';
 import { setupReplies } from './setup.ts';
+import { voiceReplies } from './voice.ts';
 import { sampleCatalog, sampleOutput, sampleSnapshot, sampleUsage } from './sample.ts';
 
 export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: Replies = {}) => {
@@ -43,6 +44,8 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'app:subscriptionUsage': sampleUsage,
       'app:subscriptionUsageRefresh': sampleUsage,
       'app:evuUsageSummary': null,
+
+      ...voiceReplies((event) => void bridge.push('halvek:realtimeEvent', event)),
 
       'settings:get': () => state.settings,
       'settings:set': (change) => {

@@ -26,7 +26,7 @@ const turning = (period: number, offset = 0) => ({
   style: {
     animationDuration: `${Math.abs(period)}s`,
     animationDirection: period < 0 ? 'reverse' : 'normal',
-    animationDelay: `-${offset}s`,
+    rotate: `${offset / period}turn`,
   },
 });
 
