@@ -45,7 +45,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'app:subscriptionUsageRefresh': sampleUsage,
       'app:evuUsageSummary': null,
 
-      ...voiceReplies((event) => void bridge.push('halvek:realtimeEvent', event)),
+      ...voiceReplies((event): void => bridge.push('halvek:realtimeEvent', event)),
 
       'settings:get': () => state.settings,
       'settings:set': (change) => {
