@@ -14,11 +14,11 @@ export const leadByHand = async (script: Script, options?: RealOptions) => {
     order = Promise.withResolvers();
     return reply;
   }, options);
-  const { app, call, workspaceId } = real;
-  await app().click('Skip introduction');
+  const { showCockpit, call, workspaceId } = real;
   await call('settings.set', { maestro: 'claude-code' });
   const mission = await call('mission.create', { workspaceId, mode: 'squad', squadId: 'app-factory', brief: BRIEF });
   await call('mission.start', mission.id);
+  await showCockpit();
 
   const tool = (name: string, args: object): Promise<any> => {
     result = Promise.withResolvers();

@@ -8,6 +8,7 @@
  */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, inject, onTestFinished } from 'vitest';
@@ -96,7 +97,7 @@ exec '${clis}/codex' "$@"
   onTestFinished(async () => {
     await app?.stop();
     model.close();
-    await app?.discard();
+    await (app?.discard() ?? rm(folder, { recursive: true, force: true, maxRetries: 5 }));
     expect(model.errors).toEqual([]);
   });
   app = await start();
@@ -116,6 +117,11 @@ exec '${clis}/codex' "$@"
     call,
     workspaceId: activeWorkspaceId as string,
     app: () => app!,
+    /** Clicks through the first start, so that panes are on the screen and get its size. */
+    showCockpit: async () => {
+      for (const button of ['Skip introduction', 'No, send nothing']) await app!.click(button);
+      await app!.reload(); // it then shows the project and its mission
+    },
     restart: async () => {
       await app!.stop();
       app = await start();

@@ -52,7 +52,7 @@ test.each([
   ];
   const isExecutor = ({ prompts }: ModelRequest) => prompts.some((prompt) => prompt.includes('EXECUTOR:'));
   const isClosing = ({ prompts }: ModelRequest) => prompts.at(-1)!.includes('[USER MESSAGE DURING MISSION]');
-  const { app, call, git, home, model, temporary, workspaceId } = await startWithRealClis((request) =>
+  const { app, call, git, home, model, showCockpit, temporary, workspaceId } = await startWithRealClis((request) =>
     play(isExecutor(request) ? executor : isClosing(request) ? closing : leader, request),
   );
   const geminiSettings = () => readFileSync(path.join(home, '.gemini/settings.json'), 'utf8');
@@ -60,11 +60,11 @@ test.each([
   const ofMaestro = () => model.requests.filter((request) => !isExecutor(request));
   const maestroPane = async () => (await call('app.snapshot')).panes.find(({ engine }: any) => engine === 'maestro');
 
-  await app().click('Skip introduction');
   await call('settings.set', { maestro });
   const input = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting' };
   ({ id: missionId } = await call('mission.create', input));
   await call('mission.start', missionId);
+  await showCockpit();
   const lastOfTurn = () => ofMaestro().find(({ results }) => results.length === leader.length);
   await expect.poll(lastOfTurn, { timeout: 200_000 }).toBeDefined();
   const results = lastOfTurn()!.results.map(jsonIn);

@@ -18,7 +18,14 @@ test.each([
   ['geminiQuestion', /^Answer Questions\nWhich colour\?$/, ['Red', 'Blue', 'Enter a custom value']],
   ['geminiTrust', /^Do you trust/, ['Trust folder (shop)', expect.stringContaining('parent'), "Don't trust"]],
 ])('the menu of %s', (name, question, choices) => {
-  const menu = { kind: 'choice', question: expect.stringMatching(question), choices, pointer: 0, firstNumber: 1 };
+  const menu = {
+    kind: 'choice',
+    question: expect.stringMatching(question),
+    choices,
+    pointer: 0,
+    firstNumber: 1,
+    isCut: false,
+  };
   expect(menuOn(sample(name))).toEqual(menu);
   expect(waitsForPrompt(sample(name))).toBe(false);
 });
@@ -38,6 +45,11 @@ test.each([
 ])('%j', (screen, menu) => {
   const found = menuOn(screen.split('\n'));
   expect(found && { pointer: found.pointer, firstNumber: found.firstNumber }).toEqual(menu);
+});
+
+test('a menu in a low pane says that it is cut', () => {
+  const menu = menuOn(['❯ 1. Red', '─────', '  4. Chat about this', ' ↑ 3 more lines', 'Enter to select']);
+  expect(menu).toMatchObject({ choices: ['Red'], isCut: true, question: expect.stringContaining('too small') });
 });
 
 test.each([

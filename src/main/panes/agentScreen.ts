@@ -11,6 +11,8 @@ export interface Menu extends PendingPrompt {
   pointer: number;
   /** The number before the first choice; null without numbers. A long menu shows only a part. */
   firstNumber: number | null;
+  /** The pane is too low for it, and the next menu may look the same. */
+  isCut: boolean;
 }
 
 export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null): boolean =>
@@ -22,6 +24,7 @@ const NUMBERED = /^(\s*(?:[❯›▶●>↑↓] +)?)(\d+)[.)] +(\S.*)$/;
 const RULE = /^\s*[─▔╭]─*▔*╮?$/;
 const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|↵/i;
 const QUESTION_ROWS = 10;
+const CUT_NOTE = '(The pane is too small to show all of this question. If in doubt, ask the user to enlarge it.)';
 
 const withoutBox = (row: string) => row.replace(/^(\s*)│/, '$1 ').replace(/\s*│$/, '');
 
@@ -34,7 +37,8 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
   if (at < 0) return null;
   const rows = screen.map(withoutBox);
   const found = numberedAround(rows, at) ?? unnumberedAround(rows, at);
-  if (found.length < 2) return null;
+  // In a low pane, only one choice may be in sight.
+  if (found.length < (found[0]?.number ? 1 : 2)) return null;
   const [first, last] = [found[0]!, found.at(-1)!];
 
   const below = rows.slice(last.row + 1).join(' ');
@@ -51,9 +55,11 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
     .map((row) => row.trim())
     .filter((row) => /[\p{L}\d]/u.test(row))
     .slice(-QUESTION_ROWS);
+  const isCut = question.length === 0 || found.length === 1;
   return {
     kind: 'choice',
-    question: question.join('\n'),
+    question: [...question, ...(isCut ? [CUT_NOTE] : [])].join('\n'),
+    isCut,
     choices: found.map(({ label }) => label.replace(/\s+/g, ' ')),
     pointer: found.findIndex(({ row }) => row === at),
     firstNumber: first.number,
@@ -106,7 +112,7 @@ export const inputLineOn = (screen: readonly string[]): { row: number; text: str
 };
 
 /** Claude says below its input line that it works, the others within these rows above it. */
-const STATUS_ROWS = 5;
+const STATUS_ROWS = 8;
 
 export const waitsForPrompt = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);

@@ -141,6 +141,7 @@ export class Typist {
   async choose(menu: Menu, index: number): Promise<void> {
     const { adapter, terminal, timings } = this.#options;
     const free = freeTextChoice(menu);
+    let takesEnter = true;
     const number = menu.firstNumber === null ? Infinity : menu.firstNumber + index;
     // In the choice for an own answer, a digit would be that answer.
     if (number > 9 || index === free || menu.pointer === free) {
@@ -151,9 +152,11 @@ export class Typist {
       terminal.write(String(number));
       await this.until(() => this.#lastOutputAt > typedAt, timings.AFTER_ECHO.atMost);
       await this.until(() => !isSameQuestion(menuOn(this.#rows()), menu), timings.MENU_SETTLE_MS);
+      takesEnter = !menu.isCut;
     }
     const now = menuOn(this.#rows());
-    if (isSameQuestion(now, menu) && (now!.pointer === index || !hasKnownScreen(adapter))) terminal.write('\r');
+    if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !hasKnownScreen(adapter)))
+      terminal.write('\r');
     // Where several can be ticked, Claude's menu stays until it is left.
     if (adapter === 'claude' && menu.choices[index]!.startsWith('[ ]')) await this.#typeSeen(RIGHT);
   }
