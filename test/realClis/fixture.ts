@@ -12,6 +12,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, inject, onTestFinished } from 'vitest';
+import { openWorkspace } from '../support/agentsAtWork.ts';
 import { type App, prepareFolder, startApp } from '../support/window.ts';
 import { type Script, startModelServer } from './modelServer.ts';
 import type {} from './setup.ts';
@@ -92,7 +93,12 @@ exec '${clis}/codex' "$@"
     GEMINI_API_KEY: KEYS.gemini,
     ...options.env,
   };
-  const start = () => startApp({ folder, env, ...(id && { as: { id, checkout, node } }) });
+  const launch = () => startApp({ folder, env, ...(id && { as: { id, checkout, node } }) });
+  // At five times as many processes as cores, a new profile's first start can take longer than the app waits.
+  const start = () =>
+    launch().catch((error: Error) =>
+      error.message.includes('The browser did not start') ? launch() : Promise.reject(error),
+    );
   let app: App | undefined;
   onTestFinished(async () => {
     await app?.stop();
@@ -117,11 +123,8 @@ exec '${clis}/codex' "$@"
     call,
     workspaceId: activeWorkspaceId as string,
     app: () => app!,
-    /** Clicks through the first start, so that panes are on the screen and get its size. */
-    showCockpit: async () => {
-      for (const button of ['Skip introduction', 'No, send nothing']) await app!.click(button);
-      await app!.reload(); // it then shows the project and its mission
-    },
+    /** Past the first start: the mission's panes are then on the screen, and get their size from it. */
+    showCockpit: () => openWorkspace(app!, shop),
     restart: async () => {
       await app!.stop();
       app = await start();

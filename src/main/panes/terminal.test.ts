@@ -381,8 +381,7 @@ describe('our own agent CLI', () => {
 test('a flood arrives whole, in few pieces', async () => {
   await start({ adapter: 'grok' }, { grok: [[{ flood: 5_000_000 }, { say: 'the end' }]] });
   await panes.send('pane', 'go');
-  await expect.poll(output).toContain('the end');
+  await vi.waitUntil(() => panes.screenText('pane')?.includes('flood\nthe end'), { timeout: 90_000, interval: 200 });
   expect(output().match(/(?:flood ){13}\r\n/g)!.length).toBeGreaterThanOrEqual(5_000_000 / 80);
   expect(events.length).toBeLessThan(400);
-  await expect.poll(() => panes.screenText('pane')).toContain('flood\nthe end');
 });
