@@ -48,6 +48,7 @@ test('no twin is taken from a list that begins in the middle of the page', () =>
   expect(resolve(true, { name: 'Send', exactOrdinal: 0, exactTwins: 100 }, ['Send', 'Send'], 40)).toBe(
     'ambiguous-target',
   );
+  expect(resolve(true, { name: 'Send', exactOrdinal: 80, exactTwins: 100 }, ['Send'], 40)).toBe('ambiguous-target');
   expect(resolve(false, { name: 'Edit', ordinal: 1 }, ['Edit', 'Edit'], 40)).toBe('ambiguous-target');
   expect(resolve(true, { name: 'Send', exactOrdinal: 0, exactTwins: 1 }, ['Send'], 40)).toBe(0);
 });

@@ -111,5 +111,6 @@ export const resolveTeachTarget = (
   const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, bound);
   // Twins were counted over the whole page. A list that begins in its middle would give those of another row.
   const hadTwins = target.ordinal > 0 || (target.exactTwins ?? 0) > 1;
-  return typeof found !== 'string' && hadTwins && (page.window?.first ?? 0) > 0 ? 'ambiguous-target' : found;
+  if (!hadTwins || !page.window?.first) return found;
+  return typeof found !== 'string' || ofRole.some(nameTest(target)) ? 'ambiguous-target' : found;
 };
