@@ -1,5 +1,4 @@
 /** What a review may change. A step gets fixed text only from the person's own writing here. */
-import { BOT_TEACH_ERROR_CODES } from '@halvek/shared/domain/teach/recording';
 import {
   BOT_TEACH_INSTRUCTION_MAX,
   BOT_TEACH_PARAM_DESCRIPTION_MAX,
@@ -21,12 +20,11 @@ import {
   type TeachValue,
 } from '@halvek/shared/domain/teach/step';
 import { sanitizeOneLine } from '@halvek/shared/values';
-import { BotError } from '../../state/core/errors.ts';
-import { paramSlug } from '../recorder/params.ts';
-import { fieldText, paramOf, paramPhrase, templateInstruction } from './phrases.ts';
+import { invalid } from '../errors.ts';
+import { freeParamName } from '../recorder/params.ts';
+import { paramOf, paramPhrase, templateInstruction } from './phrases.ts';
 import { say } from './texts.ts';
 
-const invalid = (message: string) => new BotError(BOT_TEACH_ERROR_CODES.INVALID, message);
 const edited = (given: string | undefined, old: string, max: number) =>
   given === undefined ? old : sanitizeOneLine(given, max);
 
@@ -69,14 +67,6 @@ const patchSteps = (draft: TeachSkillDraft, edits: TeachStepEdit[], before: Teac
   if (unknown) throw invalid(say('unknownStep', { id: unknown.id }));
   const params = [...draft.params];
 
-  const freeName = (step: TeachSkillStep) => {
-    const slug = paramSlug(fieldText(step.target));
-    const taken = new Set([...before.params, ...params].map(({ name }) => name));
-    let name = slug;
-    for (let number = 2; taken.has(name); number++) name = `${slug}_${number}`;
-    return name;
-  };
-
   const withFixedText = (step: TeachSkillStep, fixedText: string | null): TeachSkillStep => {
     const { id, value } = step;
     if (!canFixStep(step) || !value || value.kind === 'redacted') throw invalid(say('noText', { id }));
@@ -87,7 +77,7 @@ const patchSteps = (draft: TeachSkillDraft, edits: TeachStepEdit[], before: Teac
       return withValue(step, { kind: 'literal', text, ...(value.param && { param: value.param }) });
     }
     if (before.steps.find((old) => old.id === id)?.value?.kind !== 'literal') return step;
-    const name = value.param ?? freeName(step);
+    const name = value.param ?? freeParamName(step.target, [...before.params, ...params]);
     const freed = withValue(step, { kind: 'param', param: name });
     if (!params.some((param) => param.name === name))
       params.push({ name, description: paramPhrase(name, [freed]), required: true, example: null });

@@ -10,6 +10,14 @@ export const paramSlug = (text: string): string =>
     .slice(0, BOT_TEACH_PARAM_NAME_MAX - 3) // room for a number
     .replace(/_+$/, '') || 'valor';
 
+/** After the field, with a number if that name is taken. */
+export const freeParamName = (target: TeachTarget | null, taken: readonly { name: string }[]): string => {
+  const base = paramSlug(target?.label || target?.name || target?.nearby || '');
+  let name = base;
+  for (let n = 2; taken.some((other) => other.name === name); n++) name = `${base}_${n}`;
+  return name;
+};
+
 export const sameTarget = (a: TeachTarget | null, b: TeachTarget | null): boolean =>
   a !== null && b !== null && (['role', 'name', 'label', 'inputType', 'ordinal'] as const).every((f) => a[f] === b[f]);
 
@@ -24,9 +32,7 @@ export class Slots {
   nameFor(target: TeachTarget, page: string): string {
     const known = this.#slots.find((slot) => slot.page === page && sameTarget(slot.target, target));
     if (known) return known.name;
-    const base = paramSlug(target.label || target.name || target.nearby);
-    let name = base;
-    for (let n = 2; this.#slots.some((slot) => slot.name === name); n++) name = `${base}_${n}`;
+    const name = freeParamName(target, this.#slots);
     this.#slots.push({ name, target, page });
     return name;
   }

@@ -2,13 +2,13 @@
 import { BOT_TEACH_ERROR_CODES } from '@halvek/shared/domain/teach/recording';
 import { BOT_TEACH_MAX_PARALLEL_RUNS } from '@halvek/shared/domain/teach/skill';
 import { BotError } from '../../state/core/errors.ts';
+import { invalid } from '../errors.ts';
 import { Replay, type TeachRunRequest, type TeachWebPort } from './replay.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 
 const SLOT_WAIT_MS = 60_000;
 
 const checkParams = ({ file, params }: TeachRunRequest): void => {
-  const invalid = (message: string) => new BotError(BOT_TEACH_ERROR_CODES.INVALID, message);
   const declared = file.params.map(({ name }) => name);
   const unknown = Object.keys(params).filter((name) => !declared.includes(name));
   if (unknown.length > 0)
