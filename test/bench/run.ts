@@ -12,6 +12,7 @@ import { companion } from './companion.ts';
 import type { Comparison } from './compare.ts';
 import { context } from './context.ts';
 import { decisions } from './decisions.ts';
+import { desktop } from './desktop.ts';
 import { echo } from './echo.ts';
 import { evolution } from './evolution.ts';
 import { journey } from './journey.ts';
@@ -112,6 +113,13 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'search for a sentence in 100,000 facts', unit: 'ms', goal: { atMost: 1.5 } },
       { path: 'briefing and boot memory: 100,000 facts, and 10,000', unit: 'ms', goal: { atMost: 2 } },
       { path: 'longest pause while a graph of 15,000 files is built', unit: 'ms', goal: { atMost: 0.1 } },
+    ],
+  },
+  desktop: {
+    measure: desktop,
+    rows: [
+      { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 1 } },
+      { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
     ],
   },
 };

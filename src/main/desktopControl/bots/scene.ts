@@ -16,24 +16,27 @@ const DESKTOP_UNTRUSTED_PREAMBLE = `The block below lists what the applications 
 const wrapDesktopScreen = (body: string) =>
   `${DESKTOP_UNTRUSTED_PREAMBLE}\n\n${fence('desktop_screen', peerText(body, 12_000))}`;
 
+const windowsOf = async (service: DesktopControlService) => {
+  const listed = await service.windows();
+  return listed.ok ? listed.windows : [];
+};
+
+const activeOf = async (service: DesktopControlService) => {
+  const focused = await service.activeWindow();
+  return focused.ok ? focused.window : null;
+};
+
 export const readWindows = async (service: DesktopControlService): Promise<Scene> => {
-  const [listed, focused] = await Promise.all([service.windows(), service.activeWindow()]);
-  return {
-    windows: listed.ok ? listed.windows : [],
-    active: focused.ok ? focused.window : null,
-    elements: [],
-    elementsUnavailable: 'not requested',
-  };
+  const [windows, active] = await Promise.all([windowsOf(service), activeOf(service)]);
+  return { windows, active, elements: [], elementsUnavailable: 'not requested' };
 };
 
 export const readScene = async (service: DesktopControlService): Promise<Scene> => {
-  const { windows, active } = await readWindows(service);
+  const listing = windowsOf(service);
+  const active = await activeOf(service);
   const read = await service.elements(active?.id);
-  return {
-    windows,
-    active,
-    ...(read.ok ? { elements: read.elements } : { elements: [], elementsUnavailable: read.code }),
-  };
+  const controls = read.ok ? { elements: read.elements } : { elements: [], elementsUnavailable: read.code };
+  return { windows: await listing, active, ...controls };
 };
 
 /** Changes with anything that the bot was shown, so that no click lands on what has taken a control's place. */

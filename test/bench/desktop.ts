@@ -1,0 +1,31 @@
+/** The desktop's service on a real display with ten windows, against the programs beneath it. */
+import { execFile } from 'node:child_process';
+import path from 'node:path';
+import { readScene } from '../../src/main/desktopControl/bots/scene.ts';
+import { LinuxDesktopDriver } from '../../src/main/desktopControl/drivers/linux/driver.ts';
+import { DesktopControlService } from '../../src/main/desktopControl/service.ts';
+import { openDesktop } from '../peers/desktop/desktop.ts';
+import { compareCalls } from './compare.ts';
+
+const SCRIPT = path.join(import.meta.dirname, '../../src/main/desktopControl/drivers/linux/elements.py');
+
+export const desktop = async () => {
+  const screen = await openDesktop(Array.from({ length: 9 }, (_, number) => `Page ${number}`));
+  const env = { ...screen.env, PATH: '/usr/bin:/bin' };
+  const service = new DesktopControlService(new LinuxDesktopDriver(env));
+  const bareScript = () =>
+    new Promise((done) => execFile('python3', ['-I', SCRIPT, '200'], { env }, done).stdin!.end('Notes'));
+  try {
+    await service.activateWindow(screen.notesId);
+    return {
+      click: await compareCalls(
+        () => service.click(500, 600, 'left', false),
+        () => screen.xdotool('mousemove', 500, 600, 'click', 1),
+        20,
+      ),
+      elements: await compareCalls(() => readScene(service), bareScript, 12),
+    };
+  } finally {
+    await screen.close();
+  }
+};
