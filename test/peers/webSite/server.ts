@@ -30,6 +30,7 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     const go = (Location: string) => response.writeHead(303, { Location }).end();
     const isMember = headers.cookie?.includes('member=tester');
     if (path === '/never') return;
+    if (path === '/old') return go('/logout');
     if (path === '/go') return go(searchParams.get('to')!);
     if (path === '/login' && form.get('user') === 'tester' && form.get('password') === 'secret') {
       response.setHeader('Set-Cookie', `member=tester; HttpOnly${form.has('remember') ? '; Max-Age=86400' : ''}`);

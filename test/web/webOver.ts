@@ -1,9 +1,5 @@
 /** The web service and its tools over a real browser and a real site, without the rest of the app. */
-import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { vi } from 'vitest';
 import * as links from '../../src/main/actionSafety/links.ts';
 import { BrowserPaneService } from '../../src/main/browser/service.ts';
@@ -14,36 +10,8 @@ import { createWebSessionService } from '../../src/main/web/service.ts';
 import { webActTools } from '../../src/main/web/tools/acting.ts';
 import { webCardTools } from '../../src/main/web/tools/cards.ts';
 import { webReadingTools } from '../../src/main/web/tools/reading.ts';
-import { findBrowser } from '../../src/runtime/findBrowser.ts';
-import { Runtime } from '../../src/runtime/runtime.ts';
 import type { Window } from '../../src/runtime/window.ts';
-import { startWebSite } from '../peers/webSite/server.ts';
-
-/** The site is on https, as only there pictures count. */
-export const startBrowser = async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), 'evu-web-'));
-  const file = (name: string) => path.join(folder, name);
-  const request =
-    'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=localhost -keyout key -out cert';
-  execFileSync('openssl', request.split(' '), { cwd: folder, stdio: 'ignore' });
-  const site = await startWebSite({ key: readFileSync(file('key')), cert: readFileSync(file('cert')) });
-  writeFileSync(file('browser.sh'), `#!/bin/sh\nexec '${findBrowser()}' --ignore-certificate-errors "$@"\n`, {
-    mode: 0o755,
-  });
-  Object.assign(process.env, { EVU_BROWSER: file('browser.sh'), XDG_DATA_HOME: folder });
-  mkdirSync(file('ui'));
-  writeFileSync(file('ui/index.html'), '<!doctype html><title>UI</title>');
-  copyFileSync(path.join(import.meta.dirname, '../../src/ui/public/icon.png'), file('ui/icon.png'));
-  const runtime = await Runtime.start({ folder: file('browser'), ui: file('ui'), name: 'Test', headless: true });
-  const window = await runtime.openWindow({ bounds: { width: 1000, height: 700 }, answer: () => undefined });
-  const close = async () => {
-    await runtime.close();
-    site.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  };
-  return { site, runtime, window, file, close };
-};
-export type Browser = Awaited<ReturnType<typeof startBrowser>>;
+import type { Browser } from './startBrowser.ts';
 
 /** A fresh state with one account at that site, in which the bot "ada" may do everything. */
 export const webOver = ({ site, runtime, window, file }: Browser) => {

@@ -1,0 +1,33 @@
+import { WebElement } from '@halvek/shared/domain/web/page';
+import { expect, test } from 'vitest';
+import { chooseWindow, webStateToken, webWindowToken, type WindowAsk } from './elementWindows.ts';
+
+/** The controls 70 to 79 are in view. */
+const aPage = (focusedIndex: number | null = null, renamed = -1) => ({
+  url: '',
+  truncated: false,
+  focusedIndex,
+  elements: Array.from({ length: 100 }, (_, index) =>
+    WebElement.parse({ index, role: index < 75 ? 'button' : 'link', name: index === renamed ? 'Other' : `Ação  ${index}`, inViewport: index >= 70 && index < 80 }),
+  ),
+});
+
+test.each<[number | null, WindowAsk, object]>([
+  [48, {}, { mode: 'focus', first: 0, last: 59, next: 60 }],
+  [49, {}, { first: 34, last: 93 }],
+  [95, {}, { first: 40, last: 99, next: null }],
+  [null, { query: ' ' }, { mode: 'screen', first: 20 }],
+  [5, { from: 70 }, { mode: 'from', first: 40, next: null }],
+  [null, { query: 'button' }, { mode: 'query', shown: 60, matched: 75, next: 60 }],
+  [null, { query: 'button', from: 60 }, { shown: 15, next: null }],
+  [null, { query: 'ACAO 99' }, { first: 99, shown: 1 }],
+])('with the focus at %s, the ask %j shows %j', (focus, ask, descriptor) => {
+  expect(chooseWindow(aPage(focus), ask).descriptor).toMatchObject(descriptor);
+});
+
+test('a token changes with the controls up to the end of its window, and with the window', () => {
+  const token = (from: number, renamed?: number) => webWindowToken(aPage(null, renamed), chooseWindow(aPage(), { from }).globals);
+  expect(token(10, 70)).toBe(token(10));
+  expect(new Set([token(10), token(10, 0), token(10, 69), token(0)]).size).toBe(4);
+  expect(webStateToken('', [WebElement.parse({ index: 0, role: 'button', name: 'Go' })])).toBe('2e6a061dd212ed7b0dbac2b9');
+});
