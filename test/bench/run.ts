@@ -22,6 +22,7 @@ import { plugins } from './plugins.ts';
 import { terminal } from './terminal.ts';
 import { tool } from './tool.ts';
 import { watching } from './watching.ts';
+import { web } from './web.ts';
 
 type Goal = { atMost: number } | { atLeast: number } | { longerBy: number };
 
@@ -120,6 +121,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 1 } },
       { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
+    ],
+  },
+  web: {
+    measure: web,
+    rows: [
+      { path: 'scan of a web page with 20,000 controls', unit: 'ms', goal: { atMost: 2.5 } },
+      { path: 'that scan: against 2,000 controls', unit: 'ms', goal: { atMost: 10 } },
+      { path: 'hidden read of a web page, with its flush', unit: 'ms', goal: { atMost: 1.3 } },
     ],
   },
 };

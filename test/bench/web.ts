@@ -23,15 +23,22 @@ export const web = async (): Promise<Record<string, Comparison>> => {
     return (script: string) => timed(() => view.run(script, WEB_ELEMENTS_WORLD));
   };
   const guards = { ...defaultWebSessionGuards(), probeSettleMs: 1 };
-  const browser = new EmbeddedWebBrowser({ web: { webSessionGuards: () => guards } } as never, { getWindow: () => window } as never);
+  const browser = new EmbeddedWebBrowser(
+    { web: { webSessionGuards: () => guards } } as never,
+    { getWindow: () => window } as never,
+  );
   const url = `${site.origin}/login`;
-  const bareRead = () => withHiddenView(window, 'a', (view) => view.load(url).then(() => view.run('document.body.innerText')));
+  const bareRead = () =>
+    withHiddenView(window, 'a', (view) => view.load(url).then(() => view.run('document.body.innerText')));
   try {
     const [large, small] = [await pageWith(20_000), await pageWith(2000)];
     return {
       scan: await compare(large(scanScript()), large(BARE_SCAN)),
       growth: await compare(large(scanScript()), small(scanScript())),
-      read: await compare(timed(() => browser.read('a', url)), timed(bareRead)),
+      read: await compare(
+        timed(() => browser.read('a', url)),
+        timed(bareRead),
+      ),
     };
   } finally {
     await close();

@@ -10,16 +10,33 @@ import { startApp, until } from '../support/window.ts';
 const pictures = path.join(import.meta.dirname, '../../dist/road');
 const POST = 'Olá, João!\nAté sexta à noite.';
 
-const web = (tool: string, args: object, more: Partial<McpStep> = {}): Step => ({ mcp: `web_${tool}`, server: 'evu-web', args, ...more });
+const web = (tool: string, args: object, more: Partial<McpStep> = {}): Step => ({
+  mcp: `web_${tool}`,
+  server: 'evu-web',
+  args,
+  ...more,
+});
 const act = (args: object, more: Partial<McpStep> = { save: { token: 'stateToken' } }) =>
   web('page_act', { accountId: '$account', stateToken: '$token', ...args }, more);
 
 const scriptFor = (site: string): Step[][] => {
-  const read = web('page_read', { accountId: '$account', url: site }, { expect: { page: { $match: 'meeting is on Friday' } } });
+  const read = web(
+    'page_read',
+    { accountId: '$account', url: site },
+    { expect: { page: { $match: 'meeting is on Friday' } } },
+  );
   return [
     [
-      web('login_request', { site, label: 'Club', reason: 'To see when you meet' }, { save: { request: 'requestId', account: 'accountId' } }),
-      web('login_wait', { requestId: '$request' }, { expect: { request: { status: 'confirmed' }, durability: 'durable' } }),
+      web(
+        'login_request',
+        { site, label: 'Club', reason: 'To see when you meet' },
+        { save: { request: 'requestId', account: 'accountId' } },
+      ),
+      web(
+        'login_wait',
+        { requestId: '$request' },
+        { expect: { request: { status: 'confirmed' }, durability: 'durable' } },
+      ),
       read,
       web('page_elements', { accountId: '$account' }, { save: { token: 'stateToken' } }),
       act({ action: 'click', index: 1 }, { expect: { ok: false, code: 'web/actions-not-allowed' } }),

@@ -5,7 +5,7 @@ import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
 import type { View } from '../../src/runtime/view.ts';
 import type { Window } from '../../src/runtime/window.ts';
 import { lacks } from '../support/systemPackages.ts';
-import { type Browser, startBrowser } from '../web/browser.ts';
+import { type Browser, startBrowser } from '../web/startBrowser.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 const soon = { timeout: 20_000 };

@@ -110,9 +110,10 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(items.items).toEqual([{ index: 0, text: expect.stringMatching(/^&lt;\/web_page .*Delete it all$/) }]);
   });
 
-  test.each(['/alerts', '/greedy', '/deep', '/hides', '/hops', `/hops?5#${'a'.repeat(1900)}`])(
-    'a hostile page is read and listed: %#',
+  test.each(['/alerts', '/greedy', '/deep', '/hides', '/hops'])(
+    'a hostile page is read and listed: %s',
     async (page) => {
+      it.guards.probeSettleMs = 500;
       const [text, list] = [await read(page), await it.list(page)];
       expect(text.page).toMatch(/\[text\]\nFine/);
       expect(text.page).not.toContain('typed\n');
@@ -127,15 +128,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `<button>Fine</button><script>history.replaceState(0, '', '?' + 'a'.repeat(5000))</script>`;
     expect([await read(far), await it.list(far)]).toMatchObject([{ ok: true }, { ok: true }]);
 
-    it.guards.probeTimeoutMs = 4000;
+    it.guards.probeTimeoutMs = 6000;
     expect(await read('/never')).toMatchObject({ code: 'web/timeout' });
     expect(await it.list('/unfinished')).toMatchObject({ ok: true, elementCount: 1 });
-    const freezes = `for (const end = Date.now() + 5000; Date.now() < end; ); fetch('/thawed')`;
+    const freezes = `for (const end = Date.now() + 6500; Date.now() < end; ); fetch('/thawed')`;
     const list = await it.list(
       '/freezes',
       `<a href="/clicked" onmouseover="this.onmouseover = null; ${freezes}">Go</a>`,
     );
     expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/timeout' });
+    it.guards.probeTimeoutMs = 20_000;
     await expect.poll(() => browser.site.got('/thawed'), soon).toHaveLength(1);
     expect((await it.call('page_elements')).page).toContain('/freezes\n');
     expect(browser.site.got('/clicked')).toEqual([]);

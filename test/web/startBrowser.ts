@@ -31,4 +31,3 @@ export const startBrowser = async () => {
   return { site, runtime, window, file, close };
 };
 export type Browser = Awaited<ReturnType<typeof startBrowser>>;
-

@@ -113,7 +113,11 @@ describe.skipIf(lacks('certificates'))('decided steps', () => {
     const automate = () => call('browser_automate', { mission: 'Get to the end' });
 
     decide(always(clicks(0)), always({ satisfied: yes }));
-    expect(await automate()).toMatchObject({ outcome: 'reached', url: `${browser.site.origin}/four`, budget: { stepsUsed: 3 } });
+    expect(await automate()).toMatchObject({
+      outcome: 'reached',
+      url: `${browser.site.origin}/four`,
+      budget: { stepsUsed: 3 },
+    });
     const walked = { action: 'navigate', verdict: 'satisfied', recovery: 'advance' };
     expect(ledger.splice(0)).toMatchObject([walked, walked, walked]);
 

@@ -8,7 +8,12 @@ const aPage = (focusedIndex: number | null = null, renamed = -1) => ({
   truncated: false,
   focusedIndex,
   elements: Array.from({ length: 100 }, (_, index) =>
-    WebElement.parse({ index, role: index < 75 ? 'button' : 'link', name: index === renamed ? 'Other' : `Ação  ${index}`, inViewport: index >= 70 && index < 80 }),
+    WebElement.parse({
+      index,
+      role: index < 75 ? 'button' : 'link',
+      name: index === renamed ? 'Other' : `Ação  ${index}`,
+      inViewport: index >= 70 && index < 80,
+    }),
   ),
 });
 
@@ -26,8 +31,11 @@ test.each<[number | null, WindowAsk, object]>([
 });
 
 test('a token changes with the controls up to the end of its window, and with the window', () => {
-  const token = (from: number, renamed?: number) => webWindowToken(aPage(null, renamed), chooseWindow(aPage(), { from }).globals);
+  const token = (from: number, renamed?: number) =>
+    webWindowToken(aPage(null, renamed), chooseWindow(aPage(), { from }).globals);
   expect(token(10, 70)).toBe(token(10));
   expect(new Set([token(10), token(10, 0), token(10, 69), token(0)]).size).toBe(4);
-  expect(webStateToken('', [WebElement.parse({ index: 0, role: 'button', name: 'Go' })])).toBe('2e6a061dd212ed7b0dbac2b9');
+  expect(webStateToken('', [WebElement.parse({ index: 0, role: 'button', name: 'Go' })])).toBe(
+    '2e6a061dd212ed7b0dbac2b9',
+  );
 });

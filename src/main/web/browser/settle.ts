@@ -37,7 +37,8 @@ export const settleAndSample = async (run: RunScript, limits: Limits, signal: Ab
   for (let since = performance.now(); performance.now() < Math.min(since + settleMs, end);) {
     await wait(Math.max(1, Math.round(settleMs / 4)));
     const now: PageSample = await runPatiently(run, script, signal);
-    if (now.digest !== last.digest || now.url !== last.url || now.title !== last.title) since = performance.now();
+    const hasChanged = now.digest !== last.digest || now.url !== last.url || now.title !== last.title;
+    if (hasChanged || now.isParsing) since = performance.now();
     last = now;
   }
   return last;

@@ -14,6 +14,8 @@ export interface PageSample {
   text: string;
   /** Of the whole text. */
   digest: string;
+  /** The document itself is still arriving. */
+  isParsing: boolean;
 }
 
 export type StepRefusal =

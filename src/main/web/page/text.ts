@@ -61,5 +61,6 @@ export const text = (page: Prelude, max: number): PageSample => {
     title: get(document, 'title'),
     text: whole.slice(0, max),
     digest: page.fingerprint(whole),
+    isParsing: get(document, 'readyState') === 'loading',
   };
 };

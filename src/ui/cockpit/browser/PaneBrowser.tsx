@@ -111,7 +111,7 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
           </IconButton>
         </div>
       )}
-      {state?.question && (
+      {state?.question && accountId === null && (
         <PageQuestionBar
           key={state.question.id}
           question={state.question}
