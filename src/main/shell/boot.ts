@@ -133,10 +133,11 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     bridge: () => bridge,
     liveTurn: (botId) => bots.liveTurn(botId),
     hasDecisions: decisions.hasService,
+    leaveAccount: (accountId) => teach.leaveAccount(accountId),
   });
   stops.web = web.stop;
 
-  const teach = wireTeach({
+  const teach: ReturnType<typeof wireTeach> = wireTeach({
     state,
     folder,
     store: skills.store,

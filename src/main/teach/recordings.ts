@@ -102,6 +102,11 @@ export class Recordings {
     return true;
   }
 
+  /** For an account that is being removed: its window would stay signed in, and write the session back. */
+  async leaveAccount(accountId: string): Promise<void> {
+    for (const { rec } of this.#entries.values()) if (rec.accountId === accountId) await this.discard(rec.id);
+  }
+
   /** Without an id: the newest. */
   find(recordingId?: string): TeachRecording | null {
     const entry = recordingId === undefined ? [...this.#entries.values()].at(-1) : this.#entries.get(recordingId);

@@ -45,6 +45,15 @@ test.each([
   await expect(setUp().start(input)).rejects.toMatchObject({ code });
 });
 
+test('a recording ends with its account, and with no other', async () => {
+  const { recordings, close, show } = setUp();
+  await show();
+  await recordings.leaveAccount('other');
+  expect(close).not.toHaveBeenCalled();
+  await recordings.leaveAccount('shop');
+  expect([close.mock.calls.length, recordings.find()]).toEqual([1, null]);
+});
+
 test('one recording at a time; one that fails to open or is cancelled meanwhile leaves nothing', async () => {
   const { recordings, recorder, close, start } = setUp();
   recorder.mockRejectedValueOnce(new Error('no screen'));

@@ -6,13 +6,18 @@ import { EmbeddedWebBrowser, type WebBrowserHost } from './browser/embedded.ts';
 import { webLogins } from './logins.ts';
 import { webSessionToolPort } from './toolPort.ts';
 
+interface WebSessionHost extends WebBrowserHost {
+  /** Closes what else has the account's profile open: a recording. */
+  leaveAccount?: (accountId: string) => Promise<void>;
+}
+
 export type WebSessionService = ReturnType<typeof createWebSessionService>;
 
 /**
  * The person's accounts at other sites. No credential passes through here: they type it into the site's own form, and
  * what remains is the account's browser profile.
  */
-export const createWebSessionService = (state: AppState, host: WebBrowserHost) => {
+export const createWebSessionService = (state: AppState, host: WebSessionHost) => {
   const [browser, access] = [new EmbeddedWebBrowser(state, host), new WebAccess(state)];
   const context = { state, browser, access };
   const accounts = webAccounts(context);
@@ -60,7 +65,7 @@ export const createWebSessionService = (state: AppState, host: WebBrowserHost) =
     async deleteAccount(accountId: string) {
       access.requireAccount(accountId);
       access.refuseFromNow(accountId);
-      await browser.release(accountId);
+      await Promise.all([browser.release(accountId), host.leaveAccount?.(accountId)]);
       let panesClosed = 0;
       for (const paneId of accounts.panesOf(accountId)) {
         if (await state.panes.closePane(paneId).catch(failed(`could not close pane ${paneId}`))) panesClosed += 1;

@@ -46,5 +46,11 @@ export const wireTeach = ({ state, folder, store, desktop, web, liveTurn, env }:
     skillHintWaitMs: () => ovixSkillGate(env).waitMs,
   };
 
-  return { tools, seams, handlers: teachHandlers(service), stop: () => service.ifMade()?.recordings.shutdown() };
+  return {
+    tools,
+    seams,
+    handlers: teachHandlers(service),
+    leaveAccount: async (accountId: string) => service.ifMade()?.recordings.leaveAccount(accountId),
+    stop: () => service.ifMade()?.recordings.shutdown(),
+  };
 };

@@ -20,16 +20,27 @@ interface WebOptions {
   bridge: () => McpBridge;
   liveTurn: FindLiveTurn;
   hasDecisions: () => boolean;
+  leaveAccount: (accountId: string) => Promise<void>;
 }
 
 /** The person's accounts at other sites, bots that use them, and the maestro's decided steps in a browser pane. */
-export const wireWeb = ({ state, panes, desktop, mainWindow, bridge, liveTurn, hasDecisions }: WebOptions) => {
+export const wireWeb = ({
+  state,
+  panes,
+  desktop,
+  mainWindow,
+  bridge,
+  liveTurn,
+  hasDecisions,
+  leaveAccount,
+}: WebOptions) => {
   const expired = state.web.expireOpenWebLoginRequests();
   if (expired > 0) console.info(`[web-sessions] expired ${expired} login request(s) interrupted by a restart`);
 
   const service = lazy(async () =>
     (await import('../../web/service.ts')).createWebSessionService(state, {
       panes,
+      leaveAccount,
       getWindow: mainWindow.get,
       removeProfile: async (profile) => desktop?.removeProfile(profile) ?? false,
     }),
