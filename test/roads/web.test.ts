@@ -80,7 +80,6 @@ test('a bot asks for a login, reads, posts once it may, and still reads after a 
   await page.click('Remember me');
   await page.click('Sign in');
   await until('the page for members', () => site.got('/').length > 1);
-  await openChat();
   await app.click("I'm logged in");
   await app.sees('You meet on Friday, but I may not post.');
   await app.pictures(path.join(pictures, 'web-1-signed-in'));

@@ -66,8 +66,9 @@ export const openBrowser = async (accountId: string, requestId?: string): Promis
   const { paneId, request } = await run(
     evu.webSessions.openAccount({ accountId, workspaceId, ...(requestId && { requestId }) }),
   );
+  // The card of a request stays in sight: it has the button that is needed next.
   if (request) upsertLoginRequest(request);
-  goToPane(paneId);
+  else goToPane(paneId);
 };
 
 /** No code can tell whether a page is signed in: the person says so. */

@@ -18,6 +18,7 @@ const wired = (fields: Parameters<typeof testState>[0] = {}, hasDecisions = fals
     bridge: () => bridge as never,
     liveTurn: () => null,
     hasDecisions: () => hasDecisions,
+    leaveAccount: async () => {},
   });
   return { state, web };
 };
