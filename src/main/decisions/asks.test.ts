@@ -9,7 +9,7 @@ import {
   difficultyLevel,
 } from './asks.ts';
 import { buildDecisionContext, type ContextInput } from './context.ts';
-import { clampBytes, maestroAcceptance } from './text.ts';
+import { clampBytes, maestroAcceptance, maestroText, shortened } from './text.ts';
 import { gateNum } from '../ovix/envBars.ts';
 import { OVIX_MAESTRO_DEFAULT_THRESHOLDS, ovixMaestroThresholds } from './thresholds.ts';
 
@@ -44,6 +44,16 @@ test('each bar has its variable', () => {
   const changed = { anyAgentSuitableGuard: 0.8, wouldExhaustMemoryGuard: 0.9 };
   expect(ovixMaestroThresholds(env)).toEqual({ ...OVIX_MAESTRO_DEFAULT_THRESHOLDS, ...changed });
 });
+
+test.each(['https://bob:hunter2secret@host.example/a', 'hunter2-is-the-access-key'])(
+  'no beginning of %s is left where a text is cut',
+  (secret) => {
+    const text = `Sign in at once, with ${secret} and nothing else`;
+    for (let limit = 10; limit < text.indexOf(secret) + secret.length; limit++)
+      expect(maestroText(text, limit) + shortened(text, limit)).not.toMatch(/bob|hunter/);
+    expect(clampBytes('€€€€ hunter2-is-the-access-key', 24)).toBe('€€€€');
+  },
+);
 
 test('texts, budgets and scores are brought to size', () => {
   expect(clampBytes('€'.repeat(700), 2000)).toBe('€'.repeat(660));

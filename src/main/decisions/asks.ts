@@ -1,13 +1,12 @@
 /** The three questions to the decision engine, as they are sent. What others wrote goes in as data, safe and cut. */
 import type { ModelOption } from '@halvek/shared/domain/modelCatalog';
-import { peerText } from '../common/untrustedText.ts';
 import type { OvixGates } from '../ovix/gate.ts';
 import { type OvixAsk, ovixRubricLevel } from '../ovix/port.ts';
 import type { OvixQuestions } from '../ovix/protocol.ts';
 import { PANE_ADMISSION_DEADLINE_MS } from './admission.ts';
 import type { DecisionAgent, DecisionContext, DecisionTask, PaneAdmissionFacts } from './context.ts';
 import { type NextAction, VERDICT_OF } from './outcome.ts';
-import { clampBytes, MAESTRO_CAPS, maestroAcceptance } from './text.ts';
+import { clampBytes, MAESTRO_CAPS, maestroAcceptance, maestroText } from './text.ts';
 import { type MaestroThresholds, ovixMaestroThresholds } from './thresholds.ts';
 
 export interface MaestroAsk extends OvixAsk {
@@ -54,7 +53,7 @@ export const modelCriteria = (models: readonly Pick<ModelOption, 'id' | 'tier' |
   Object.fromEntries(
     models.map(({ id, tier, bestFor }) => {
       const criterion = `${WORK_BY_TIER[tier] ?? `the task is ${bestFor}`}. Within that, this one is for ${bestFor}`;
-      return [id, peerText(criterion, MAESTRO_CAPS.modelBestFor)];
+      return [id, maestroText(criterion, MAESTRO_CAPS.modelBestFor)];
     }),
   );
 
@@ -62,19 +61,19 @@ export const agentCriteria = (agents: readonly Pick<DecisionAgent, 'id' | 'name'
   Object.fromEntries(
     agents.map(({ id, name, description }) => [
       id,
-      peerText(`${name} — ${description}`, MAESTRO_CAPS.agentName + MAESTRO_CAPS.agentDescription),
+      maestroText(`${name} — ${description}`, MAESTRO_CAPS.agentName + MAESTRO_CAPS.agentDescription),
     ]),
   );
 
 const taskState = ({ title, description, acceptance }: DecisionTask) => {
   const criteria = maestroAcceptance(acceptance);
   return {
-    title: peerText(title, MAESTRO_CAPS.title),
-    description: peerText(description, MAESTRO_CAPS.description),
+    title: maestroText(title, MAESTRO_CAPS.title),
+    description: maestroText(description, MAESTRO_CAPS.description),
     ...(criteria.length > 0 && { acceptance: criteria }),
   };
 };
-const taskTypeOf = ({ taskType }: DecisionTask) => taskType && peerText(taskType, MAESTRO_CAPS.taskType);
+const taskTypeOf = ({ taskType }: DecisionTask) => taskType && maestroText(taskType, MAESTRO_CAPS.taskType);
 
 /** Which model, which agent, and how hard the task is. */
 export const buildDelegationAsk = (
@@ -146,7 +145,7 @@ export const buildDelegationAsk = (
       task: { ...taskState(context.task), taskType: taskTypeOf(context.task) },
       adapter: context.adapter,
       models: context.availableModels.map(({ id, tier, cost }) => ({ id, tier, cost })),
-      agents: agents.map(({ id, name, model }) => ({ id, name: peerText(name, MAESTRO_CAPS.agentName), model })),
+      agents: agents.map(({ id, name, model }) => ({ id, name: maestroText(name, MAESTRO_CAPS.agentName), model })),
       priors: [], // how earlier panes fared; nobody gathers it yet
       budget: budgetBucket(context.constraints.remainingUsd),
     },
@@ -214,7 +213,7 @@ export const buildNextActionAsk = (
     (action) =>
       (action !== 'change_model' || alternatives.models > 1) && (action !== 'change_agent' || alternatives.agents > 1),
   );
-  const summary = clampBytes(peerText(evaluation?.summary ?? '', MAESTRO_CAPS.summary), MAESTRO_CAPS.summary);
+  const summary = clampBytes(maestroText(evaluation?.summary ?? '', MAESTRO_CAPS.summary), MAESTRO_CAPS.summary);
   const question = evaluation?.needsDecision ?? null;
   return {
     label: 'maestro_next_action',
@@ -241,7 +240,7 @@ export const buildNextActionAsk = (
       report: {
         status: evaluation?.status ?? 'progress',
         summary,
-        needsDecision: question && peerText(question, MAESTRO_CAPS.needsDecision),
+        needsDecision: question && maestroText(question, MAESTRO_CAPS.needsDecision),
       },
       attempts: { attempts: evaluation?.attempts ?? 1, qaRoundTrips: evaluation?.qaRoundTrips ?? 0 },
       alternatives,

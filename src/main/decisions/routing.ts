@@ -1,7 +1,6 @@
 /** Which agent a new pane is opened as, and which model it runs. A refusal leaves the choice to the fixed rules. */
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { Agent } from '@halvek/shared/domain/squad';
-import { cutText } from '@halvek/shared/values';
 import { buildDecisionContext, type DecisionContext, type DecisionTask, mayUse } from './context.ts';
 import type { AgentRouting, ModelRouting, PaneDecisions, RoutingFrame } from './contract.ts';
 import {
@@ -11,7 +10,7 @@ import {
   type DecisionResults,
   type MaestroDecisionEngine,
 } from './engine.ts';
-import { MAESTRO_CAPS } from './text.ts';
+import { MAESTRO_CAPS, shortened } from './text.ts';
 
 type ModelRequest = Parameters<PaneDecisions['routeModel']>[0];
 type AgentRequest = Parameters<PaneDecisions['routeAgent']>[0];
@@ -36,10 +35,9 @@ export const routingTask = ({
   // The card gives way, so that the rest is never cut off.
   const room = Math.max(200, MAESTRO_CAPS.description - (own.length + wanted.length + 2) - 1);
   const work = card?.description.trim() ? card.description : '';
-  const shortened = work.length > room ? `${cutText(work, room)}…` : work;
   return {
     title: card?.title.trim() ? card.title : agent ? `${agent.name} pane` : 'executor pane',
-    description: [shortened, own, wanted].filter(Boolean).join(' '),
+    description: [shortened(work, room), own, wanted].filter(Boolean).join(' '),
     cardId: card?.id ?? null,
     taskType: null,
     acceptance: [],
