@@ -7,6 +7,8 @@ type Delta = Extract<BotEvent, { type: 'message.delta' }>;
 const BEAT_MS = 50;
 /** How many times its own duration a slow drawing rests before the next. */
 const REST = 4;
+/** One stall of the machine must not make the text stand for seconds. */
+const MAX_REST_MS = 500;
 
 /** Joins the pieces of answers, and hands them on in beats. Any other event has what came before it applied first. */
 export const coalesceDeltas = (apply: (event: BotEvent) => void): ((event: BotEvent) => void) => {
@@ -22,7 +24,7 @@ export const coalesceDeltas = (apply: (event: BotEvent) => void): ((event: BotEv
     const start = performance.now();
     flush();
     // React has drawn by the next task.
-    setTimeout(() => setTimeout(beat, Math.max(BEAT_MS, REST * (performance.now() - start))));
+    setTimeout(() => setTimeout(beat, Math.min(MAX_REST_MS, Math.max(BEAT_MS, REST * (performance.now() - start)))));
   };
   return (event) => {
     if (event.type !== 'message.delta') {
