@@ -109,7 +109,7 @@ export const launchApp = (options: AppOptions): App => {
   rmSync(portFile(folder), { force: true }); // the last run's
   const [command, ...start] = options.byNpm
     ? ['npm', 'start', '--']
-    : [options.as?.node ?? process.execPath, 'src/main/shell/start.js'];
+    : [options.as?.node ?? process.execPath, '--max-semi-space-size=4', 'src/main/shell/start.js']; // as `npm start` does
   const program = spawn(command!, [...start, `--user-data-dir=${data}`, ...(options.args ?? ['--headless'])], {
     cwd: options.as?.checkout ?? root,
     uid: options.as?.id,
