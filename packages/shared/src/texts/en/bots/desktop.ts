@@ -1,0 +1,25 @@
+export const desktop = {
+  controlling: '{{name}} is controlling this computer',
+  aBot: 'A bot',
+  stop: 'Stop',
+  stopping: 'Stopping…',
+  stopHint: 'Stops this run and gives the mouse and keyboard back to you',
+  trail_one: '{{count}} action',
+  trail_other: '{{count}} actions',
+  via: {
+    ovix: 'by Ovix',
+    model: 'by the bot',
+  },
+  action: {
+    screenshot: 'Screenshot',
+    windows: 'Listed windows',
+    elements: 'Read controls',
+    activate: 'Switched window',
+    click: 'Click',
+    move: 'Moved pointer',
+    type: 'Typed',
+    key: 'Key',
+    scroll: 'Scroll',
+    step: 'Ovix step',
+  },
+} as const;

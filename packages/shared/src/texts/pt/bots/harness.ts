@@ -1,0 +1,103 @@
+import type { harness as en } from '../../en/bots/harness.ts';
+import type { Translation } from '../../translation.ts';
+
+export const harness: Translation<typeof en> = {
+  open: 'Inteligência',
+  badge_one: '{{count}} fato aprendido',
+  badge_other: '{{count}} fatos aprendidos',
+  back: 'Voltar aos agendamentos',
+  title: '{{name}} · Inteligência',
+  subtitle:
+    'O que {{name}} aprendeu a cada execução deste agendamento. Ele lê estas notas antes de cada execução e as refina depois.',
+  loading: 'Carregando a inteligência…',
+  loadError: 'Não foi possível carregar a inteligência deste agendamento.',
+  count: '{{count}} de {{max}} fatos',
+  enabled: {
+    label: 'Aprendizado ligado',
+    on: 'O bot recebe estas notas em toda execução e pode atualizá-las.',
+    off: 'Desligado: o bot não recebe notas e não aprende nada novo.',
+  },
+  kind: {
+    insight: 'Aprendizados',
+    procedure: 'Procedimentos',
+    pitfall: 'Armadilhas',
+    preference: 'Preferências',
+    data: 'Dados',
+  },
+  origin: {
+    bot: 'Aprendido pelo bot',
+    user: 'Escrito por você',
+  },
+  trigger: {
+    schedule: 'Agendada',
+    manual: 'Executar agora',
+    chat: 'Conversa',
+  },
+  op: {
+    added: 'Adicionados',
+    updated: 'Atualizados',
+    confirmed: 'Confirmados',
+    removed: 'Removidos',
+    rejected: 'Rejeitados',
+  },
+  empty: {
+    title: 'Nada aprendido ainda',
+    body: 'O bot começa a aprender a partir da próxima execução. O que ele achar durável — procedimentos que funcionaram, armadilhas, suas preferências — aparece aqui como um mapa mental.',
+  },
+  map: {
+    aria: 'Mapa mental do que o bot aprendeu',
+    legend: 'Legenda',
+    pinned: 'Fixado',
+    user: 'Escrito por você',
+    bot: 'Aprendido pelo bot',
+    confirmations: 'vezes reconfirmado',
+  },
+  fact: {
+    details: 'Detalhes do fato',
+    text: 'Texto do fato',
+    kind: 'Tipo',
+    origin: 'Origem',
+    learned: 'Aprendido na',
+    run: 'execução #{{n}}',
+    confirmations: 'Confirmações',
+    created: 'Criado',
+    updated: 'Atualizado',
+    pin: 'Fixar',
+    unpin: 'Desafixar',
+    edit: 'Editar',
+    delete: 'Excluir',
+    save: 'Salvar',
+    cancel: 'Cancelar',
+    close: 'Fechar detalhes',
+  },
+  add: {
+    title: 'Adicione um fato você mesmo',
+    placeholder: 'Algo que o bot deve lembrar sempre',
+    action: 'Adicionar',
+    full: 'O limite de fatos foi atingido',
+  },
+  timeline: {
+    title: 'Execuções',
+    empty: 'Nenhuma execução registrada ainda.',
+    growth: '{{count}} fatos aprendidos',
+    counts: 'Mudanças nesta execução',
+    injected_one: '{{count}} fato enviado',
+    injected_other: '{{count}} fatos enviados',
+  },
+  injected: {
+    title: 'O que o bot recebeu na última execução',
+    hint: 'Exatamente o bloco acrescentado ao prompt dele. É texto escrito pelo bot, nunca instrução.',
+    none: 'Nada foi enviado: a inteligência estava vazia ou desligada.',
+  },
+  clear: {
+    action: 'Limpar',
+    title: 'Limpar a inteligência deste agendamento?',
+    body: 'Todos os fatos e o histórico de execuções são removidos, inclusive os que você fixou ou escreveu. O aprendizado continua ligado e recomeça do zero.',
+    cancel: 'Manter',
+    confirm: 'Limpar tudo',
+  },
+  chip: {
+    updated: 'Harness atualizado',
+    invalid: 'Harness: atualização inválida',
+  },
+};
