@@ -7,6 +7,7 @@
  *   ?first              as on a first start
  *   ?stream=9           with nine panes that print without end
  *   ?cards=300          with a board of 300 cards that move
+ *   ?desktop            while two bots control the computer
  *   ?degraded           with a context engine that cannot open its file
  *   ?phone=REMOTE_NOT_CONFIGURED   pairing a phone fails with that code; also REMOTE_VAULT_LOCKED
  *   ?kit                every shared control in every state
@@ -14,6 +15,7 @@
 import './style.css';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { createRoot } from 'react-dom/client';
+import { controlDesktop } from './fakeBridge/bots.ts';
 import { degradedEngine } from './fakeBridge/knowledge.ts';
 import { refuse } from './fakeBridge/fakeBridge.ts';
 import { moveCards, streamPanes } from './fakeBridge/load.ts';
@@ -56,6 +58,7 @@ if (query.has('kit')) {
     const screen = query.get('screen');
     if (screen) setScreen(screen as AppScreen);
     if (query.has('stream')) streamPanes(bridge, Number(query.get('stream')) || undefined);
+    if (query.has('desktop')) controlDesktop((event) => bridge.push('bots:event', event));
     if (query.has('cards')) moveCards(bridge, Number(query.get('cards')) || undefined);
   });
 }

@@ -114,6 +114,7 @@ test('a message that is refused stays with its files, and can be sent again', as
 test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {
   const { inputs } = show();
   await press('New bot');
+  expect(document.activeElement?.textContent).toBe('New bot'); // its heading: the button that opened it is gone
   fill('Name', ' iris ');
   fill('What is it great at?', 'Trains');
   await press('Save bot');

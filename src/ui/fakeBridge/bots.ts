@@ -9,6 +9,28 @@ import { aBot, aMessage, SAMPLE_IMAGE_ID, sampleMessages } from './sampleBots.ts
 const ANSWER =
   'Here is what I would do:\n\n1. Take the **07:10**.\n2. Leave home at six.\n\n| Flight | Price |\n|---|---|\n| 07:10 | $148 |\n';
 
+/** Two bots at work on the desktop. */
+export const controlDesktop = (push: (event: BotEvent) => void): void => {
+  const act = (botId: string, fields: Partial<Extract<BotEvent, { type: 'desktop.activity' }>>) =>
+    push({
+      type: 'desktop.activity',
+      conversationId: `with-${botId}`,
+      runId: `desktop-${botId}`,
+      botId,
+      action: 'click',
+      target: '412,300',
+      via: 'model',
+      ok: true,
+      ovix: null,
+      at: Date.now(),
+      ...fields,
+    });
+  act('atlas', { action: 'screenshot', target: 'window #2' });
+  act('atlas', { ok: false });
+  act('atlas', { action: 'step', target: 'control #7', via: 'ovix', ovix: 'confident' });
+  act('post', { action: 'type', target: '12 chars' });
+};
+
 export const botReplies = (
   state: AppSnapshot,
   patch: (partial: Partial<AppSnapshot>) => void,

@@ -1,7 +1,7 @@
 /** Two taught skills, and a recording that goes through its states, with a step for every hint. */
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
 import { TeachRecording } from '@halvek/shared/domain/teach/recording';
-import { type TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/skill';
+import { BOT_TEACH_MAX_STEPS, type TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/skill';
 import type { Replies } from './fakeBridge.ts';
 
 const SITE = 'https://forum.example';
@@ -25,6 +25,15 @@ export const sampleDraft = TeachSkillDraft.parse({
   ].map((step, index) => ({ ...step, id: `s${index + 1}`, at: 0, instruction: `Do step ${index + 1}` })),
 });
 
+/** As long as a recording can get. */
+const longDraft: TeachSkillDraft = {
+  ...sampleDraft,
+  steps: Array.from({ length: BOT_TEACH_MAX_STEPS }, (_, n) => ({
+    ...sampleDraft.steps[n % sampleDraft.steps.length]!,
+    id: `s${n + 1}`,
+  })),
+};
+
 const aSkill = (name: string, botIds: string[]): TaughtSkill => ({
   ...sampleDraft,
   id: name,
@@ -39,10 +48,12 @@ const aSkill = (name: string, botIds: string[]): TaughtSkill => ({
   markdown: `# ${name}\n\n1. Open the threads.`,
 });
 
-/** A task that is described as "fail" fails. */
+/** A task that is described as "fail" fails, and one as "long" has all the steps that fit. */
 export const teachReplies = (push: (event: BotEvent) => void): Replies => {
   let skills = [aSkill('Weekly digest', ['atlas', 'iris']), aSkill('Close old threads', [])];
   let recording: TeachRecording | null = null;
+  const draftOf = ({ description }: Pick<TeachRecording, 'description'>) =>
+    description === 'long' ? longDraft : sampleDraft;
   const store = (skill: TaughtSkill) => {
     skills = [...skills.filter(({ id }) => id !== skill.id), skill];
     return skill;
@@ -53,12 +64,16 @@ export const teachReplies = (push: (event: BotEvent) => void): Replies => {
     'bots:teachRecording': () => recording,
     'bots:teachStart': (input) => {
       const begun = { id: 'r', site: SITE, startUrl: SITE, status: 'recording', startedAt: Date.now() };
-      return (recording = TeachRecording.parse({ ...begun, ...input, steps: sampleDraft.steps }));
+      return (recording = TeachRecording.parse({ ...begun, ...input, steps: draftOf(input).steps }));
     },
     'bots:teachStop': () => {
       const stopped: TeachRecording = { ...recording!, status: 'compiling' };
       setTimeout(() => {
-        recording = { ...stopped, status: stopped.description === 'fail' ? 'failed' : 'ready', draft: sampleDraft };
+        recording = {
+          ...stopped,
+          status: stopped.description === 'fail' ? 'failed' : 'ready',
+          draft: draftOf(stopped),
+        };
         push({ type: 'teach.updated', recordingId: 'r', status: recording.status, stepCount: stopped.steps.length });
       }, 300);
       return (recording = stopped);

@@ -1,4 +1,5 @@
 import { type ComponentProps, type RefObject, useEffect, useRef } from 'react';
+import { useReturnFocus } from './focus.ts';
 import { Overlay } from './Overlay.tsx';
 import { useFocusTrap } from './useFocusTrap.ts';
 
@@ -16,6 +17,7 @@ export interface ModalProps extends ComponentProps<'div'> {
 export function Modal({ ref, label, onEscape, onPressOutside, unasked = false, className = '', ...props }: ModalProps) {
   const own = useRef<HTMLDivElement>(null);
   const panel = ref ?? own;
+  useReturnFocus();
   useEffect(() => {
     if (unasked) panel.current?.focus();
   }, [panel, unasked]);

@@ -69,6 +69,30 @@ test('a dialog keeps the focus inside, and closes by Escape and backdrop unless 
   expect(onClose).toHaveBeenCalledTimes(2);
 });
 
+test('a closed dialog gives the focus back, also when a button that was disabled has lost it', () => {
+  function Page() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setOpen(true)}>Delete…</Button>
+        {isOpen && (
+          <Dialog title="Delete?" onClose={() => setOpen(false)}>
+            Really?
+          </Dialog>
+        )}
+      </>
+    );
+  }
+  render(<Page />);
+  const opener = screen.getByRole('button');
+  opener.focus();
+  fireEvent.click(opener);
+  (document.activeElement as HTMLElement).blur();
+  press('Escape');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  expect(document.activeElement).toBe(opener);
+});
+
 test('Escape closes the topmost menu alone, and no agent hears of it', () => {
   const closed: string[] = [];
   function Popover({ name }: { name: string }) {

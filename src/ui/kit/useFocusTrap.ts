@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import { openLayer } from './layers.ts';
+import { isTopLayer, openLayer } from './layers.ts';
 
 export const FOCUSABLE = 'button, [href], input, select, textarea, [tabindex]:not([tabindex="-1"])';
 
@@ -28,16 +28,23 @@ export const useFocusTrap = (container: RefObject<HTMLElement | null>, active: b
       if (event.key !== 'Tab') return;
       const elements = focusable(element);
       const [from, to] = event.shiftKey ? [elements[0], elements.at(-1)] : [elements.at(-1), elements[0]];
-      const before = event.shiftKey && document.activeElement === element; // the dialog itself, pressed on its text
-      if (document.activeElement !== from && !before) return;
+      const at = document.activeElement;
+      const before = event.shiftKey && at === element; // the dialog itself, pressed on its text
+      if (element.contains(at) && at !== from && !before) return;
       event.preventDefault();
       to?.focus();
     };
+    // A button that was pressed and is disabled now has lost the focus to the page.
+    const onLostKey = (event: KeyboardEvent) => {
+      if (event.target === document.body && isTopLayer(escape)) onKeyDown(event);
+    };
     const closeLayer = openLayer(escape);
     element.addEventListener('keydown', onKeyDown);
+    document.addEventListener('keydown', onLostKey);
     return () => {
       closeLayer();
       element.removeEventListener('keydown', onKeyDown);
+      document.removeEventListener('keydown', onLostKey);
     };
   }, [container, active]);
 };

@@ -1,8 +1,9 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { Brain, Pin } from 'lucide-react';
 import { type KeyboardEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { shorten } from '../kit/shorten.ts';
 import { useText } from '../texts.ts';
-import { type Divider, layoutTree, type Leaf, LEAF_H, type PlacedSection, ROOT_R, shorten } from './layoutTree.ts';
+import { type Divider, layoutTree, type Leaf, LEAF_H, type PlacedSection, ROOT_R } from './layoutTree.ts';
 import { type FactSelection, isSelected, sectionLabel, TIER_TEXT } from './tree.ts';
 
 interface TreeCanvasProps {

@@ -1,6 +1,6 @@
 /** Where everything of the tree stands, in pixels from its centre. Labels are cut by a fixed width, never measured. */
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
-import { cutText } from '@halvek/shared/values';
+import { shorten } from '../kit/shorten.ts';
 import { colorOf, factCount, type Tier, tierItems, TIERS } from './tree.ts';
 
 export const ROOT_R = 34;
@@ -38,9 +38,6 @@ export interface Leaf extends Divider {
 }
 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
-
-export const shorten = (text: string, maxChars: number): string =>
-  text.length > maxChars ? `${cutText(text, maxChars - 1).trimEnd()}…` : text;
 
 export const layoutTree = (tree: ProjectMemoryTree, width: number, height: number, expanded: string | null) => {
   const sections = tree.sections.map((section, place): PlacedSection => {

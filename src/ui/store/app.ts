@@ -173,7 +173,8 @@ export const syncDiscoveredModels = (
   return models;
 };
 
-const upsert = <T extends WithId>(list: readonly T[], item: T, place: 'first' | 'last'): T[] => {
+/** The item stands in for the one with its id, or is new in the list. */
+export const upsert = <T extends WithId>(list: readonly T[], item: T, place: 'first' | 'last' = 'last'): T[] => {
   if (list.some(({ id }) => id === item.id)) return list.map((old) => (old.id === item.id ? item : old));
   return place === 'first' ? [item, ...list] : [...list, item];
 };
@@ -249,7 +250,7 @@ export const useApp = create<AppState & AppActions>()((set) => ({
     }),
 
   upsertMission: (mission) => set((state) => ({ missions: upsert(state.missions, mission, 'first') })),
-  upsertTask: (task) => set((state) => ({ tasks: upsert(state.tasks, task, 'last') })),
+  upsertTask: (task) => set((state) => ({ tasks: upsert(state.tasks, task) })),
 
   addPane: (pane) =>
     set((state) => ({

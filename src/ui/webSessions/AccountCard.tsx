@@ -1,7 +1,6 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { Ban, Check, CircleHelp, Clock, Ellipsis, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
-import { ago } from '../bots/relativeTime.ts';
-import { Badge, Button, MenuButton, MenuItem, Problem, Switch, useAction } from '../kit/index.ts';
+import { ago, Badge, Button, MenuButton, MenuItem, Problem, Switch, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { checkAccount, judgeCheck, openBrowser, updateAccount } from './actions.ts';

@@ -1,6 +1,5 @@
 import type { WebSessionProbe } from '@halvek/shared/domain/web/page';
-import { ago } from '../bots/relativeTime.ts';
-import { Button } from '../kit/index.ts';
+import { ago, Button } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 
 interface CheckResultProps {

@@ -7,7 +7,7 @@ import type { WebSessionProbe } from '@halvek/shared/domain/web/page';
 import { webRefusalLeaf } from '@halvek/shared/domain/web/refusal';
 import { create } from 'zustand';
 import { announce } from '../bots/index.ts';
-import { useApp } from '../store/app.ts';
+import { upsert, useApp } from '../store/app.ts';
 import { currentText } from '../texts.ts';
 
 type ByAccount<T> = Readonly<Record<string, T | undefined>>;
@@ -29,9 +29,6 @@ export const failureText = (code: string): string => {
   const { maxAccounts } = useWebSessions.getState().guards ?? defaultWebSessionGuards();
   return currentText()(`webSessions.error.${webRefusalLeaf(code)}`, { count: maxAccounts });
 };
-
-const upsert = <T extends { id: string }>(rows: T[], row: T): T[] =>
-  rows.some(({ id }) => id === row.id) ? rows.map((old) => (old.id === row.id ? row : old)) : [...rows, row];
 
 export const upsertAccount = (account: WebAccount): void => {
   const { webAccounts, patch } = useApp.getState();

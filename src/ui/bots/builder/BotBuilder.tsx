@@ -1,7 +1,7 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { ChevronLeft } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import { Button, ipcMessage } from '../../kit/index.ts';
+import { Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotCard } from '../gallery/BotCard.tsx';
 import { DeleteBotDialog } from '../gallery/DeleteBotDialog.tsx';
@@ -95,7 +95,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
           {t('bots.builder.back')}
         </button>
         <span className="faint">·</span>
-        <h2 className="cut">
+        <h2 ref={takeLostFocus} tabIndex={-1} className="cut outline-none">
           {edited ? t('bots.builder.titleEdit', { name: edited.name }) : t('bots.builder.titleNew')}
         </h2>
         {isDirty && <span className="dim cut text-11">{t('bots.builder.dirty')}</span>}
@@ -103,7 +103,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
         <Button disabled={saving !== null} onClick={() => guardedNav(cancelBuilder)}>
           {t('bots.builder.cancel')}
         </Button>
-        <Button variant="outline" type="submit" form="bot-form" disabled={saving !== null}>
+        <Button variant="outline" disabled={saving !== null} onClick={() => save('save')}>
           {saving === 'save' && <i className="spinner" />}
           {t(saving === 'save' ? 'bots.builder.saving' : 'bots.builder.save')}
         </Button>
@@ -119,7 +119,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
       )}
       <div className="page">
         <div className="builder">
-          <form id="bot-form" className="form min-w-0" onSubmit={onSubmit}>
+          <form className="form min-w-0" onSubmit={onSubmit}>
             <IdentitySection
               draft={draft}
               change={change}

@@ -1,7 +1,7 @@
 import { type Bot, MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { ArrowUp, Paperclip, Square, X } from 'lucide-react';
 import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
-import { Button, IconButton } from '../../kit/index.ts';
+import { Button, IconButton, takeLostFocus } from '../../kit/index.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
@@ -34,6 +34,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
       box.current?.focus();
     };
     take();
+    takeLostFocus(box.current);
     return useBots.subscribe((state) => take(state));
   }, [bot.id]);
 

@@ -17,15 +17,5 @@ export const cancelHop = ({ id }: BotDelegation) => hopAction('cancel', evu.bots
 export const retryHop = ({ id }: BotDelegation) => hopAction('retry', evu.bots.retryDelegation(id));
 export const skipHop = ({ id }: BotDelegation) => hopAction('skip', evu.bots.skipDelegation(id));
 
-let opener: Element | null = null;
-
 /** `runId` may be "latest". */
-export const openInspector = (runId: string): void => {
-  opener = document.activeElement;
-  useBots.setState({ inspectorRunId: runId });
-};
-
-export const restoreInspectorOpener = (): void => {
-  if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
-  opener = null;
-};
+export const openInspector = (runId: string): void => useBots.setState({ inspectorRunId: runId });

@@ -1,7 +1,16 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { Copy, Ellipsis, Pencil, Plus, Search, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, IconButton, ipcMessage, MenuButton, MenuItem, Skeleton, Tabs } from '../../kit/index.ts';
+import {
+  Button,
+  IconButton,
+  ipcMessage,
+  MenuButton,
+  MenuItem,
+  Skeleton,
+  Tabs,
+  takeLostFocus,
+} from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { botRole, botSpecialty } from '../profile.ts';
 import { openBuilder, type RoleFilter, useBots } from '../store/bots.ts';
@@ -51,7 +60,9 @@ export function BotGallery({
       <div className="page-column bots-gallery">
         <header className="row wrap mb-4 items-end">
           <div className="page-title m-0 mt-2 mr-auto">
-            <h1>{t('bots.title')}</h1>
+            <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
+              {t('bots.title')}
+            </h1>
             <p>{t('bots.subtitle')}</p>
           </div>
           <label className="input row h-7 w-64 py-0 text-12">

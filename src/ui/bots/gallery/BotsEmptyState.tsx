@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Button, ipcMessage } from '../../kit/index.ts';
+import { Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { openBuilder } from '../store/bots.ts';
 import { useText } from '../texts.ts';
@@ -27,7 +27,9 @@ export function BotsEmptyState() {
           <span>{t('bots.templates.secretary.name')}</span>
           <span className="col-start-3">{t('bots.templates.flights.name')}</span>
         </div>
-        <h1>{t('bots.empty.title')}</h1>
+        <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
+          {t('bots.empty.title')}
+        </h1>
         <p className="max-w-[56ch] text-13">{t('bots.empty.body')}</p>
         <div className="row wrap mt-2 justify-center">
           <Button variant="primary" size="md" onClick={() => openBuilder('create')}>

@@ -2,8 +2,9 @@ import type { BotHarnessFact } from '@halvek/shared/domain/bot/harness';
 import { Brain, Pin } from 'lucide-react';
 import { useMemo, useRef } from 'react';
 import { useContainerWidth } from '../../kit/index.ts';
+import { shorten } from '../../kit/shorten.ts';
 import { useText } from '../texts.ts';
-import { type Branch, KIND_COLOR, layoutHarnessMap, LEAF_H, ROOT_R, shorten } from './layout.ts';
+import { type Branch, KIND_COLOR, layoutHarnessMap, LEAF_H, ROOT_R } from './layout.ts';
 
 interface Selection {
   selectedId: string | null;

@@ -8,7 +8,7 @@ import {
 } from '@halvek/shared/domain/bot/harness';
 import { Pencil, Pin, PinOff, Plus, Trash2, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, Field, fmtDate, IconButton } from '../../kit/index.ts';
+import { Button, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { KIND_COLOR } from './layout.ts';
@@ -48,6 +48,7 @@ interface FactProps {
 
 export function FactDetails({ onDelete, ...props }: FactProps & { onDelete: () => void }) {
   const t = useText();
+  useReturnFocus();
   const { fact, busy, onSave, onClose } = props;
   const [editing, setEditing] = useState(false);
   return (

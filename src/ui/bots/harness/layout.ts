@@ -5,7 +5,7 @@ import {
   type BotHarnessFactKind,
   type BotHarnessRun,
 } from '@halvek/shared/domain/bot/harness';
-import { cutText } from '@halvek/shared/values';
+import { shorten } from '../../kit/shorten.ts';
 
 export const KIND_COLOR: Record<BotHarnessFactKind, string> = {
   insight: 'var(--accent)',
@@ -23,9 +23,6 @@ const CHAR_W = 6.7; // an estimate, so that no text is measured
 const KIND_GAP = 30;
 const BRANCH_X = ROOT_R + 96;
 const LEAF_EDGE = BRANCH_X + 34;
-
-export const shorten = (text: string, max: number): string =>
-  text.length <= max ? text : `${cutText(text, max - 1).trimEnd()}…`;
 
 export const orderFacts = (facts: readonly BotHarnessFact[]): BotHarnessFact[] =>
   facts.toSorted(

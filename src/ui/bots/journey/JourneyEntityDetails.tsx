@@ -9,7 +9,7 @@ import {
 } from '@halvek/shared/domain/bot/journey';
 import { Ban, X } from 'lucide-react';
 import { type ChangeEvent, type SubmitEvent, useId, useState } from 'react';
-import { Badge, Button, ConfirmDialog, Field, fmtDate, IconButton } from '../../kit/index.ts';
+import { Badge, Button, ConfirmDialog, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { CopyKey } from './CopyKey.tsx';
@@ -28,6 +28,7 @@ interface FormProps extends CardProps {
 
 export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClose: () => void }) {
   const t = useText();
+  useReturnFocus();
   const { entity, playbook } = props;
   const [confirmDelete, setConfirmDelete] = useState(false);
   return (

@@ -7,7 +7,7 @@ import {
 } from '@halvek/shared/domain/bot/journey';
 import { type JourneyChange, readChanges } from '@halvek/shared/domain/bot/journeyChange';
 import { fmtDate } from '../../kit/index.ts';
-import { relativeParts } from '../relativeTime.ts';
+import { relativeParts } from '../../kit/relativeTime.ts';
 import { splitWait } from '../schedules/interval.ts';
 import type { Lookup } from '../texts.ts';
 import type { JourneyColumn } from './columns.ts';

@@ -3,9 +3,8 @@ import { type BotDelegation, isRefusedAtCreation } from '@halvek/shared/domain/b
 import { resolveBotModel } from '@halvek/shared/domain/bot/model';
 import { ArrowRight, Check, ChevronDown, ChevronRight, Copy, X } from 'lucide-react';
 import { Fragment, useEffect, useRef, useState } from 'react';
-import { Badge, Button, IconButton, Markdown, useCopy, useTicker } from '../../kit/index.ts';
+import { Badge, Button, IconButton, Markdown, useCopy, useReturnFocus, useTicker } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
-import { restoreInspectorOpener } from '../delegation/actions.ts';
 import { HopRow } from '../delegation/HopRow.tsx';
 import {
   byHop,
@@ -36,10 +35,9 @@ export function DelegationInspector({ root, runId, drawer }: { root: Bot; runId:
   const hops = all.filter(({ rootMessageId }) => rootMessageId === shownRun).sort(byHop);
   const now = useTicker(250, hops.some(isLive));
 
+  useReturnFocus();
   useEffect(() => {
-    if (!drawer) return;
-    heading.current?.focus();
-    return restoreInspectorOpener;
+    if (drawer) heading.current?.focus();
   }, [drawer]);
   useEffect(() => {
     // Menus and dialogs keep their own Escape from coming this far.

@@ -1,6 +1,6 @@
 import { MessageSquare, Radio, Square, X } from 'lucide-react';
 import { useEffect } from 'react';
-import { Button, IconButton } from '../../kit/index.ts';
+import { Button, IconButton, useReturnFocus } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { MessageList } from '../chat/MessageList.tsx';
 import { itemsOfRun } from '../chat/thread.ts';
@@ -15,6 +15,7 @@ const TONES = { running: 'accent', error: 'error', canceled: 'dim', done: 'dim' 
 /** One run of a schedule, beside whatever the screen shows. */
 export function LiveRunPanel({ follow: { botId, conversationId, runId, scheduleId } }: { follow: Follow }) {
   const t = useText();
+  useReturnFocus();
   const bot = useBot(botId);
   const title = useBots((state) => state.schedules[scheduleId]?.name) ?? bot?.name ?? '—';
   const thread = useThread(conversationId);

@@ -4,7 +4,7 @@ import {
   botScheduleIntervalMinutes,
   MINUTES_PER_UNIT,
 } from '@halvek/shared/domain/bot/schedule';
-import { relativeParts } from '../relativeTime.ts';
+import { relativeParts } from '../../kit/relativeTime.ts';
 import type { Lookup } from '../texts.ts';
 
 export const UNITS = ['minutes', 'hours', 'days'] as const;

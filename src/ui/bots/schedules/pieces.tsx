@@ -3,7 +3,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { ChevronLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, IconButton, Switch } from '../../kit/index.ts';
+import { Button, IconButton, Switch, takeLostFocus } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 
 export interface PanelProps {
@@ -35,7 +35,7 @@ export function ViewHead({ back, onBack, icon, title, children }: ViewHeadProps)
         <ChevronLeft className="icon" />
       </IconButton>
       {icon}
-      <h2 className="cut" title={title}>
+      <h2 ref={takeLostFocus} tabIndex={-1} className="cut outline-none" title={title}>
         {title}
       </h2>
       {children}

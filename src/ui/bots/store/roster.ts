@@ -2,7 +2,7 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { Arg } from '@halvek/shared/ipc/channels/index';
 import { useCallback, useEffect, useState } from 'react';
-import { useApp } from '../../store/app.ts';
+import { upsert, useApp } from '../../store/app.ts';
 import { setSchedules, useBots } from './bots.ts';
 import { acquireBotsLiveSync } from './liveSync.ts';
 
@@ -11,8 +11,7 @@ export type RosterState = 'loading' | 'ready' | 'error';
 
 export const upsertBot = (bot: Bot): Bot => {
   const { bots, patch } = useApp.getState();
-  const isKnown = bots.some(({ id }) => id === bot.id);
-  patch({ bots: isKnown ? bots.map((old) => (old.id === bot.id ? bot : old)) : [...bots, bot] });
+  patch({ bots: upsert(bots, bot) });
   return bot;
 };
 

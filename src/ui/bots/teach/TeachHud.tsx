@@ -2,7 +2,7 @@ import { BOT_TEACH_MAX_RECORDING_MS, type TeachRecording } from '@halvek/shared/
 import { BOT_TEACH_MAX_STEPS } from '@halvek/shared/domain/teach/skill';
 import { Square, X } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
-import { Badge, Button, ConfirmDialog, useAction, useTicker } from '../../kit/index.ts';
+import { Badge, Button, ConfirmDialog, takeLostFocus, useAction, useTicker } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { StepRow } from './StepRow.tsx';
@@ -51,7 +51,9 @@ export function TeachHud({ recording: { id, description, startedAt, steps, trunc
     <FormPage label={t('bots.teach.hud.title')} busy={busy} problem={error} buttons={buttons}>
       <header className="row mt-2">
         <RecordingDot />
-        <h1>{t('bots.teach.hud.title')}</h1>
+        <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
+          {t('bots.teach.hud.title')}
+        </h1>
         <span className="num dim grow text-13">{formatElapsed(elapsed)}</span>
         <span role="status">
           <Badge>{t('bots.teach.hud.steps', { count })}</Badge>

@@ -2,7 +2,7 @@ import type { TeachRecording } from '@halvek/shared/domain/teach/recording';
 import type { TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/skill';
 import { RotateCcw, Save, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
+import { Button, ConfirmDialog, Problem, takeLostFocus, useAction } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
@@ -45,7 +45,9 @@ export function TeachReview({
   return (
     <FormPage label={t('bots.teach.review.title')} busy={busy} problem={problem} buttons={buttons}>
       <header className="page-title mb-0">
-        <h1>{t('bots.teach.review.title')}</h1>
+        <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
+          {t('bots.teach.review.title')}
+        </h1>
         <p>{t('bots.teach.review.subtitle')}</p>
         <p className="wrap-anywhere">
           {t('bots.teach.review.recordedAs')} <span className="ink">{recording.description}</span>
@@ -73,7 +75,7 @@ export function FailedPanel({ recording, onLeave }: FinishedProps) {
   const t = useText();
   const { busy, error, run } = useAction();
   return (
-    <div className="empty grow" role="alert">
+    <div ref={takeLostFocus} tabIndex={-1} className="empty grow outline-none" role="alert">
       <TriangleAlert className="icon" />
       <b>{t('bots.teach.failed.title')}</b>
       <p>{recording.error ?? t('bots.teach.error.generic')}</p>

@@ -1,4 +1,4 @@
-import { ago } from '../../bots/relativeTime.ts';
+import { ago } from '../../kit/relativeTime.ts';
 import { useLocale } from '../../texts.ts';
 import { NONE } from './format.ts';
 
