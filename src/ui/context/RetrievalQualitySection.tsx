@@ -12,7 +12,7 @@ export function RetrievalQualitySection({ workspaceId }: { workspaceId: string }
   const t = useText();
   const { data, error } = useLoaded(useCallback(() => evu.contextEngine.quality({ workspaceId }), [workspaceId]));
   if (error) return <Failure text={error} />;
-  if (!data) return <LoadingLines className="h-96 content-start" />;
+  if (!data) return <LoadingLines className="quality-loading" />;
   const { overall, bySource, gates } = data;
   return (
     <>

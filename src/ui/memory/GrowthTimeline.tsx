@@ -3,6 +3,7 @@ import { Clock } from 'lucide-react';
 import { Fragment, type SyntheticEvent, useState } from 'react';
 import { Button, fmtDate } from '../kit/index.ts';
 import { useText } from '../texts.ts';
+import { sizeText } from './tree.ts';
 
 interface GrowthTimelineProps {
   history: ProjectMemoryCommit[];
@@ -73,9 +74,7 @@ export function GrowthTimeline({ history, viewing, onPick, onPresent }: GrowthTi
         >
           <strong>{fmtDate(pointed.commit.date, t.locale)}</strong>
           <span className="wrap-anywhere">{pointed.commit.message}</span>
-          <span className="text-muted">
-            {t('memory.stats', { sections: pointed.commit.sectionsCount, facts: pointed.commit.itemsCount })}
-          </span>
+          <span className="text-muted">{sizeText(t, pointed.commit.sectionsCount, pointed.commit.itemsCount)}</span>
         </div>
       )}
     </footer>

@@ -8,7 +8,7 @@ import { useText } from '../texts.ts';
 import { FactDetail } from './FactDetail.tsx';
 import { GrowthTimeline } from './GrowthTimeline.tsx';
 import { relativeTime } from './times.ts';
-import { factCount, type FactSelection, resolveFact } from './tree.ts';
+import { factCount, type FactSelection, resolveFact, sizeText } from './tree.ts';
 import { TreeCanvas } from './TreeCanvas.tsx';
 import { useProjectMemory } from './useProjectMemory.ts';
 
@@ -155,7 +155,7 @@ function Stats({ tree }: { tree: ProjectMemoryTree }) {
     : t('memory.updatedUnknown');
   return (
     <span className="cut faint ml-2 shrink-100 text-11 max-md:hidden" title={tree.updatedAt ?? undefined}>
-      {updated} · {t('memory.stats', { sections: tree.sections.length, facts: factCount(tree) })}
+      {updated} · {sizeText(t, tree.sections.length, factCount(tree))}
     </span>
   );
 }

@@ -46,6 +46,13 @@ export const colorOf = (section: string): string => own(SECTION_COLOR, section) 
 
 export const sectionLabel = (t: Lookup, section: string): string => textOr(t, `memory.sections.${section}`, section);
 
+/** "1 section · 12 facts" */
+export const sizeText = (t: Lookup, sections: number, facts: number): string =>
+  t('memory.stats', {
+    sections: t('memory.sectionCount', { count: sections }),
+    facts: t('memory.factCount', { count: facts }),
+  });
+
 /** The oldest first; none where git cannot tell. Not by date: commits of one second keep git's order. */
 export const loadHistory = (workspaceId: string): Promise<ProjectMemoryCommit[]> =>
   evu.projectMemory.history(workspaceId).then(

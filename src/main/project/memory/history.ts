@@ -12,21 +12,35 @@ export class ProjectMemoryHistoryService {
 
   /** Newest first; empty when there is no history to read. */
   async history(limit = 50): Promise<ProjectMemoryCommit[]> {
-    const log = await git(this.#workspace, 'log', '--follow', '--format=%H|%cI|%s', '--', MEMORY_PATH).catch(() => '');
-    const commits: ProjectMemoryCommit[] = [];
-    for (const line of log.split('\n').slice(0, limit)) {
-      const [, hash, date, message] = /^([^|]+)\|([^|]+)\|(.*)$/.exec(line.trim()) ?? [];
-      if (!hash || !date || message === undefined) continue;
-      const { sections } = await this.readAt(hash);
+    const shown = [`-${limit}`, '--follow', '-c', '--raw', '--no-abbrev', '--format=%x00%H|%cI|%s'];
+    const log = await this.#git('log', '--no-show-signature', ...shown, '--', MEMORY_PATH);
+    const versions = log.split('\0').flatMap((entry) => {
+      const [, hash, date, message] = /^([^|]+)\|([^|]+)\|(.*)/.exec(entry) ?? [];
+      const blob = /^:.* (?!0+ )([\da-f]+) [A-Z]+\d*\t/m.exec(entry)?.[1]; // all zeros once the file is deleted
+      return hash && date && message !== undefined ? [{ blob, commit: { hash, date, message } }] : [];
+    });
+    const texts = await this.#read(versions.flatMap(({ blob, commit }) => (blob ? [[blob, commit.hash]] : [])));
+    return versions.map(({ blob, commit }) => {
+      const { sections } = toTree((blob && texts.get(blob)) ?? '');
       const itemsCount = sections.reduce((sum, { items, archived }) => sum + items.length + archived.length, 0);
-      commits.push({ hash, date, message, sectionsCount: sections.length, itemsCount });
-    }
-    return commits;
+      return { ...commit, sectionsCount: sections.length, itemsCount };
+    });
   }
 
   async readAt(hash: string): Promise<ProjectMemoryTree> {
     if (hash.startsWith('-')) return toTree(''); // git would take it for an option
     // "./" counts from the workspace, which may be a subfolder of the repository.
-    return toTree(await git(this.#workspace, 'show', `${hash}:./${MEMORY_PATH}`).catch(() => ''));
+    return toTree(await this.#git('show', `${hash}:./${MEMORY_PATH}`));
+  }
+
+  /** All in one run of git: 50 runs take seconds on a busy machine. Behind each blob its commit is shown, as a NUL. */
+  async #read(blobs: string[][]): Promise<Map<string, string>> {
+    if (blobs.length === 0) return new Map();
+    const texts = await this.#git('show', '-s', '--no-show-signature', '--format=%x00', ...blobs.flat());
+    return new Map(texts.split('\0\n').map((text, place) => [blobs[place]?.[0] ?? '', text]));
+  }
+
+  #git(...args: string[]): Promise<string> {
+    return git(this.#workspace, ...args).catch(() => '');
   }
 }

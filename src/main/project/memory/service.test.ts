@@ -135,7 +135,10 @@ test('earlier versions come from git, in a subfolder too', async () => {
   commit('app/.evu/memory/PROJECT.md', '## Stack\n- Node\n### Archived\n- SQLite\n');
   commit('app/.evu/memory/PROJECT.md', '');
   git('commit', '-q', '--amend', '-m', 'Empty | it');
-  const commits = await history.history();
+  git('rm', '-q', 'app/.evu/memory/PROJECT.md');
+  git('commit', '-q', '-m', 'Gone');
+  const [gone, ...commits] = await history.history(3);
+  expect(gone).toMatchObject({ message: 'Gone', sectionsCount: 0, itemsCount: 0 });
   expect(commits).toMatchObject([
     { message: 'Empty | it', sectionsCount: 0, itemsCount: 0 },
     { message: 'Write app/.evu/memory/PROJECT.md', sectionsCount: 1, itemsCount: 2 },

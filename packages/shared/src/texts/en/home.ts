@@ -56,7 +56,8 @@ export const home = {
     hint: 'A mission costs context size times number of requests — almost every token charged is the accumulated context being re-read on each turn. Keeping these numbers low is what keeps the bill low.',
     empty: 'No requests measured yet.',
     perRequest: 'per request',
-    requests: '{{count}} requests',
+    requests_one: '{{count}} request',
+    requests_other: '{{count}} requests',
     peak: 'peak {{value}}',
     live: 'Heaviest open pane is carrying {{value}}. Closing a pane whose task is done takes it out of the bill.',
     origin: {

@@ -7,7 +7,11 @@ export const memory = {
   updated: 'updated {{when}}',
   updatedUnknown: 'last update unknown',
   justNow: 'just now',
-  stats: '{{sections}} sections · {{facts}} facts',
+  stats: '{{sections}} · {{facts}}',
+  sectionCount_one: '{{count}} section',
+  sectionCount_other: '{{count}} sections',
+  factCount_one: '{{count}} fact',
+  factCount_other: '{{count}} facts',
   noWorkspace: 'Open a workspace to see what the maestro has learned about it.',
   emptyTitle: 'Nothing learned yet',
   emptyHint:

@@ -59,7 +59,8 @@ export const home: Translation<typeof en> = {
     hint: 'Uma missão custa tamanho do contexto vezes número de requisições — quase todo token cobrado é o contexto acumulado sendo relido a cada turno. Manter estes números baixos é o que mantém a conta baixa.',
     empty: 'Nenhuma requisição medida ainda.',
     perRequest: 'por requisição',
-    requests: '{{count}} requisições',
+    requests_one: '{{count}} requisição',
+    requests_other: '{{count}} requisições',
     peak: 'pico {{value}}',
     live: 'A pane aberta mais pesada carrega {{value}}. Fechar uma pane cuja tarefa acabou tira isso da conta.',
     origin: {

@@ -10,7 +10,11 @@ export const memory: Translation<typeof en> = {
   updated: 'atualizado {{when}}',
   updatedUnknown: 'última atualização desconhecida',
   justNow: 'agora há pouco',
-  stats: '{{sections}} seções · {{facts}} fatos',
+  stats: '{{sections}} · {{facts}}',
+  sectionCount_one: '{{count}} seção',
+  sectionCount_other: '{{count}} seções',
+  factCount_one: '{{count}} fato',
+  factCount_other: '{{count}} fatos',
   noWorkspace: 'Abra um workspace para ver o que o maestro aprendeu sobre ele.',
   emptyTitle: 'Nada aprendido ainda',
   emptyHint:
