@@ -135,6 +135,7 @@ test('earlier versions come from git, in a subfolder too', async () => {
   commit('app/.evu/memory/PROJECT.md', '## Stack\n- Node\n### Archived\n- SQLite\n');
   commit('app/.evu/memory/PROJECT.md', '');
   git('commit', '-q', '--amend', '-m', 'Empty | it');
+  commit('app/main.ts', ''); // or the folder would go too
   git('rm', '-q', 'app/.evu/memory/PROJECT.md');
   git('commit', '-q', '-m', 'Gone');
   const [gone, ...commits] = await history.history(3);
