@@ -53,6 +53,16 @@ test('bad input is named under its field, and the draft stays', async () => {
   expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
 });
 
+test('a new name leaves the interval as it is stored', async () => {
+  const schedule = aSchedule('leads', { every: { value: 120, unit: 'minutes' } });
+  const { inputs } = show({ 'bots:scheduleUpdate': { schedule } });
+  await press('Edit');
+  expect(screen.getByLabelText('Repeat every')).toHaveProperty('value', '2');
+  fill('Name', 'Digest');
+  await press('Save changes');
+  await waitFor(() => expect(inputs('bots:scheduleUpdate')).toMatchObject([{ patch: { every: schedule.every } }]));
+});
+
 test('a run that could not start is a failure, not a skip', async () => {
   const schedule = aSchedule('leads', { lastStatus: 'failed', lastError: { code: 'x', message: 'No such CLI.' } });
   show({ 'bots:scheduleRunNow': { schedule, runId: null } });

@@ -31,7 +31,7 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
     setBusy(true);
     setSaveError(null);
     try {
-      const input = draftToInput(draft);
+      const input = draftToInput(draft, schedule);
       const saved = schedule
         ? evu.bots.scheduleUpdate(schedule.id, input)
         : evu.bots.scheduleCreate({ botId, ...input });

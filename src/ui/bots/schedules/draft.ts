@@ -3,6 +3,7 @@ import {
   BOT_SCHEDULE_MAX_MINUTES,
   BOT_SCHEDULE_MIN_MINUTES,
   type BotSchedule,
+  type BotScheduleEvery,
   type BotScheduleUnit,
   botScheduleIntervalMinutes,
   MAX_BOT_SCHEDULE_NAME,
@@ -23,11 +24,18 @@ export const scheduleDraft = (schedule?: BotSchedule): ScheduleDraft => {
   return { name: schedule.name, briefing: schedule.briefing, value: String(value), unit, enabled: schedule.enabled };
 };
 
-export const draftToInput = ({ name, briefing, value, unit, enabled }: ScheduleDraft) => ({
-  name: name.trim(),
-  briefing: briefing.trim(),
-  every: { value: Number(value), unit },
-  enabled,
+/** An interval that the person has left alone stays as it is stored: the same time in another unit is planned anew. */
+const everyOf = (draft: ScheduleDraft, schedule?: BotSchedule): BotScheduleEvery => {
+  const shown = scheduleDraft(schedule);
+  const isSame = schedule && draft.value === shown.value && draft.unit === shown.unit;
+  return isSame ? schedule.every : { value: Number(draft.value), unit: draft.unit };
+};
+
+export const draftToInput = (draft: ScheduleDraft, schedule?: BotSchedule) => ({
+  name: draft.name.trim(),
+  briefing: draft.briefing.trim(),
+  every: everyOf(draft, schedule),
+  enabled: draft.enabled,
 });
 
 export const textError = (text: string, max: number): 'empty' | 'tooLong' | undefined =>
