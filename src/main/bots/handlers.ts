@@ -23,7 +23,11 @@ export const botHandlers = (records: Bots, service: Lazy<BotService>): Handlers<
     throw new BotError(BOT_ERROR_CODES.CYCLE, 'A bot cannot be granted delegation to itself.');
   },
   'bots:grantRevoke': ({ fromBotId, toBotId }) => ({ revoked: records.revokeBotGrant(fromBotId, toBotId) }),
-  'bots:activeRuns': () => ({ runs: service.ifMade()?.activeRuns() ?? [] }),
+  /** A page asks when it begins to listen. */
+  'bots:activeRuns': () => {
+    service.ifMade()?.showCurrent();
+    return { runs: service.ifMade()?.activeRuns() ?? [] };
+  },
 
   'bots:update': async ({ botId, patch }) => ({ bot: (await service()).updateBot(botId, patch) }),
   'bots:delete': async ({ botId }) => (await service()).deleteBot(botId),

@@ -122,6 +122,12 @@ export class BotService {
     });
   }
 
+  /** Tells a page that has just begun to listen what it would know, had it been there before. */
+  showCurrent(): void {
+    this.#turns.showGrowing();
+    for (const [botId, presence] of this.#shown) this.#pushPresence(botId, presence);
+  }
+
   runEnding(runId: string): Promise<BotRunEnding> {
     return this.#runs.runEnding(runId);
   }
@@ -231,6 +237,10 @@ export class BotService {
     const shown = this.#shown.get(botId) ?? IDLE;
     if (now.presence === shown.presence && now.servingBotId === shown.servingBotId) return;
     this.#shown.set(botId, now);
-    records.pushBotEvent({ type: 'bot.presence', botId, ...now, at: Date.now() });
+    this.#pushPresence(botId, now);
+  }
+
+  #pushPresence(botId: string, presence: Presence): void {
+    this.#options.state.bots.pushBotEvent({ type: 'bot.presence', botId, ...presence, at: Date.now() });
   }
 }

@@ -27,6 +27,21 @@ test('a message is answered in one stream, stored once, and the thread takes no 
   expect(events()[3]).toMatchObject({ message: { id: answer!.id, status: 'streaming' } });
 });
 
+test('a page that comes in mid-answer is told what it has missed', async () => {
+  const { hire, events, service } = testBots();
+  const turn = await hire('Ada').begin();
+  turn.tell({ kind: 'delta', text: 'Half' });
+  service.showCurrent();
+  expect(events().slice(-2)).toMatchObject([
+    { type: 'message.appended', message: { text: 'Half', status: 'streaming' } },
+    { type: 'bot.presence', presence: 'working' },
+  ]);
+  turn.end();
+  await service.runEnding(turn.runId);
+  service.showCurrent();
+  expect(events().at(-2)?.type).not.toBe('message.appended');
+});
+
 test.each([
   ['429, retry after 121', null],
   ['overloaded', null],

@@ -56,6 +56,8 @@ export class Turns {
   readonly #options: TurnsOptions;
   /** Those that have really started; `waits` counts their calls that wait for a peer. */
   readonly #live = new Set<{ turn: LiveTurn; waits: number }>();
+  /** The answers that are being written, each as it is now. */
+  readonly #growing = new Set<() => BotMessage>();
 
   constructor(options: TurnsOptions) {
     this.#options = options;
@@ -90,6 +92,11 @@ export class Turns {
     this.#show(this.#options.records.appendBotMessage(newMessage(...message)));
   }
 
+  /** For a page that has just begun to listen: only whole answers are stored. */
+  showGrowing(): void {
+    for (const soFar of this.#growing) this.#show(soFar());
+  }
+
   /** Never rejects. */
   async run(turn: Turn): Promise<TurnResult> {
     const { records, runtime } = this.#options;
@@ -119,6 +126,8 @@ export class Turns {
       },
     };
 
+    const soFar = () => ({ ...placeholder, text: cutMessage(streamed) });
+    this.#growing.add(soFar);
     this.#show(placeholder);
     let outcome: BotTurnOutcome;
     try {
@@ -130,6 +139,7 @@ export class Turns {
       outcome = { status: 'error', error: failureOf(error) };
     }
     this.#live.delete(live);
+    this.#growing.delete(soFar);
     over.abort();
 
     const text = cutMessage(outcome.text || streamed);
