@@ -55,6 +55,16 @@ test('an answer streams around its hop, which waits for the person and folds whe
   );
 });
 
+test('a hop whose bot is busy waits in line', async () => {
+  const { push } = show();
+  await openAtlas();
+  const hop = aHop('hop', { status: 'working', queuePosition: 1, startedAt: 5 });
+  push(...started, { type: 'delegation.updated', delegation: hop });
+  expect(screen.getByText('Waiting — position 1')).toBeTruthy();
+  push({ type: 'delegation.updated', delegation: { ...hop, queuePosition: null } });
+  expect(screen.queryByText('Waiting — position 1')).toBeNull();
+});
+
 test('a failed turn says why', async () => {
   const { push } = show();
   await openAtlas();
@@ -82,12 +92,15 @@ test('an answer that began before the page did ends whole, and once', async () =
   await press('Chat with Atlas');
   await screen.findByText('r1');
   await screen.findByRole('button', { name: 'Stop' });
-  push(delta('second half'));
-  await screen.findByText('second half');
+  push(delta('second'));
+  await screen.findByText('second');
+  push({ type: 'message.appended', message: aMessage('a', { text: 'first half, second', status: 'streaming' }) });
+  push(delta(' half'));
+  await screen.findByText('first half, second half');
   stored = [...stored, aMessage('a', { text: 'first half, second half' })];
   push({ type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
-  await screen.findByText('first half, second half');
-  expect(screen.queryByText('second half')).toBeNull();
+  await screen.findByRole('button', { name: 'Copy' });
+  expect(screen.getAllByText(/half/).map(({ textContent }) => textContent)).toEqual(['first half, second half']);
 });
 
 test('a message that is refused stays with its files, and can be sent again', async () => {

@@ -87,7 +87,8 @@ export class BotRouter {
   noteStart(delegationId: string, model: string): void {
     const row = this.#ledger.open(delegationId);
     if (!row || (row.model === model && row.queuePosition === null)) return;
-    this.#ledger.update(row, { model, queuePosition: null });
+    const startedAt = row.queuePosition === null ? row.startedAt : Date.now(); // its wait in line was no work
+    this.#ledger.update(row, { model, queuePosition: null, startedAt });
   }
 
   /** The callee is not silent. */

@@ -137,9 +137,10 @@ function Underway({ hop, to: name }: NamedHopProps) {
   const t = useText();
   const progress = useBots((state) => state.progress[hop.id]);
   const { stallMs } = useGuards();
-  const isWorking = hop.status === 'working';
+  const status = hopStatus(hop);
+  const isWorking = status === 'working';
   const silentMs = useTicker(1000, isWorking) - (progress?.at ?? hop.startedAt ?? hop.createdAt);
-  if (hop.status === 'submitted') {
+  if (status === 'queued') {
     return (
       <p className="dim">
         {hop.queuePosition

@@ -46,7 +46,13 @@ const STATUSES = {
 } as const;
 export type HopStatus = (typeof STATUSES)[keyof typeof STATUSES] | 'blocked';
 
-export const hopStatus = (hop: BotDelegation): HopStatus => (blockedKind(hop) ? 'blocked' : STATUSES[hop.status]);
+/** A callee that is busy has taken the request, and begins when its own turn is over. */
+const isInLine = ({ status, queuePosition }: BotDelegation) => status === 'working' && Boolean(queuePosition);
+
+export const hopStatus = (hop: BotDelegation): HopStatus => {
+  if (blockedKind(hop)) return 'blocked';
+  return isInLine(hop) ? 'queued' : STATUSES[hop.status];
+};
 
 /** A trace with one of these does not fold by itself. */
 export const isTrouble = (hop: BotDelegation): boolean => hop.status === 'failed' || hop.status === 'expired';

@@ -51,6 +51,7 @@ export const applyEvent = (event: BotEvent): void => {
           errorCode: event.errorCode ?? message.errorCode,
           images: event.images ?? message.images,
           retryAfterSec: event.retryAfterSec ?? null,
+          ...(event.retryAfterSec && { createdAt: event.at }), // the countdown begins now, not with the turn
         },
       ]);
     }
