@@ -7,7 +7,8 @@ import { interpret } from '../../src/main/assistant/interpret/service.ts';
 import { HalvekRealtimeService } from '../../src/main/assistant/live/service.ts';
 import { aContext } from '../../src/main/assistant/testing.ts';
 import { VoiceService } from '../../src/main/voice/service.ts';
-import { ACCESS_KEY, OPENAI_KEY, startVoiceServices } from '../peers/voiceServices/server.ts';
+import { ACCESS_KEY } from '../peers/accessKey.ts';
+import { OPENAI_KEY, startVoiceServices } from '../peers/voiceServices/server.ts';
 
 const TRANSCRIPTIONS = '/v1/voice/transcriptions';
 const PATIENT = { timeout: 10_000 };

@@ -8,11 +8,8 @@ import { prepareFolder, startApp, until } from '../support/window.ts';
 test('a maestro has a picture drawn for a card', async () => {
   const folder = prepareFolder();
   const project = `${folder}/home/shop`;
-  installFakeClis(`${folder}/bin`, ['claude', 'codex']);
-  // Both run without a terminal, so each gets a scenario of its own.
-  const starter = readFileSync(`${folder}/bin/codex`, 'utf8');
-  const script = `FAKE_CLI_SCRIPT='${folder}/codex.json'`;
-  writeFileSync(`${folder}/bin/codex`, starter.replace('exec ', `export ${script}\nexec `));
+  installFakeClis(`${folder}/bin`, ['claude']);
+  installFakeClis(`${folder}/bin`, ['codex'], `${folder}/codex.json`); // both run without a terminal
   writeFileSync(`${folder}/codex.json`, JSON.stringify({ codex: [[{ image: 'ig_1.png' }, { say: 'DONE' }]] }));
   fakeLogin(`${folder}/home`, 'claude', 'in');
   fakeLogin(`${folder}/home`, 'codex', 'in');

@@ -1,5 +1,5 @@
 /** Two bots are built in the real window, and one asks the other. Pictures of the steps lie in dist/road. */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { answers, asksPeer } from '../bots/team.ts';
@@ -30,7 +30,7 @@ const SCRIPT: Record<string, Step[][]> = {
 };
 
 test('a bot asks another with the approval of the person, and all is there after a restart', async () => {
-  const { folder, project, env } = prepareProject();
+  const { folder, project, mark, env } = prepareProject();
   const log = path.join(folder, 'cli.log');
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
   const start = () => startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
@@ -71,8 +71,7 @@ test('a bot asks another with the approval of the person, and all is there after
   await app.click('Allow once');
   await app.sees('Reading the timetable');
   await look('3-working');
-  mkdirSync(`${env.FAKE_CLI_SCRIPT}.shared/marks`, { recursive: true });
-  writeFileSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/seen`, '');
+  mark('seen');
   await app.sees('Take the 07:10 from Santa Apolónia.');
   await app.sees('Atlas asked Rail');
   await app.click('Show behind the scenes');

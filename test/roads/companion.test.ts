@@ -1,28 +1,18 @@
 /** A page in another browser drives the app through the bridge, and watches its panes and its screen. */
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openDisplayCapture } from '../../src/runtime/displayCapture.ts';
 import { openWorkspace, prepareProject, startedIn } from '../support/agentsAtWork.ts';
-import { openCompanion } from '../support/companion.ts';
+import { freePort, openCompanion } from '../support/companion.ts';
 import { openDisplay } from '../support/display.ts';
 import { newShell, open, run } from '../support/shells.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { until } from '../support/window.ts';
 
 const token = 'the-full-token';
-
-const freePort = async () => {
-  const server = createServer();
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), 'close');
-  return port;
-};
 
 /** Leaves a card with a picture. */
 const maestro = (folder: string) => [

@@ -25,7 +25,7 @@ test.skipIf(lacks('desktop'))(
   async () => {
     const desktop = await openDesktop();
     onTestFinished(desktop.close);
-    const { folder, project, env } = prepareProject();
+    const { folder, project, mark, env } = prepareProject();
     const newNote = use('click', { element: 1, screenToken: '$token' });
     const writesNote: Step[] = [
       use('windows', {}, { expect: { windowCount: 2 } }), // the app and the program, not the strip
@@ -66,8 +66,7 @@ test.skipIf(lacks('desktop'))(
     await app.evaluate(`document.querySelector('.desktop-bar [aria-expanded]').click()`); // a real click takes the focus
     await app.waitFor(`document.querySelectorAll('.desktop-trail .text-warn').length === 1`);
     await look('1-note');
-    mkdirSync(`${env.FAKE_CLI_SCRIPT}.shared/marks`, { recursive: true });
-    writeFileSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/seen`, '');
+    mark('seen');
     await barGoes();
 
     // The strip opens anew and takes the keyboard, which the program must get back.

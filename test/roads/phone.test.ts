@@ -2,25 +2,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
-import { Phone, readQrCode } from '../peers/phone/phone.ts';
-import { ACCESS_KEY, Relay } from '../peers/phone/relay.ts';
+import { ACCESS_KEY } from '../peers/accessKey.ts';
+import { Relay } from '../peers/phone/relay.ts';
 import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
+import { pairPhone } from '../support/pairPhone.ts';
 import { newShell, open } from '../support/shells.ts';
-import { type App, until } from '../support/window.ts';
-
-/** The window as a camera sees it that is held close. The page only unpacks the screenshot. */
-const scan = async (app: App) => {
-  const area = await app.evaluate(`document.querySelector('.pairing img').getBoundingClientRect().toJSON()`);
-  const { data } = await app.send('Page.captureScreenshot', { clip: { ...area, scale: 4 } });
-  const { width, rgba } = await app.evaluate(`(async () => {
-    const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64('${data}')]));
-    const context = new OffscreenCanvas(picture.width, picture.height).getContext('2d');
-    context.drawImage(picture, 0, 0);
-    const pixels = context.getImageData(0, 0, picture.width, picture.height);
-    return { width: pixels.width, rgba: new Uint8Array(pixels.data.buffer).toBase64() };
-  })()`);
-  return readQrCode(Buffer.from(rgba, 'base64'), width);
-};
+import { until } from '../support/window.ts';
 
 test('a phone is paired, steers a mission, outlasts a restart, and is revoked', async () => {
   const relay = await new Relay().start();
@@ -37,14 +24,7 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   await app.reload();
   await until('its end', () => relay.pairings.size === 0 && !relay.hasDesktop);
 
-  await app.click('Sync your phone');
-  await app.sees('Check on your phone');
-  const phone = new Phone((await until('the QR code', () => scan(app)))!);
-  await app.sees(phone.fingerprint);
-  await phone.claim(await app.evaluate(`document.querySelector('.pairing-code').innerText.replace(' ', '')`));
-  await phone.hello('Pixel');
-  await app.sees('Paired with Pixel');
-  await app.waitFor(`!document.querySelector('[role=dialog]')`);
+  const phone = await pairPhone(app, 'Pixel');
 
   const missionId = await startMission(app, (id) => ({
     maestro: [

@@ -2,7 +2,7 @@
 import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { publishRepository, writeFiles, zipOf } from '../../src/main/sources/testSources.ts';
+import { publishRepository, zipOf } from '../../src/main/sources/testSources.ts';
 import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
 import { isRunning } from '../support/isRunning.ts';
 import { type App, startApp, until } from '../support/window.ts';
@@ -41,7 +41,7 @@ const mission = (missionId: string) => ({
 });
 
 test('skills and a plug-in are installed, work in a mission, and are there after a restart', async () => {
-  const { folder, project, env: agents } = prepareProject();
+  const { folder, project, mark, env: agents } = prepareProject();
   const env = { ...agents, EVU_VENDOR_API: 'http://127.0.0.1:9' }; // the usage reading fails at once
   publishRepository(`${folder}/home`, 'github.com/ana/kit.git', {
     'pdf/SKILL.md': '---\nname: PDF\nversion: 1.10\ntags: pdf\ndescription: Reads PDFs.\n---\nRead PDFs.',
@@ -80,7 +80,7 @@ test('skills and a plug-in are installed, work in a mission, and are there after
   await app.click('Card Log · Moves');
   let view = await app.pageAt('http://card-log.plugin.localhost/');
   await view.sees('Moves');
-  writeFiles(`${folder}/script.json.shared`, { 'marks/viewing': '' });
+  mark('viewing');
   await view.sees('Moved: Greeting → In development');
   await picture(app, 'plugin-view');
   const notes = 'evu.app.snapshot().then(({ boardCards }) => JSON.stringify(boardCards))';

@@ -15,7 +15,13 @@ export const prepareProject = (name = 'shop') => {
   mkdirSync(project);
   const author = 'git config user.name A && git config user.email a@b';
   execSync(`git init -q && ${author} && git commit -q --allow-empty -m one`, { cwd: project });
-  return { folder, project, env: { FAKE_CLI_SCRIPT: `${folder}/script.json` } };
+  const script = `${folder}/script.json`;
+  /** Lets the agents go on that wait for it. */
+  const mark = (name: string) => {
+    mkdirSync(`${script}.shared/marks`, { recursive: true });
+    writeFileSync(`${script}.shared/marks/${name}`, '');
+  };
+  return { folder, project, mark, env: { FAKE_CLI_SCRIPT: script } };
 };
 
 /** The app has to run with the environment of that project. */

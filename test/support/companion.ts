@@ -24,6 +24,15 @@ const PAGE = `<!doctype html><script>
   const show = (path) => document.body.appendChild(Object.assign(new Image(), { src: address(path) }));
 </script><body>`;
 
+/** For a bridge that a test starts at a known place. */
+export const freePort = async () => {
+  const server = createServer();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  await once(server.close(), 'close');
+  return port;
+};
+
 export const openCompanion = async () => {
   /** Every address that the companion's own server was asked for, with where the asker came from. */
   const asked: string[] = [];

@@ -17,6 +17,7 @@ import type { AddressInfo, Socket } from 'node:net';
 import path from 'node:path';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { ACCESS_KEY } from '../accessKey.ts';
 import { ClientFrame, type DecideFrame } from './frames.ts';
 
 export const choice = (label: string, confidence = 0.95) => ({ type: 'choice', choice: label, confidence }) as const;
@@ -41,8 +42,6 @@ export interface DecisionServiceOptions {
   tls?: string;
 }
 
-const KEY = 'stand-in-key-4711';
-
 const makeCertificate = (folder: string) => {
   const [key, cert] = ['key', 'cert'].map((name) => path.join(folder, `decisions-${name}.pem`)) as [string, string];
   const request = 'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 -subj /CN=stand-in';
@@ -53,7 +52,7 @@ const makeCertificate = (folder: string) => {
 
 export class DecisionService {
   /** The only one that it takes. */
-  readonly key = KEY;
+  readonly key = ACCESS_KEY;
   reply: Reply | ((frame: DecideFrame) => Reply) = { answers: {} };
   /** For the next requests, in turn; when none is left, they get tickets. */
   ticketReplies: TicketReply[] = [];
@@ -61,6 +60,8 @@ export class DecisionService {
   socketFaults: ('hanging handshake' | 'no ready frame' | 'deaf')[] = [];
   /** Fields of the ready frame, in place of the usual ones. */
   ready: object = {};
+  /** Answers what the maker's other services are asked, which lie at the same address. */
+  others: http.RequestListener | undefined;
 
   /** All that has come. */
   readonly requests: { url: string; deviceId: unknown }[] = [];
@@ -92,7 +93,7 @@ export class DecisionService {
   /** Makes an app that is started with it use this service. */
   get env(): Record<string, string> {
     const trust = this.#certificate && { NODE_EXTRA_CA_CERTS: this.#certificate.file };
-    return { EVU_OVIX: '1', EVU_SERVICE_URL: this.url, EVU_ACCESS_KEY: KEY, ...trust };
+    return { EVU_OVIX: '1', EVU_SERVICE_URL: this.url, EVU_ACCESS_KEY: this.key, ...trust };
   }
 
   get asks(): DecideFrame[] {
@@ -139,13 +140,15 @@ export class DecisionService {
     this.#news.emit('news');
   }
 
-  #onRequest({ method, url = '', headers }: http.IncomingMessage, response: http.ServerResponse) {
+  #onRequest(request: http.IncomingMessage, response: http.ServerResponse) {
+    const { method, url = '', headers } = request;
+    if (this.others && !url.startsWith('/v1/ovix/')) return this.others(request, response);
     const deviceId = headers['x-evu-device-id'];
     this.#note(this.requests, { url, deviceId });
     const issue = (): TicketReply => {
       if (method !== 'POST' || url !== '/v1/ovix/ws-tickets') return { status: 404 };
       if (typeof deviceId !== 'string' || !deviceId) return { status: 400, body: { code: 'VALIDATION_ERROR' } };
-      if (headers['x-evu-access-key'] !== KEY) return { status: 401, body: { code: 'UNAUTHORIZED' } };
+      if (headers['x-evu-access-key'] !== this.key) return { status: 401, body: { code: 'UNAUTHORIZED' } };
       const ticket = `${randomUUID()}+/`; // it must be encoded to come back whole
       this.#deviceOfTicket.set(ticket, deviceId);
       return { status: 200, body: { ticket, expiresAt: Date.now() + 30_000 } };

@@ -5,14 +5,17 @@ import { delimiter, dirname, join } from 'node:path';
 export const FAKE_CLIS = ['claude', 'codex', 'gemini', 'grok', 'cursor-agent', 'agent', 'evu-agent'] as const;
 export type FakeCli = (typeof FAKE_CLIS)[number];
 
-/** Writes the starters; `exec` makes the process id and the signals the CLI's own. Answers the PATH with them first. */
-export const installFakeClis = (folder: string, names: readonly FakeCli[] = FAKE_CLIS): string => {
+/**
+ * Writes the starters; `exec` makes the process id and the signals the CLI's own. Answers the PATH with them first.
+ * `script` is a scenario of their own, in place of the one that `FAKE_CLI_SCRIPT` names.
+ */
+export const installFakeClis = (folder: string, names: readonly FakeCli[] = FAKE_CLIS, script?: string): string => {
   mkdirSync(folder, { recursive: true });
   for (const name of names) {
     const starter = join(folder, name);
     writeFileSync(
       starter,
-      `#!/bin/sh\nexec '${process.execPath}' '${join(import.meta.dirname, 'cli.ts')}' ${name} "$@"\n`,
+      `#!/bin/sh\n${script ? `export FAKE_CLI_SCRIPT='${script}'\n` : ''}exec '${process.execPath}' '${join(import.meta.dirname, 'cli.ts')}' ${name} "$@"\n`,
     );
     chmodSync(starter, 0o755);
   }

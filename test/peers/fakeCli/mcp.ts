@@ -120,7 +120,7 @@ const connect = async (cli: string, server: McpServer): Promise<Client> => {
 };
 
 /** Follows "cards.0.id". */
-const valueAt = (value: unknown, path: string): unknown =>
+export const valueAt = (value: unknown, path: string): unknown =>
   path.split('.').reduce<unknown>((at, key) => (at as Json | undefined)?.[key], value);
 
 /**

@@ -9,8 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { text as textOf } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
-
-export const ACCESS_KEY = 'relay-access-key';
+import { ACCESS_KEY } from '../accessKey.ts';
 
 const key = z.string().regex(/^[\w-]{43}$/);
 const Registration = z.strictObject({

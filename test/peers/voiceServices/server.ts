@@ -4,12 +4,12 @@
  */
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { WebSocketServer } from 'ws';
+import { ACCESS_KEY } from '../accessKey.ts';
 
-export const ACCESS_KEY = 'access-key-of-the-test';
 export const OPENAI_KEY = 'sk-of-the-test';
 
 export interface Reply {
@@ -44,13 +44,14 @@ export const startVoiceServices = async () => {
     const reply = replies[body.mode === 'wake' ? 'wake' : path]?.shift();
     return reply ?? (path === '/v1/audio/speech' ? { body: mp3Of(body.input) } : { status: 503, body: {} });
   };
-  const server = createServer((request, response) => {
+  const listener: RequestListener = (request, response) => {
     void answer(request)
       .catch((): Reply => ({ status: 400, body: {} }))
       .then(({ status = 200, body }) =>
         response.writeHead(status).end(Buffer.isBuffer(body) ? body : JSON.stringify(body)),
       );
-  });
+  };
+  const server = createServer(listener);
   const sockets = new WebSocketServer({ noServer: true });
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => {});
@@ -69,6 +70,8 @@ export const startVoiceServices = async () => {
   const hangUp = () => sockets.clients.forEach((client) => client.terminate());
   return {
     url,
+    /** For a server that has the voice backend under its own address. */
+    listener,
     env: { EVU_SERVICE_URL: url, EVU_ACCESS_KEY: ACCESS_KEY, EVU_VENDOR_API: url },
     /** By path; those for the wake listener under "wake". */
     replies,

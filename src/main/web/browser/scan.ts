@@ -18,7 +18,6 @@ const Media = z.object({
     .transform((url) => (isHttps(url) ? url : null)),
   blurb: z.string(),
 });
-export type WebMedia = z.infer<typeof Media>;
 
 /** What a document tells of itself is checked again here. */
 const Scan = z.object({
