@@ -4,6 +4,7 @@ import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { testRepository } from '../project/testRepository.ts';
 import { aMission } from '../state/testing.ts';
 import type { ContextEngine, FactAssertion } from './contract.ts';
 import { type ContextEngineOptions, createContextEngine } from './engine.ts';
@@ -129,6 +130,22 @@ test('when a file changes, its notes and the memory of a new maestro say so', as
     { exists: true, stale: true, facts: [{ score: 0.9 }], liveEditors: [{ paneId: 'p' }] },
     { exists: false, stale: false, facts: [], liveEditors: [] },
   ]);
+});
+
+test('the graph of a project is built on a thread of its own, which ends with the engine', async () => {
+  const { root, commit } = testRepository();
+  commit('b.ts', '');
+  commit('a.ts', "import './b';");
+  const engine = testEngine({ dbPath: scratchFile() });
+  const open = () => engine.hooks.onWorkspaceOpened({ workspaceId: 'w', workspacePath: root, at: 0 });
+  open();
+  await engine.hooks.flush();
+  expect(engine.store.neighbours('w', ['a.ts'], 9)).toEqual([{ path: 'b.ts', kind: 'import', weight: 1 }]);
+  expect(engine.store.graphHead('w')).toMatch(/^[\da-f]{40}$/);
+
+  commit('c.ts', '');
+  open();
+  await engine.close();
 });
 
 test('of changes close together the screen hears the first and the last, and none after the end', async () => {

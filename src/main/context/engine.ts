@@ -8,7 +8,8 @@ import { createBriefingCompiler } from './briefing/compile.ts';
 import { createChangeNotices } from './changes.ts';
 import type { ContextEngine } from './contract.ts';
 import { assertFact, bootMemory, notesOnFile } from './facts.ts';
-import { defaultGit, type Git } from './graph/gitPaths.ts';
+import { defaultGit } from './graph/gitPaths.ts';
+import { rebuildOnThread } from './graph/rebuild.ts';
 import { createIngestor } from './ingest/ingestor.ts';
 import { createDecisionSupport } from './planning/planCheck.ts';
 import { createRecycleSupport } from './planning/recycle.ts';
@@ -27,7 +28,6 @@ export interface ContextEngineOptions {
   enabledAtBoot: boolean;
   broadcast?: Broadcast;
   now?: () => number;
-  git?: Git;
   vectorIndexFactory?: typeof openSqliteVecIndex;
 }
 
@@ -43,7 +43,7 @@ const PARTS = {
 };
 
 export const createContextEngine = (
-  { dbPath, settings, enabledAtBoot: enabled, now = Date.now, git = defaultGit, ...options }: ContextEngineOptions,
+  { dbPath, settings, enabledAtBoot: enabled, now = Date.now, ...options }: ContextEngineOptions,
   otherParts: Partial<typeof PARTS> = {},
 ): ContextEngineService => {
   const store = enabled
@@ -63,7 +63,11 @@ export const createContextEngine = (
   };
   const ingestor = store.degraded
     ? NoopIngestor
-    : tryCompose('ingestor', () => parts.ingestor(store, git, now, emitChanged), NoopIngestor);
+    : tryCompose(
+        'ingestor',
+        () => parts.ingestor(store, defaultGit, now, emitChanged, rebuildOnThread(dbPath)),
+        NoopIngestor,
+      );
   const vectors = lazy(async () =>
     (await import('./vector/signal.ts')).createVectorSignal(store, dbPath, options.vectorIndexFactory),
   );

@@ -1,7 +1,7 @@
 /** Which file imports which. Only relative imports count, and only those of files that git tracks. */
 import { join, posix } from 'node:path';
 import type { GraphEdge } from '../store/contract.ts';
-import { readStart } from './fileText.ts';
+import { readStart } from './readStart.ts';
 
 const EXTENSIONS = {
   typescript: '.ts .tsx .mts .cts',

@@ -1,7 +1,7 @@
 /** Turns what happens in the app into the project's memory. A hook only queues; nobody waits for it. */
 import type { IngestHooks } from '../contract.ts';
-import { buildFileGraph } from '../graph/build.ts';
 import { type Git, revParse } from '../graph/gitPaths.ts';
+import { type RebuildGraph, rebuildHere } from '../graph/rebuild.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { cardHooks } from './cards.ts';
 import type { Ingestion } from './ingestion.ts';
@@ -22,29 +22,40 @@ export const createIngestor = (
   git: Git,
   now: () => number,
   onChanged: () => void,
+  rebuildGraph: RebuildGraph = rebuildHere(store, git),
 ): ContextIngestor => {
   const logError = (hook: string, error: unknown) => {
     const detail = `${hook}: ${error instanceof Error ? error.message : String(error)}`;
     store.logEvent({ at: now(), kind: 'error', workspaceId: null, missionId: null, detail, hits: null });
   };
   const queue = createQueue((error) => logError('ingest', error), onChanged);
+  /** Apart, so that no report waits for a large project to be read. */
+  const graphQueue = createQueue((error) => logError('onWorkspaceOpened.fileGraph', error), onChanged);
+  const flush = async () => {
+    await queue.flush(); // what it writes can ask for a graph
+    await graphQueue.flush();
+  };
   const workspacePaths = new Map<string, string>();
   const lastDocsByCard = new Map<string, string>();
   let graphs = new AbortController();
 
   const queueGraph = (workspaceId: string, workspacePath: string) => {
     const { signal } = graphs;
-    queue.add(async () => {
-      try {
-        signal.throwIfAborted();
-        const head = await revParse('HEAD', workspacePath, git);
-        if (head && head === store.graphHead(workspaceId)) return;
-        const graph = await buildFileGraph(workspacePath, git, signal);
-        await store.replaceFileGraph(workspaceId, graph.head, graph.files, graph.edges, signal);
-      } catch (error) {
-        if (!signal.aborted) logError('onWorkspaceOpened.fileGraph', error);
-      }
-    });
+    const rebuild = async () => {
+      signal.throwIfAborted();
+      const head = await revParse('HEAD', workspacePath, git);
+      if (head && head === store.graphHead(workspaceId)) return;
+      const isRepository = head ?? (await revParse('--git-dir', workspacePath, git)); // there may be no commit yet
+      if (!isRepository) return store.replaceFileGraph(workspaceId, null, [], [], signal);
+      const built = await rebuildGraph({ workspaceId, workspacePath }, signal);
+      signal.throwIfAborted();
+      store.setGraphHead(workspaceId, built);
+    };
+    graphQueue.add(() =>
+      rebuild().catch((error: unknown) => {
+        if (!signal.aborted) throw error;
+      }),
+    );
   };
 
   const onWorkspaceOpened: IngestHooks['onWorkspaceOpened'] = ({ workspaceId, workspacePath, at }) => {
@@ -60,7 +71,7 @@ export const createIngestor = (
       ...paneHooks(ingestion),
       ...memoryHooks(ingestion),
       onWorkspaceOpened,
-      flush: queue.flush,
+      flush,
     },
     startOver() {
       graphs.abort();
@@ -71,7 +82,7 @@ export const createIngestor = (
     },
     stop() {
       graphs.abort();
-      return queue.flush();
+      return flush();
     },
   };
 };

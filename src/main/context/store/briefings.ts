@@ -3,8 +3,9 @@ import { randomUUID } from 'node:crypto';
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
 import { parseStored } from '../../state/repository/rows.ts';
-import { columnsOf, type Connection, storedList, where } from './connection.ts';
+import { columnsOf, type Connection, where } from './connection.ts';
 import type { ContextStore } from './contract.ts';
+import { storedList } from './storedList.ts';
 
 const BRIEFING = columnsOf(`id requestJson text tokensEstimate sectionsJson sourcesJson omittedJson warningsJson
   createdAt paneId measuredContextTokens`);

@@ -1,5 +1,4 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
-import { parseStored } from '../../state/repository/rows.ts';
 import { transaction } from '../../state/repository/schema.ts';
 import { ContextDegradedError } from './contract.ts';
 
@@ -103,8 +102,3 @@ export const columnsOf = (fields: string): string =>
     .split(/\s+/)
     .map((field) => `"${field.replace(/[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)}" AS "${field}"`)
     .join(', ');
-
-export const storedList = <Item>(json: unknown): Item[] => {
-  const list = parseStored(json);
-  return Array.isArray(list) ? list : [];
-};

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import type { SQLInputValue } from 'node:sqlite';
 import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
 import { tokenisePaths } from '../search/tokens.ts';
-import { columnsOf, type Connection, LIST, listOf, storedList, where } from './connection.ts';
+import { columnsOf, type Connection, LIST, listOf, where } from './connection.ts';
 import type { FactFilter, FactPatch, NewFact } from './contract.ts';
+import { storedList } from './storedList.ts';
 
 const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJson source sourceRef paneId confidence
   pinned validFrom invalidAt supersededBy createdAt updatedAt`);

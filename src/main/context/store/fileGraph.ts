@@ -1,8 +1,8 @@
-import { setImmediate as yieldToLoop } from 'node:timers/promises';
+import { setTimeout as rest } from 'node:timers/promises';
 import { type Connection, LIST } from './connection.ts';
 import type { ContextGraphFile, ContextNeighbour, GraphEdge } from './contract.ts';
 
-/** A large project has 135,000 edges, which hold the event loop for 2.3 s in one transaction. */
+/** A large project has 135,000 edges, which lock the file for 2.3 s in one transaction. */
 const ROWS_PER_TRANSACTION = 250;
 
 export const fileGraphStore = (file: Connection) => {
@@ -14,8 +14,9 @@ export const fileGraphStore = (file: Connection) => {
     signal?: AbortSignal,
   ) => {
     const step = async (change: () => void) => {
+      const start = performance.now();
       file.transaction(change);
-      await yieldToLoop();
+      await rest(performance.now() - start); // whoever else writes to the file finds it free half of the time
       signal?.throwIfAborted();
     };
     const keyOf = (row: Row) => key.map((field) => row[field]).join('\0');
@@ -41,7 +42,7 @@ export const fileGraphStore = (file: Connection) => {
     }
   };
 
-  const setHead = (workspaceId: string, head: string | null) =>
+  const setGraphHead = (workspaceId: string, head: string | null) =>
     file.run(
       `INSERT INTO ctx_workspaces (id, path, last_seen_at, file_graph_head, file_graph_at) VALUES (?1, '', ?2, ?3, ?2)
        ON CONFLICT DO UPDATE SET last_seen_at = ?2, file_graph_head = ?3, file_graph_at = ?2`,
@@ -51,6 +52,8 @@ export const fileGraphStore = (file: Connection) => {
     );
 
   return {
+    setGraphHead,
+
     upsertWorkspace(id: string, path: string, at: number): void {
       file.insert('ctx_workspaces', { id, path, last_seen_at: at }, ['id']);
     },
@@ -67,7 +70,7 @@ export const fileGraphStore = (file: Connection) => {
       signal?: AbortSignal,
     ): Promise<void> {
       signal?.throwIfAborted();
-      setHead(workspaceId, null); // so that a build which is cut off is done again
+      setGraphHead(workspaceId, null); // so that a build which is cut off is done again
       const seenAt = file.now();
       const writeFile = ({ path, size, language, blobHash }: ContextGraphFile) => {
         const cells = { workspace_id: workspaceId, path, size, language, blob_hash: blobHash, seen_at: seenAt };
@@ -90,7 +93,7 @@ export const fileGraphStore = (file: Connection) => {
         writeEdge,
         signal,
       );
-      setHead(workspaceId, head);
+      setGraphHead(workspaceId, head);
     },
 
     neighbours: (workspaceId: string, paths: readonly string[], limit: number) =>

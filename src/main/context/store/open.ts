@@ -24,8 +24,11 @@ export const openPrivate = (path: string, options: DatabaseSyncOptions, prepare:
 /** A commit then waits for no disk. A power cut can take the last ones back, but never damages the file. */
 export const WRITE_AHEAD = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL';
 
+/** For the moments in which the graph of a project is stored, by another connection. */
+const BUSY_TIMEOUT_MS = 5000;
+
 export const openContextFile = (path: string): DatabaseSync =>
-  openPrivate(path, { enableForeignKeyConstraints: true }, (db) => {
+  openPrivate(path, { enableForeignKeyConstraints: true, timeout: BUSY_TIMEOUT_MS }, (db) => {
     // Before the journal is switched, which writes: the file of a newer build stays as it is.
     const version = Number(db.prepare('PRAGMA user_version').get()?.user_version);
     if (version > CONTEXT_SCHEMA_VERSION) {

@@ -1,7 +1,8 @@
 /** How well retrieval serves: sums that are raised in place, never a row for each call. */
 import { emptyHistogram, SCORE_HISTOGRAM_BUCKETS, withScores } from '../figures.ts';
-import { columnsOf, type Connection, storedList, where } from './connection.ts';
+import { columnsOf, type Connection, where } from './connection.ts';
 import type { ContextRetrievalCall, ContextRetrievalRollup, ContextVectorCounter } from './contract.ts';
+import { storedList } from './storedList.ts';
 
 const histogramOf = (json: unknown) => {
   const counts = storedList<number>(json);
