@@ -9,6 +9,8 @@ import { useAssistant } from './useAssistant.ts';
 import { useDrag } from './useDrag.ts';
 
 const COLLAPSED_ORB = 72;
+/** For its place in the folded sidebar. */
+const SMALL_ORB = 36;
 const EXPANDED_ORB = 200;
 
 type Assistant = ReturnType<typeof useAssistant>;
@@ -46,12 +48,18 @@ export function Hud() {
   const missionName = useApp((state) => state.missions.find(({ id }) => id === state.activeMissionId)?.name);
   const toggle = () => saveHalvekPrefs({ collapsed: !collapsed });
   const { props, position, isDragging } = useDrag(toggle);
+  const isSmall = useApp((state) => state.sidebarCollapsed) && collapsed && !position;
   useSuspendNativeViews(!collapsed);
 
   const orb = orbOf(assistant, shared);
   const status = t(`halvek.${statusOf(assistant, shared)}`);
   const said = live.state === 'idle' ? lastRun : { transcript: live.userTranscript, reply: live.assistantTranscript };
-  const look = `${collapsed ? 'is-collapsed' : 'is-expanded'} ${position ? '' : 'is-anchored'} ${isDragging ? 'is-dragging' : ''}`;
+  const look = [
+    collapsed ? 'is-collapsed' : 'is-expanded',
+    position ? '' : 'is-anchored',
+    isSmall ? 'is-small' : '',
+    isDragging ? 'is-dragging' : '',
+  ].join(' ');
   return (
     <div
       {...props}
@@ -67,7 +75,7 @@ export function Hud() {
         toggle();
       }}
     >
-      <VoiceOrb {...orb} size={collapsed ? COLLAPSED_ORB : EXPANDED_ORB} />
+      <VoiceOrb {...orb} size={isSmall ? SMALL_ORB : collapsed ? COLLAPSED_ORB : EXPANDED_ORB} />
       {!collapsed && (
         <div className="grid w-full grid-cols-1 gap-1 text-12" aria-live="polite">
           <div className="truncate text-11 text-dim">

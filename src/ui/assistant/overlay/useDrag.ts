@@ -8,7 +8,10 @@ const clampPosition = ({ x, y }: Point, { offsetWidth, offsetHeight }: HTMLEleme
   y: Math.max(0, Math.min(y, innerHeight - offsetHeight)),
 });
 
-/** Moves the overlay with the pointer and keeps it inside the window. A press that does not move is a click. */
+/**
+ * Moves the overlay with the pointer and keeps it inside the window. Dropped on the sidebar, it goes back to its place
+ * there. A press that does not move is a click.
+ */
 export const useDrag = (onClick: () => void) => {
   const ref = useRef<HTMLDivElement>(null);
   const gesture = useRef<{ id: number; start: Point; origin: Point } | null>(null);
@@ -50,9 +53,10 @@ export const useDrag = (onClick: () => void) => {
       if (!dragged && Math.max(Math.abs(dx), Math.abs(dy)) <= DRAG_THRESHOLD) return;
       setDragged(clampPosition({ x: origin.x + dx, y: origin.y + dy }, currentTarget));
     },
-    onPointerUp({ pointerId }: PointerEvent) {
+    onPointerUp({ pointerId, clientX, clientY }: PointerEvent) {
       if (gesture.current?.id !== pointerId) return;
-      if (dragged) saveHalvekPrefs({ position: dragged });
+      const isHome = document.elementsFromPoint(clientX, clientY).some((element) => element.closest('.rail'));
+      if (dragged) saveHalvekPrefs({ position: isHome ? null : dragged });
       else onClick();
       onPointerCancel();
     },
