@@ -21,6 +21,7 @@ import { start, year } from './start.ts';
 import { plugins } from './plugins.ts';
 import { terminal } from './terminal.ts';
 import { tool } from './tool.ts';
+import { voice } from './voice.ts';
 import { watching } from './watching.ts';
 import { web } from './web.ts';
 
@@ -123,6 +124,14 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
     ],
   },
+  voice: {
+    measure: voice,
+    rows: [
+      { path: 'idle app with the assistant: against none', unit: '%', goal: { longerBy: 1 } },
+      { path: 'listening for the name in a silent room', unit: '%', goal: { atMost: 0.6 } },
+      { path: '4,000 spoken characters understood: against 400', unit: 'ms', goal: { atMost: 15 } },
+    ],
+  },
   web: {
     measure: web,
     rows: [
@@ -133,12 +142,12 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   },
 };
 
-const judge = ({ ours, bare }: Comparison, goal: Goal): { ratio: string; goal: string; met: boolean } => {
+const judge = ({ ours, bare }: Comparison, { goal, unit }: Row): { ratio: string; goal: string; met: boolean } => {
   if ('longerBy' in goal) {
     const more = ours - bare;
     return {
-      ratio: `${more < 0 ? '−' : '+'}${Math.abs(more).toFixed(2)} ms`,
-      goal: `≤ +${goal.longerBy} ms`,
+      ratio: `${more < 0 ? '−' : '+'}${Math.abs(more).toFixed(2)} ${unit}`,
+      goal: `≤ +${goal.longerBy} ${unit}`,
       met: more <= goal.longerBy,
     };
   }
@@ -169,9 +178,10 @@ for (const [name, { measure, rows }] of Object.entries(benches)) {
   if (positionals.length > 0 && !positionals.includes(name)) continue;
   const result = await measure();
   const comparisons = 'ours' in result ? [result as Comparison] : Object.values(result);
-  for (const [index, { path, unit, goal }] of rows.entries()) {
+  for (const [index, row] of rows.entries()) {
+    const { path, unit } = row;
     const comparison = comparisons[index]!;
-    const verdict = judge(comparison, goal);
+    const verdict = judge(comparison, row);
     const [ours, bare] = [comparison.ours, comparison.bare].map((value) => `${Number(value.toPrecision(3))} ${unit}`);
     const notes = [
       !verdict.met && 'missed',

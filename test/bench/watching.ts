@@ -34,15 +34,20 @@ const cpuTime = (app: App): number =>
     }
   }, 0);
 
-/** In % of a core, over the same seconds. */
-const watch = async (...apps: [App, App]): Promise<Comparison> => {
+/** What each takes of a core over the same seconds, in %. */
+export const cpuOf = async (...apps: App[]): Promise<number[]> => {
   await wait(4000); // until all that a start brings has been done
   const before = apps.map(cpuTime);
-  const serving = process.cpuUsage(); // this process is the bare side's server
   await wait(WATCH_MS);
+  return apps.map((app, at) => ((cpuTime(app) - before[at]!) / WATCH_MS) * 100);
+};
+
+const watch = async (app: App, page: App): Promise<Comparison> => {
+  const start = performance.now();
+  const serving = process.cpuUsage(); // this process is the bare side's server
+  const [ours, bare] = await cpuOf(app, page);
   const { user, system } = process.cpuUsage(serving);
-  const [ours, bare] = apps.map((app, at) => ((cpuTime(app) - before[at]!) / WATCH_MS) * 100);
-  return { ours: ours!, bare: bare! + ((user + system) / 1000 / WATCH_MS) * 100 };
+  return { ours: ours!, bare: bare! + (user + system) / 10 / (performance.now() - start) };
 };
 
 /** CPU while the person only watches nine panes; against a bare page with plain CSS animations and nine bare terminals. */

@@ -22,6 +22,7 @@ test.skipIf(lacks('sound'))(
     ];
     writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify({ claude: [turn] }));
     const sound = await openSound(folder);
+    onTestFinished(() => sound.end());
     const services = await startVoiceServices();
     onTestFinished(() => services.stop());
     const app = await startApp({ folder, env: { ...env, ...sound.env, ...services.env } });

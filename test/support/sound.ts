@@ -1,17 +1,19 @@
-/** A sound server of the test's own, with a microphone to speak into and two loudspeakers to listen at. */
-import { execFile, spawn } from 'node:child_process';
+/** A sound server of one's own, with a microphone to speak into and two loudspeakers to listen at. */
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { onTestFinished } from 'vitest';
 import { until } from './window.ts';
 
 export const openSound = async (folder: string) => {
   const socket = path.join(folder, 'sound');
   const env = { PATH: process.env.PATH, HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${socket}` };
   const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args, { env })).stdout;
+  const children: ChildProcess[] = [];
+  const end = () => children.forEach((child) => child.kill('SIGKILL'));
+  process.once('exit', end); // a script that failed leaves nothing running
   const start = (program: string, ...args: string[]) => {
     const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
-    onTestFinished(() => void child.kill('SIGKILL'));
+    children.push(child);
     return child;
   };
   const modules = [
@@ -31,6 +33,7 @@ export const openSound = async (folder: string) => {
   await run('pactl', 'set-default-sink', 'ear');
 
   return {
+    end,
     env: { PULSE_SERVER: env.PULSE_SERVER },
     async say(text: string) {
       const file = path.join(folder, 'said.wav');
