@@ -1,5 +1,6 @@
 import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { Check, Copy, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
 import { Badge, Button, Markdown, StatusDot, useCopy, useTicker } from '../../kit/index.ts';
 import { GrowingMarkdown } from '../../kit/markdown/GrowingMarkdown.tsx';
 import { BotImages } from '../pictures/BotImages.tsx';
@@ -16,6 +17,7 @@ interface BotTextProps {
 
 export function BotText({ message, name, isLast }: BotTextProps) {
   const isStreaming = message.status === 'streaming';
+  const [hasGrown] = useState(isStreaming); // under the person's eyes
   const more = useBots((state) => (isStreaming && state.streamed[message.id]) || '');
   if (message.status === 'error') {
     return (
@@ -29,7 +31,11 @@ export function BotText({ message, name, isLast }: BotTextProps) {
   if (!text.trim() && !chip && message.images.length === 0) return null;
   return (
     <div className="bot-text">
-      {text && <div>{isStreaming ? <GrowingMarkdown text={text} /> : <Markdown text={text} size="chat" />}</div>}
+      {text && (
+        <div>
+          {hasGrown ? <GrowingMarkdown text={text} isWhole={!isStreaming} /> : <Markdown text={text} size="chat" />}
+        </div>
+      )}
       {chip && <HarnessUpdateChip chip={chip} />}
       {!isStreaming && <BotImages message={message} />}
       {!isStreaming && text && isLast && <Actions text={text} cost={message.usage?.costLabel} />}

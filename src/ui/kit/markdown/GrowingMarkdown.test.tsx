@@ -14,5 +14,15 @@ test('a text that came in pieces looks as if it had come whole, and its first bl
   for (let end = 600; end < text.length; end += 7) rerender(<GrowingMarkdown text={text.slice(0, end)} />);
   rerender(<GrowingMarkdown text={text} />);
   expect(html(container)).toBe(html(render(<Markdown text={text} size="chat" />).container));
+  rerender(<GrowingMarkdown text={text} isWhole />);
   expect(container.firstElementChild).toBe(first);
+});
+
+test.each([
+  ['a link that is defined at the end', `[There][1]\n\n${section.repeat(4)}\n\n[1]: https://there.example`],
+  ['another text than was written', 'Sorry.'],
+])('at the end, %s is drawn as it must be', (_, text) => {
+  const { container, rerender } = render(<GrowingMarkdown text={`[There][1]\n\n${section.repeat(3)}`} />);
+  rerender(<GrowingMarkdown text={text} isWhole />);
+  expect(html(container)).toBe(html(render(<Markdown text={text} size="chat" />).container));
 });
