@@ -72,6 +72,20 @@ test('a failed turn says why', async () => {
   expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer. Try again in a moment.Please run /login");
 });
 
+test('a busy model service is named until it answers', async () => {
+  const { push } = show();
+  await openAtlas();
+  const busy: Partial<BotEvent> = { type: 'run.activity', tool: '', retryAfterSec: 9 };
+  push(...started, { ...busy, at: Date.now() });
+  expect(screen.getByRole('log').textContent).toContain('Trying again in 9s');
+  push(busy); // that time has passed
+  expect(screen.getByRole('log').textContent).toContain('Thinking');
+  push({ ...busy, retryAfterSec: null });
+  expect(screen.getByRole('log').textContent).toContain('Trying again…');
+  push(delta('Hello.'));
+  expect(screen.getByRole('log').textContent).not.toContain('Trying again');
+});
+
 test('the countdown of a rate limit ends with its run', async () => {
   const { push } = show();
   await openAtlas();

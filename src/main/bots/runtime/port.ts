@@ -21,6 +21,8 @@ export interface BotTurnEvents {
   onTurnStart(model: string): void;
   onDelta(text: string): void;
   onToolUse(name: string, summary: string): void;
+  /** The provider is busy, and the CLI asks it again; null when it does not tell when. */
+  onRetry(afterSec: number | null): void;
   /** All that the turn has used so far. */
   onUsage(usage: BotUsage): void;
 }

@@ -162,6 +162,7 @@ export class BotRuntime implements BotRuntimePort {
         firstSilenceMs,
         onDelta: (text) => events.onDelta(text),
         onToolUse: (name, summary) => events.onToolUse(name, summary),
+        onRetry: (afterSec) => events.onRetry(afterSec),
         onSpent: (spent) => events.onUsage(botUsage(model, adapter, spent)),
       });
       // A CLI keeps a message that the provider has refused, such as a damaged picture, and fails on it ever after.

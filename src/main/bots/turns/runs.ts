@@ -103,12 +103,15 @@ export class Runs {
       });
       return { text: [text, ...blocks].join('\n\n'), attachments: await Promise.all(found) };
     };
+    const showActivity = (activity: { tool: string; retryAfterSec?: number | null }) =>
+      state.bots.pushBotEvent({ type: 'run.activity', conversationId, runId, botId, ...activity, at: Date.now() });
     const onToolUse = (name: string) => {
       if (name !== 'ToolSearch') toolUses += 1; // it only looks for others
       const tool = name.replace(/[^\w.:-]/g, '').slice(0, 64);
-      if (tool) state.bots.pushBotEvent({ type: 'run.activity', conversationId, runId, botId, tool, at: Date.now() });
+      if (tool) showActivity({ tool });
     };
-    const turn = { context, signal, message, fresh: trigger !== 'chat', listener: { onToolUse } };
+    const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
+    const turn = { context, signal, message, fresh: trigger !== 'chat', listener: { onToolUse, onRetry } };
 
     let result: BotTurnOutcome & Partial<TurnResult> = await turns.run({
       ...turn,

@@ -8,6 +8,7 @@ import type { BotTurnContext } from '../contract.ts';
 import type { BotRouter, BotTaskStarter } from '../delegation/router.ts';
 import { NUDGE } from '../prompts/inbound.ts';
 import type { BotRuntimePort } from '../runtime/port.ts';
+import { say } from './texts.ts';
 import { cutMessage, type TurnResult, type Turns } from './turns.ts';
 
 /** A peer's request, for as long as a turn of it runs or is queued. */
@@ -105,14 +106,17 @@ export class CalleeTasks implements BotTaskStarter {
     const { signal } = task.controller;
     const { conversationId, delegationId: id } = context;
     const touch = () => router.touch(id);
-    const onToolUse = (name: string, summary: string) => {
+    const showLine = (line: string) => {
       touch();
-      if (name === 'bot_task_progress') return; // it brings a better line itself
-      const line = cutText(summary ? `${name} · ${summary}` : name, 200);
       records.pushBotEvent({ type: 'delegation.progress', conversationId, delegationId: id, line, at: Date.now() });
     };
+    const onToolUse = (name: string, summary: string) => {
+      if (name === 'bot_task_progress') return touch(); // it brings a better line itself
+      showLine(cutText(summary ? `${name} · ${summary}` : name, 200));
+    };
+    const onRetry = () => showLine(say('retrying'));
     const onTurnStart = (model: string) => router.noteStart(id, model);
-    const listener = { onTurnStart, onToolUse, onDelta: touch, onUsage: touch };
+    const listener = { onTurnStart, onToolUse, onRetry, onDelta: touch, onUsage: touch };
     const result = await turns.run({ context, signal, message: prompt, listener });
 
     // Without its answer the row is closed now, or the caller would wait out the silence. A later turn, such as the one

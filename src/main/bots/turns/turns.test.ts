@@ -58,6 +58,15 @@ test.each([
   expect(ada.presence()?.presence).toBe(retryAfterSec ? 'idle' : 'error');
 });
 
+test('while a CLI itself asks a busy provider again, the thread says so', async () => {
+  const { hire, events } = testBots();
+  const { tell } = await hire('Ada').begin();
+  tell({ kind: 'retry', afterSec: 4 });
+  expect(events().at(-1)).toMatchObject({ type: 'run.activity', retryAfterSec: 4 });
+  tell({ kind: 'noise', text: 'Attempt 1 failed with status 429. Retrying with backoff...' });
+  expect(events().at(-1)).toMatchObject({ type: 'run.activity', retryAfterSec: null });
+});
+
 test('a rate limit is tried again once', async () => {
   const { hire, service } = testBots();
   const ada = hire('Ada');

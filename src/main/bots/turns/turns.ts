@@ -120,6 +120,7 @@ export class Turns {
         if (text) records.pushBotEvent({ type: 'message.delta', conversationId, messageId, text, at: Date.now() });
       },
       onToolUse: (name, summary) => listener.onToolUse?.(name, summary),
+      onRetry: (afterSec) => listener.onRetry?.(afterSec),
       onUsage: (soFar) => {
         usage = soFar;
         listener.onUsage?.(soFar);

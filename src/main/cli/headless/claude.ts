@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { isOurRelay, mcpServerForClaude, mcpServerForEvuAgent, type McpServerSpec } from '@halvek/adapters/mcp';
-import { type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { countOf, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createConfigDir, jsonText } from '../homes/configDir.ts';
 import { addUsage, delta, NO_TOKENS, type Reader, readUsage, remainder, type StreamEvent, used } from './events.ts';
 import { asNoCommand, modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
@@ -116,6 +116,7 @@ export const createClaudeReader = (): Reader => {
   return (event) => {
     if (event['type'] === 'assistant') return assistant(event);
     if (event['type'] === 'result') return result(event);
+    if (event['subtype'] === 'api_retry') return [{ kind: 'retry', afterSec: countOf(event['retry_delay_ms']) / 1000 }];
     if (event['type'] !== 'stream_event' || event['parent_tool_use_id']) return [];
     const { type, text } = objectOf(objectOf(event['event'])['delta']);
     if (type !== 'text_delta') return [];

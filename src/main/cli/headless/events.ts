@@ -15,6 +15,8 @@ export type StreamEvent =
   | { kind: 'tool'; name: string; input: unknown }
   /** To add: no token is told twice. */
   | { kind: 'usage'; tokens: Tokens }
+  /** The provider is busy, and the CLI will ask it again. */
+  | { kind: 'retry'; afterSec: number }
   /** A complaint that may explain a later failure. */
   | { kind: 'noise'; text: string }
   | TurnResult;

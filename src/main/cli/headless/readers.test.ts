@@ -40,6 +40,8 @@ test("Claude's text and tokens come once, and each turn costs its share of the p
     { costUsd: 1.5 },
     { costUsd: 0.5 },
   ]);
+  const retry = { type: 'system', subtype: 'api_retry', retry_delay_ms: 4213, error_status: 429 };
+  expect(read(retry)).toEqual([{ kind: 'retry', afterSec: 4.213 }]);
   const refused = { type: 'result', subtype: 'success', is_error: true, result: 'Slow down', api_error_status: 429 };
   expect(read(refused)).toMatchObject([{ failure: 'Slow down (429)' }]);
 });

@@ -27,6 +27,8 @@ export interface TurnInput {
   firstSilenceMs?: number;
   onDelta: (text: string) => void;
   onToolUse: (name: string, summary: string) => void;
+  /** The provider is busy, and the CLI asks it again; null when it does not tell when. */
+  onRetry?: (afterSec: number | null) => void;
   /** All that the turn has used so far. */
   onSpent: (spent: Spent) => void;
 }
@@ -113,7 +115,8 @@ export class OpenTurn {
   take(event: StreamEvent): void {
     if (!this.isOpen) return;
     try {
-      if (event.kind === 'noise') this.#noise = [...this.#noise, event.text].slice(-KEPT_NOISE_LINES);
+      if (event.kind === 'noise') this.#complain(event.text);
+      else if (event.kind === 'retry') this.#input.onRetry?.(event.afterSec);
       else if (event.kind === 'delta') this.#say(event.text);
       else if (event.kind === 'usage') this.#spend({ tokens: addUsage(this.#spent.tokens, event.tokens) });
       else if (event.kind === 'result') this.#conclude(event);
@@ -137,6 +140,12 @@ export class OpenTurn {
     this.clock.stop();
     this.#input.signal.removeEventListener('abort', this.#cancel);
     this.#resolve(end);
+  }
+
+  #complain(text: string): void {
+    this.#noise = [...this.#noise, text].slice(-KEPT_NOISE_LINES);
+    const { limited, retryAfterSec } = rateLimitFrom(text); // Gemini CLI tells of its waits in this way
+    if (limited) this.#input.onRetry?.(retryAfterSec);
   }
 
   /** What follows a tool call begins a paragraph. */

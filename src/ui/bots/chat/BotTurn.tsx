@@ -20,7 +20,7 @@ interface BotTurnProps {
 
 function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnProps) {
   const locale = useLocale();
-  const tool = useBots((state) => (running ? state.activity[runId]?.tool : undefined));
+  const activity = useBots((state) => (running ? state.activity[runId] : undefined));
   const runStart = useBots((state) => state.runStarts[runId]);
   const hops = blocks.flatMap((block) => (block.kind === 'hop' ? block.delegation : []));
   const texts = blocks.filter((block) => block.kind === 'text');
@@ -66,7 +66,7 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
       })}
       {running && (
         <ThinkingIndicator
-          phase={thinkingPhase({ hops, waitingOnHuman, streamingText, tool })}
+          phase={thinkingPhase({ hops, waitingOnHuman, streamingText, activity })}
           startedAt={runStart ?? startedAt}
         />
       )}

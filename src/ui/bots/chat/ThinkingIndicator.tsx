@@ -10,25 +10,32 @@ const GLYPH_MS = 120;
 const VERB_MS = 2500;
 
 /** Closes a turn that is still running: what it waits for, and since when. */
-export function ThinkingIndicator({ phase, startedAt }: { phase: ThinkingPhase; startedAt: number | undefined }) {
+export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingPhase; startedAt: number | undefined }) {
   const t = useText();
   const [isStill] = useState(() => matchMedia('(prefers-reduced-motion: reduce)').matches);
   const [shownAt] = useState(Date.now);
   // While words come, they are the sign of life; each further drawing would only slow them.
-  const moves = !isStill && phase.kind !== 'writing';
+  const moves = !isStill && told.kind !== 'writing';
   const now = useTicker(moves ? GLYPH_MS : 1000);
+  const retryAt = told.kind === 'retrying' ? told.at : null;
+  const phase: ThinkingPhase = retryAt !== null && retryAt <= now ? { kind: 'thinking' } : told; // it is asked again
   const step = (ms: number, count: number) => Math.floor((now - shownAt) / ms) % count;
   const name = useBot('botId' in phase ? phase.botId : null)?.name ?? '—';
   const tool = 'tool' in phase ? phase.tool : '';
   const said =
     phase.kind === 'thinking' ? t('bots.thinking.verb.thinking') : t(`bots.thinking.${phase.kind}`, { name, tool });
   const verb = THINKING_VERBS[step(VERB_MS, THINKING_VERBS.length)];
+  const shown = () => {
+    if (phase.kind === 'thinking' && moves && verb) return t(`bots.thinking.verb.${verb}`);
+    if (phase.kind !== 'retrying' || retryAt === null) return said;
+    return t('bots.thinking.retryingIn', { seconds: Math.ceil((retryAt - now) / 1000) });
+  };
   return (
     <p className="thinking">
       <span className="accent mono w-3 text-center" aria-hidden>
         {moves ? THINKING_GLYPHS[step(GLYPH_MS, THINKING_GLYPHS.length)] : '✻'}
       </span>
-      <span aria-hidden>{phase.kind === 'thinking' && moves && verb ? t(`bots.thinking.verb.${verb}`) : said}</span>
+      <span aria-hidden>{shown()}</span>
       {startedAt !== undefined && (
         <span className="num faint" aria-hidden>
           {t('bots.thinking.elapsed', { seconds: Math.max(0, Math.floor((now - startedAt) / 1000)) })}

@@ -6,7 +6,7 @@ import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { byHop, isLive } from '../delegation/hops.ts';
-import type { BotsState, Search } from '../store/bots.ts';
+import type { Activity, BotsState, Search } from '../store/bots.ts';
 
 export interface TextBlock {
   kind: 'text';
@@ -180,19 +180,22 @@ export const toNodes = (blocks: readonly TurnBlock[]): TraceNode[] => {
 export type ThinkingPhase =
   | { kind: 'login' | 'writing' | 'thinking' }
   | { kind: 'approval' | 'waiting'; botId: string }
-  | { kind: 'tool'; tool: string };
+  | { kind: 'tool'; tool: string }
+  | { kind: 'retrying'; at: number | null };
 
 export const thinkingPhase = (turn: {
   hops: readonly BotDelegation[];
   waitingOnHuman: boolean;
   streamingText: boolean;
-  tool: string | undefined;
+  activity: Activity | undefined;
 }): ThinkingPhase => {
   if (turn.waitingOnHuman) return { kind: 'login' };
   const asking = turn.hops.find(({ status }) => status === 'awaiting_approval');
   if (asking) return { kind: 'approval', botId: asking.toBotId };
   const live = turn.hops.findLast(isLive);
   if (live) return { kind: 'waiting', botId: live.toBotId };
-  if (turn.tool) return { kind: 'tool', tool: turn.tool };
+  const { tool, retryAt } = turn.activity ?? {};
+  if (retryAt !== undefined) return { kind: 'retrying', at: retryAt };
+  if (tool) return { kind: 'tool', tool };
   return { kind: turn.streamingText ? 'writing' : 'thinking' };
 };

@@ -55,6 +55,11 @@ export interface Progress {
   line: string;
   at: number;
 }
+export interface Activity {
+  tool: string;
+  /** Set while the model service is busy: when it is asked again, or null when that is not known. */
+  retryAt?: number | null;
+}
 export interface Follow {
   botId: string;
   conversationId: string;
@@ -94,7 +99,7 @@ const initial = {
   /** By conversation. */
   activeRuns: {} as ById<string>,
   runStarts: {} as ById<number>,
-  activity: {} as ById<{ tool: string; at: number }>,
+  activity: {} as ById<Activity>,
   /** By run: why it failed, in the words of the bot's program. */
   runErrors: {} as ById<string>,
   /** The last ones: a late list of running ones must not bring them back. */

@@ -22,8 +22,12 @@ export const applyEvent = (event: BotEvent): void => {
         follow: follow?.conversationId === conversationId ? { ...follow, runId } : follow,
       }));
     }
-    case 'run.activity':
-      return set(({ activity }) => ({ activity: { ...activity, [event.runId]: { tool: event.tool, at: event.at } } }));
+    case 'run.activity': {
+      const { runId, tool, retryAfterSec, at } = event;
+      const next =
+        retryAfterSec === undefined ? { tool } : { tool, retryAt: retryAfterSec && at + retryAfterSec * 1000 };
+      return set(({ activity }) => ({ activity: { ...activity, [runId]: next } }));
+    }
     case 'run.finished': {
       const { conversationId, runId } = event;
       settleText(conversationId);

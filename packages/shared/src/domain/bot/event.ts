@@ -33,7 +33,8 @@ export const BotEvent = z.discriminatedUnion('type', [
     conversationId: z.string(),
     runId: z.string(),
     botId: z.string(),
-    tool: text(64), // its name alone, nothing that a page or peer wrote
+    tool: text(64), // its name alone, nothing that a page or peer wrote; empty while the provider is busy
+    retryAfterSec: z.number().min(0).nullable().optional(), // then: when it is asked again, if that is known
     at: epochMs(),
   }),
   z.object({

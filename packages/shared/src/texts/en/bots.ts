@@ -414,6 +414,8 @@ export const bots = {
       working: 'Working on it…',
     },
     tool: 'Using {{tool}}…',
+    retrying: 'The model service is busy. Trying again…',
+    retryingIn: 'The model service is busy. Trying again in {{seconds}}s…',
     waiting: 'Waiting for {{name}}…',
     approval: 'Waiting for your OK to ask {{name}}',
     login: 'Waiting for you to sign in',

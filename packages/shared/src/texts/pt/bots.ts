@@ -415,6 +415,8 @@ export const bots: Translation<typeof en> = {
       analyzing: 'Analisando…',
       working: 'Trabalhando nisso…',
     },
+    retrying: 'O serviço do modelo está ocupado. Tentando de novo…',
+    retryingIn: 'O serviço do modelo está ocupado. Nova tentativa em {{seconds}}s…',
     tool: 'Usando {{tool}}…',
     waiting: 'Aguardando {{name}}…',
     approval: 'Aguardando seu OK para consultar {{name}}',
