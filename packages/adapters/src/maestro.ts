@@ -2,6 +2,9 @@
 import { backendAdapter, modelAdapter, type MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { McpServerSpec } from './mcp.ts';
 
+/** On Windows the CLIs are often scripts, which only the system shell can start. */
+export const versionProbeOptions = (): { shell: boolean } => ({ shell: process.platform === 'win32' });
+
 interface ModelChoice {
   /** Null asks for the CLI's own default. */
   model?: string | null;

@@ -34,6 +34,9 @@ export const useGridPanes = (workspaceId: string | null, missionId: string | nul
 export const useWorkspaceMissions = (workspaceId: string | null): Mission[] =>
   useApp(useShallow((state) => state.missions.filter((mission) => mission.workspaceId === workspaceId)));
 
+export const useWorkspacePanes = (workspaceId: string | null): Pane[] =>
+  useApp(useShallow((state) => state.panes.filter((pane) => pane.workspaceId === workspaceId)));
+
 export const busyWorkspaceIds = ({ missions }: { missions: readonly Mission[] }): string[] =>
   missions.filter(({ status }) => BUSY_MISSION.includes(status)).map(({ workspaceId }) => workspaceId);
 

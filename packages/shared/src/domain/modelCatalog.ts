@@ -133,6 +133,9 @@ export const paneContextLimitFor = (
   return window === null ? setting : Math.max(setting, Math.round(window * PANE_CONTEXT_WINDOW_FRACTION));
 };
 
+export const availableModelOptions = (): readonly ModelOption[] => modelOptions();
+export const servableModelOption = (id: string | null | undefined): ModelOption | undefined => findModelOption(id);
+
 export const modelsForAdapter = (adapter: AdapterId): ModelOption[] =>
   modelOptions().filter((model) => model.adapter === adapter);
 

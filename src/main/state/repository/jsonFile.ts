@@ -1,11 +1,14 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { foldAskGrantRows } from '@halvek/shared/domain/bot/grant';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { z } from 'zod';
+import type { StateRepository } from '../core/repository.ts';
+import { completeCredentials, type ServiceCredentials } from '../settings/credentials.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { mergeSettings } from '../settings/merge.ts';
 import type { Damaged } from './damaged.ts';
-import { ALL_TABLES, type Table } from './rows.ts';
+import { ALL_TABLES, parseStored, type Table } from './rows.ts';
 import { mapSettingsSecrets, type SealedTexts } from './secrets.ts';
 
 export const JSON_FILE = 'state.json';
@@ -64,3 +67,37 @@ export const writeWhole = (file: string, text: string): void => {
   writeFileSync(`${file}.tmp`, text, { mode: 0o600, flush: true });
   renameSync(`${file}.tmp`, file);
 };
+
+/** The whole state in one readable file, for development. It keeps no bot messages, harnesses or journeys. */
+export class JsonFileRepository implements StateRepository {
+  readonly #file: string;
+  readonly #texts: SealedTexts;
+  serviceCredentials: ServiceCredentials = completeCredentials(null);
+
+  constructor(folder: string, texts: SealedTexts) {
+    this.#file = path.join(folder, JSON_FILE);
+    this.#texts = texts;
+  }
+
+  async load(): Promise<AppSnapshot> {
+    const text = readIfPresent(this.#file);
+    if (text === undefined) return defaultSnapshot();
+    const stored = parseStored(text);
+    const { snapshot, damaged } = readState(stored, this.#texts);
+    if (stored === undefined || damaged.length > 0) {
+      const copy = `${this.#file}.damaged`;
+      console.error(`[state] some of ${this.#file} could not be read; a copy is kept as ${copy}`);
+      writeWhole(copy, text);
+    }
+    return snapshot;
+  }
+
+  save(snapshot: AppSnapshot): void {
+    const sealed = ALL_TABLES.flatMap((table) =>
+      table.secrets ? [[table.list, snapshot[table.list].map((row) => table.secrets?.(row, this.#texts.seal))]] : [],
+    );
+    const settings = mapSettingsSecrets(snapshot.settings, this.#texts.seal);
+    mkdirSync(path.dirname(this.#file), { recursive: true, mode: 0o700 });
+    writeWhole(this.#file, JSON.stringify({ ...snapshot, ...Object.fromEntries(sealed), settings }, null, 2));
+  }
+}

@@ -14,6 +14,8 @@ import { Secrets } from '../../../runtime/secrets.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace } from '../testRecords.ts';
 import { createSqliteRepository, type SqliteRepository, type SqliteRepositoryOptions } from './index.ts';
+import { JsonFileRepository } from './jsonFile.ts';
+import { SealedTexts } from './secrets.ts';
 
 const secrets = new Secrets(randomBytes(32), true);
 let folder: string;
@@ -256,6 +258,18 @@ test('a state.json that is no JSON counts as empty and stays as it is', async ()
   writeFileSync(path.join(folder, 'state.json'), '{"missions":');
   expect(await open().load()).toEqual(defaultSnapshot());
   expect(readFileSync(path.join(folder, 'state.json'), 'utf8')).toBe('{"missions":');
+});
+
+test('the readable file for development keeps the state, sealed too, and a copy of what it cannot read', async () => {
+  const repo = () => new JsonFileRepository(folder, new SealedTexts(secrets));
+  const settings = { ...defaultSnapshot().settings, openaiApiKey: 'OPENAI-KEY' };
+  const snapshot = snapshotWith({ settings, missions: [aMission()], plugins: [aPlugin({ token: 'PLUGIN-TOKEN' })] });
+  repo().save(snapshot);
+  expect(allBytes()).not.toMatch(/OPENAI-KEY|PLUGIN-TOKEN/);
+  expect(await repo().load()).toEqual(snapshot);
+  writeFileSync(path.join(folder, 'state.json'), '{"missions":');
+  expect(await repo().load()).toEqual(defaultSnapshot());
+  expect(readFileSync(path.join(folder, 'state.json.damaged'), 'utf8')).toBe('{"missions":');
 });
 
 test('"ask" grants of older versions become peers that the bot asks about, in the file too', async () => {

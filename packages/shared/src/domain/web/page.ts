@@ -105,6 +105,9 @@ export const MAX_WEB_SCROLL = 4000;
 export const WebActionKind = z.enum(['click', 'type', 'submit', 'press', 'scroll']);
 export type WebActionKind = z.infer<typeof WebActionKind>;
 
+export const WEB_ACTIONS_NEEDING_ELEMENT: readonly WebActionKind[] = ['click', 'type', 'submit'];
+export const webActionNeedsElement = (action: WebActionKind): boolean => WEB_ACTIONS_NEEDING_ELEMENT.includes(action);
+
 /** The only keys that a bot may press. */
 export const WebActionKey = z.enum(['Enter', 'Tab', 'Escape', 'Backspace']);
 export type WebActionKey = z.infer<typeof WebActionKey>;
