@@ -19,6 +19,7 @@ import { journey } from './journey.ts';
 import { memory } from './memory.ts';
 import { start, year } from './start.ts';
 import { plugins } from './plugins.ts';
+import { teach } from './teach.ts';
 import { terminal } from './terminal.ts';
 import { tool } from './tool.ts';
 import { voice } from './voice.ts';
@@ -130,6 +131,13 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'idle app with the assistant: against none', unit: '%', goal: { longerBy: 1 } },
       { path: 'listening for the name in a silent room', unit: '%', goal: { atMost: 0.6 } },
       { path: '4,000 spoken characters understood: against 400', unit: 'ms', goal: { atMost: 15 } },
+    ],
+  },
+  teach: {
+    measure: teach,
+    rows: [
+      { path: 'load of a page with 200 scripts while recording', unit: 'ms', goal: { atMost: 1.2 } },
+      { path: 'a recorded click among 2,000 buttons', unit: 'ms', goal: { atMost: 1.5 } },
     ],
   },
   web: {

@@ -131,7 +131,7 @@ export class Recordings {
 
     const fields = { description, accountId, site, startUrl, status: 'recording', startedAt: Date.now() };
     const rec = TeachRecording.parse({ id: randomUUID(), ...fields });
-    const entry = { rec, log: new TeachLog(site), dropped: new AbortController() };
+    const entry = { rec, log: new TeachLog(site, startUrl), dropped: new AbortController() };
     if (this.#entries.set(rec.id, entry).size > KEEP_FINISHED) this.#entries.delete(this.#entries.keys().next().value!);
     return entry;
   }

@@ -38,6 +38,7 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     }
     if (path in MEMBER_PAGES && !isMember) return go('/login');
     const page = pages[path] ?? MEMBER_PAGES[path] ?? `<title>Other</title>This is ${path}`;
+    if (path.endsWith('.js')) return response.setHeader('Content-Type', 'text/javascript').end(page);
     response.setHeader('Content-Type', 'text/html; charset=utf-8').end(`<!doctype html>${page}`);
   };
 

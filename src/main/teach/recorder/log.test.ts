@@ -41,6 +41,12 @@ test('a typed value becomes one parameter, and stays out of later names and path
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 
+test('a replay opens the page that was asked for, not the sign-in to which the site led', () => {
+  const log = new TeachLog(SITE, `${SITE}/people?page=2`);
+  log.navigation(0, 'https://accounts.example/login');
+  expect(log.steps()).toMatchObject([{ kind: 'navigate', url: `${SITE}/people`, offSite: false }]);
+});
+
 test('three short values in a row are one secret', () => {
   const { log, type } = started();
   for (const name of ['a', 'b']) type(name, { chars: 1 });

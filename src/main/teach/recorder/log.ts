@@ -33,6 +33,7 @@ export class TeachLog {
   /** A step was refused, as there were too many. */
   truncated = false;
   readonly #site: string;
+  readonly #startUrl: string | undefined;
   readonly #list: TeachStep[] = [];
   readonly #slots = new Slots();
   readonly #sends = new Sends();
@@ -48,8 +49,9 @@ export class TeachLog {
   #scrollInputAt = -Infinity;
   #isDragging = false;
 
-  constructor(site: string) {
+  constructor(site: string, startUrl?: string) {
     this.#site = site;
+    this.#startUrl = startUrl;
   }
 
   steps(): TeachStep[] {
@@ -86,7 +88,11 @@ export class TeachLog {
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];
     this.#currentUrl = url;
     const where = this.#whereOf(at, url);
-    if (before === null) return void this.#add({ ...where, kind: 'navigate', url: urlWithoutQuery(url) });
+    if (before === null) {
+      // The page that was asked for, though the site may have led to its sign-in: a replay is signed in already.
+      const start = this.#startUrl ?? url;
+      return void this.#add({ ...this.#whereOf(at, start), kind: 'navigate', url: urlWithoutQuery(start) });
+    }
     if (!last || !isAct(last)) return;
     if (url !== before) this.#sends.followed(last);
     if (urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;

@@ -58,7 +58,7 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
   ['an allowed send', click('Save', ALLOWED), { status: 'done', atStep: null }, ['click Save']],
   ['a send that is not allowed', click('Save'), { status: 'handoff', reason: 'confirmation' }, []],
   ['an Enter that is not allowed', enter({}), { reason: 'confirmation' }, []],
-  ['an allowed Enter', enter(), { status: 'done' }, ['press Enter']],
+  ['an allowed Enter', enter(), { status: 'done' }, ['click Search', 'press Enter']],
   ['an allowed Delete', click('Delete', ALLOWED), { reason: 'destructive', term: 'delete' }, []],
   ['what was irreversible when taught', click('Save', { ...ALLOWED, destructive: 'pix' }), { term: 'pix' }, []],
   [
@@ -112,6 +112,14 @@ test.each<[string[], Partial<TeachRunResult>]>([
   expect(await site(FORM, { refusals }).run(skillFile([enter()]))).toMatchObject(result);
 });
 
+test('Enter goes to its box, also when nothing was typed there', async () => {
+  const { run, acts } = site();
+  const file = skillFile([typing('Search', 'who'), enter()], { params: [{ name: 'who', required: false }] });
+  await run(file, { who: 'Ana' });
+  await run(file);
+  expect(acts).toEqual(['type Search Ana', 'press Enter', 'click Search', 'press Enter']);
+});
+
 test('a long page is searched by three scrolls', async () => {
   const { run, acts } = site(FORM, { truncated: true });
   await run(skillFile([click('Archive')]));
@@ -119,7 +127,8 @@ test('a long page is searched by three scrolls', async () => {
 });
 
 test('a run ends after five minutes, in the middle of a call', async () => {
-  const result = await site(FORM, { callMs: 120_000 }).run(skillFile([enter(), enter(), enter()]));
+  const save = click('Save', ALLOWED);
+  const result = await site(FORM, { callMs: 120_000 }).run(skillFile([save, save, save]));
   expect(result).toMatchObject({ reason: 'timeout', atStep: 2, remaining: { length: 2 } });
 });
 

@@ -4,13 +4,14 @@ import {
   BOT_TEACH_RUN_MAX_MS,
   type TaughtSkillFile,
 } from '@halvek/shared/domain/teach/skill';
-import type { TeachStep } from '@halvek/shared/domain/teach/step';
+import type { TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
 import { DomainError } from '../../common/domainError.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { ActionAsk } from '../../web/targets.ts';
+import { sameTarget } from '../recorder/params.ts';
 import { confirmationAt, destructiveAt, isAllowedSend, submits, toggleAt } from './checks.ts';
 import { resolveTeachTarget } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -68,6 +69,8 @@ export class Replay {
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
   #page: WebPageElements | undefined;
+  /** The box that has the keyboard, as far as this run knows. */
+  #boxInUse: TeachTarget | null = null;
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -106,9 +109,8 @@ export class Replay {
   }
 
   async #requireSignedIn(start: number, end: number): Promise<void> {
-    for (const secret of this.#request.file.steps.slice(start, end).filter(isSecretStep)) {
-      if (await this.#find(secret)) throw new HandBack('redacted', { resumeAt: end });
-    }
+    const secrets = this.#request.file.steps.slice(start, end).filter(isSecretStep);
+    if (await this.#find(...secrets)) throw new HandBack('redacted', { resumeAt: end });
   }
 
   async #perform(step: TeachStep): Promise<unknown> {
@@ -136,6 +138,7 @@ export class Replay {
     if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
     this.#refuseDestructive(step, element);
+    this.#boxInUse = null;
     await this.#act({ action, index: element.index });
   }
 
@@ -145,15 +148,21 @@ export class Replay {
     const element = await this.#locate(step);
     this.#refuseDestructive(step, element);
     await this.#act({ action: 'type', index: element.index, text, replace: true });
+    this.#boxInUse = step.target;
     this.#bound.push(text);
   }
 
-  /** The key goes to whatever has the focus. */
+  /** The key goes to whatever has the focus. A click into a box is no step, so the run itself sees to that. */
   async #press(step: TeachStep): Promise<void> {
     if (submits(step)) {
       const element = step.target && (await this.#locate(step));
       if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
       this.#refuseDestructive(step, element);
+      if (element?.role === 'textbox' && !sameTarget(step.target, this.#boxInUse)) {
+        await this.#act({ action: 'click', index: element.index });
+        this.#boxInUse = step.target;
+        return this.#press(step); // the click may have opened something
+      }
     }
     await this.#act({ action: 'press', key: step.key ?? 'Enter' });
   }
@@ -182,15 +191,18 @@ export class Replay {
     return element;
   }
 
-  /** null when nothing like the step's control is on the page. */
-  async #find(step: TeachStep): Promise<WebElement | null> {
-    if (!step.target) return null;
+  /** null when nothing like the control of one of these steps is on the page. */
+  async #find(...steps: TeachStep[]): Promise<WebElement | null> {
+    const taught = steps.filter(({ target }) => target !== null);
+    if (taught.length === 0) return null;
     let changed = false;
     for await (const page of this.#looks()) {
-      const found = resolveTeachTarget(step.target, page, { allowedSend: isAllowedSend(step), bound: this.#bound });
-      if (typeof found !== 'string') return found;
-      if (found === 'ambiguous-target') throw new HandBack(found);
-      changed ||= found === 'target-changed';
+      for (const step of taught) {
+        const found = resolveTeachTarget(step.target!, page, { allowedSend: isAllowedSend(step), bound: this.#bound });
+        if (typeof found !== 'string') return found;
+        if (found === 'ambiguous-target') throw new HandBack(found);
+        changed ||= found === 'target-changed';
+      }
     }
     if (changed) throw new HandBack('target-changed', { message: TARGET_CHANGED });
     return null;
