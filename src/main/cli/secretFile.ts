@@ -3,14 +3,23 @@ import { chmod, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 /** Readers see the old file or the whole new one, and only the owner can read it. */
-export const writeSecretFileAtomic = async (targetPath: string, data: string | Uint8Array): Promise<void> => {
-  const temporary = join(dirname(targetPath), `.${randomBytes(9).toString('hex')}.tmp`);
+export const writeSecretFileAtomic = (targetPath: string, data: string | Uint8Array): Promise<void> =>
+  writeSecretFilesAtomic([[targetPath, data]]);
+
+/** Where one cannot be written, as on a full disk, all stay as they were. */
+export const writeSecretFilesAtomic = async (files: [targetPath: string, data: string | Uint8Array][]) => {
+  const drafts = files.map(([targetPath, data]) => {
+    const temporary = join(dirname(targetPath), `.${randomBytes(9).toString('hex')}.tmp`);
+    return { temporary, targetPath, data };
+  });
   try {
-    await writeFile(temporary, data, { flag: 'wx', mode: 0o600 });
-    await chmod(temporary, 0o600); // the process's mask may have taken more away
-    await rename(temporary, targetPath);
+    for (const { temporary, data } of drafts) {
+      await writeFile(temporary, data, { flag: 'wx', mode: 0o600 });
+      await chmod(temporary, 0o600); // the process's mask may have taken more away
+    }
+    for (const { temporary, targetPath } of drafts) await rename(temporary, targetPath);
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
+    for (const { temporary } of drafts) await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
 };

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { installFailure } from '@halvek/shared/texts/installFailures';
-import { writeSecretFileAtomic } from '../cli/secretFile.ts';
+import { writeSecretFilesAtomic } from '../cli/secretFile.ts';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';
@@ -46,10 +46,11 @@ const writeMeta = async (folder: string, { source, origin }: InstallMeta) =>
     pretty({ source, origin, installedAt: Date.now(), warnings: await scan(folder) }),
   );
 
-const writeTaughtFiles = async (folder: string, file: TaughtSkillFile, instructions: string) => {
-  await writeSecretFileAtomic(path.join(folder, TEACH_FILE), pretty(file));
-  await writeSecretFileAtomic(path.join(folder, SKILL_FILE), instructions);
-};
+const writeTaughtFiles = (folder: string, file: TaughtSkillFile, instructions: string) =>
+  writeSecretFilesAtomic([
+    [path.join(folder, TEACH_FILE), pretty(file)],
+    [path.join(folder, SKILL_FILE), instructions],
+  ]);
 
 /** The person's skills, a folder each, for all workspaces. It never runs anything of theirs. */
 export class SkillStore {

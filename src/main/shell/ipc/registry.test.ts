@@ -37,7 +37,11 @@ test('a result arrives without undeclared fields; a wrong one is reported withou
 
 test.each([
   [new PaneError('NO_PANE', 'gone'), { code: 'NO_PANE', message: 'gone' }],
-  [new Error('disk full'), { code: 'HANDLER_ERROR', message: 'disk full' }],
+  [new Error('no'), { code: 'HANDLER_ERROR', message: 'no' }],
+  [
+    Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' }),
+    { code: 'HANDLER_ERROR', message: 'The disk is full: free some space, then try again.' },
+  ],
   ['tired', { code: 'HANDLER_ERROR', message: 'tired' }],
 ])('a handler that fails with %s', async (failure, reply) => {
   const failing = () => {

@@ -13,6 +13,11 @@ const failure = (code: string, message: string): IpcReply => ({ ok: false, code,
 const inputFault = (message = 'badInput'): string =>
   message === 'badInput' || message === 'attachmentTooLarge' || message === 'audioTooLarge' ? say(message) : message;
 
+const messageOf = (error: unknown): string => {
+  if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOSPC') return say('diskFull');
+  return error instanceof Error ? error.message : String(error);
+};
+
 export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerRequest => {
   const table = new Map(Object.entries(handlers)) as Map<string, (input: unknown, sender: Window) => unknown>;
   return async (sender, channel, raw) => {
@@ -29,7 +34,7 @@ export const answerWith = (handlers: Handlers<ChannelName, Window>): AnswerReque
       result = await handler(given.data, sender);
     } catch (error) {
       if (error instanceof DomainError) return failure(error.code, error.message);
-      return failure('HANDLER_ERROR', error instanceof Error ? error.message : String(error));
+      return failure('HANDLER_ERROR', messageOf(error));
     }
     const checked = output.safeParse(result);
     if (checked.success) return { ok: true, data: checked.data };

@@ -87,7 +87,7 @@ export class TeachLog {
     if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];
     this.#currentUrl = url;
-    const where = this.#whereOf(at, url);
+    this.#whereOf(at, url); // learns its path
     if (before === null) {
       // The page that was asked for, though the site may have led to its sign-in: a replay is signed in already.
       const start = this.#startUrl ?? url;
