@@ -30,7 +30,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       const { requestId } = await ask('bob', { accountId });
       expect(await call('login_confirm', { requestId }, 'bob')).toMatchObject({ code: 'web/confirm-user-only' });
       const opened = await Promise.all([1, 2].map(() => web.logins.open({ accountId, workspaceId, requestId })));
-      expect(web.accounts.panesOf(accountId)).toEqual([opened[1]!.paneId]);
+      expect(it.panesOf(accountId)).toEqual([opened[1]!.paneId]);
       expect((await web.accounts.check(accountId)).probe.title).toBe('Sign in');
       await it.signIn(accountId === first, accountId);
       expect(await call('login_confirm', { requestId }, 'bob')).toMatchObject({
@@ -112,6 +112,19 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await typing).toMatchObject({ code: 'web/no-window' });
     await expect.poll(() => it.state.get().panes, soon).toEqual([]);
     expect((await it.call('page_elements')).page).toContain('[title] Club');
+  });
+
+  test('a bot and the person who want the window at once share it, and it goes where the person wants', async () => {
+    const { web, accountId, workspaceId } = it;
+    web.accounts.update(accountId, { loginUrl: `${browser.site.origin}/login` });
+    const listing = it.list('/results');
+    const [{ paneId }, list] = await Promise.all([web.logins.open({ accountId, workspaceId }), listing]);
+    expect(list).toMatchObject({ ok: true });
+    expect(it.panesOf(accountId)).toEqual([paneId]);
+    expect(await it.inPage('location.pathname')).toBe('/login');
+
+    await it.panes.navigate(paneId, 'about:blank'); // as after a restart
+    expect((await it.call('page_elements')).page).toContain('[title] Sign in');
   });
 
   test('there is no way round: to another site, to local files, or through the maestro', async () => {

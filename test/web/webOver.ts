@@ -82,7 +82,12 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     if (html) site.pages[page] = html;
     return call('page_elements', { url: site.origin + page });
   };
-  const inPage = (script: string, id = accountId) => panes.runIsolated(web.accounts.panesOf(id)[0]!, 'test', script);
+  const panesOf = (id: string) =>
+    state
+      .get()
+      .panes.filter(({ webAccountId }) => webAccountId === id)
+      .map((pane) => pane.id);
+  const inPage = (script: string, id = accountId) => panes.runIsolated(panesOf(id)[0]!, 'test', script);
   /** As the person does, in the window that is open. */
   const signIn = async (remember: boolean, id = accountId) => {
     await inPage(
@@ -107,6 +112,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     call,
     aim,
     list,
+    panesOf,
     inPage,
     signIn,
     stop,

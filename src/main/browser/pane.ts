@@ -44,6 +44,8 @@ export class BrowserPane {
   actions: string[] = [];
   watch: NavigationWatch | null = null;
   closed = false;
+  /** Ends when its window is there, or could not be opened. */
+  opening: Promise<unknown> = Promise.resolve();
   bounds: Rect = { x: 0, y: 0, ...DEFAULT_PANE_SIZE };
   visible = false;
   pid: number | undefined;
@@ -52,6 +54,7 @@ export class BrowserPane {
   /** What the page has asked last during the steps of agents. */
   declined: string[] = [];
   #agentSteps = 0;
+  #loads = 0;
   readonly comments: Comments;
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
@@ -125,10 +128,12 @@ export class BrowserPane {
     this.url = url;
     this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
+    const load = ++this.#loads;
     try {
       await this.page().load(url);
       return { ok: true, url };
     } catch (error) {
+      if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
       return { ok: false, message: (error as Error).message };
     }
   }

@@ -67,8 +67,11 @@ export class BrowserPaneService implements PaneService {
       changed: () => this.#tell(paneId),
     });
     this.#panes.set(paneId, pane);
-    if (record.webAccountId) await this.#openOwnWindow(pane, record.webAccountId, this.#options.accounts!);
-    else await pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
+    const opening = record.webAccountId
+      ? this.#openOwnWindow(pane, record.webAccountId, this.#options.accounts!)
+      : pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
+    pane.opening = opening.catch(() => {}); // its creator hears of it
+    await opening;
     pane.appendLog(say('ready'));
     pane.setStatus('idle');
   }
@@ -85,6 +88,12 @@ export class BrowserPaneService implements PaneService {
     });
     await pane.open(own.window);
     await this.focus(pane.id);
+  }
+
+  /** Where the pane is or was sent to, once its window is there. */
+  async addressOf(paneId: string): Promise<string | undefined> {
+    await this.#panes.get(paneId)?.opening;
+    return this.#panes.get(paneId)?.url;
   }
 
   /** Only for a page in a window of its own: in the grid it would take the keyboard from the person. */

@@ -72,12 +72,6 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
     touch,
     announceCheck,
 
-    panesOf: (accountId: string): string[] =>
-      state
-        .get()
-        .panes.filter((pane) => pane.webAccountId === accountId && pane.closedAt === null)
-        .map(({ id }) => id),
-
     create(input: WebAccountCreateInput, createdBy: WebAccountCreator): WebAccount {
       access.requireEnabled();
       const site = webOriginOf(input.site);

@@ -47,9 +47,9 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
   /** A login in progress is not disturbed: the pane of an open request is shown as it is. */
   const paneFor = async (accountId: string, workspaceId: string, request: WebLoginRequest | null): Promise<string> => {
     const { loginUrl } = access.requireAccount(accountId);
-    const panes = accounts.panesOf(accountId);
+    const panes = browser.panesOf(accountId);
     const inUse = [request, ...openRequests(accountId)].find((one) => one?.paneId && panes.includes(one.paneId));
-    return inUse?.paneId ?? browser.open({ accountId, workspaceId, paneId: panes[0] }, loginUrl);
+    return inUse?.paneId ?? browser.open({ accountId, workspaceId }, loginUrl);
   };
 
   return {

@@ -67,7 +67,7 @@ export const createWebSessionService = (state: AppState, host: WebSessionHost) =
       access.refuseFromNow(accountId);
       await Promise.all([browser.release(accountId), host.leaveAccount?.(accountId)]);
       let panesClosed = 0;
-      for (const paneId of accounts.panesOf(accountId)) {
+      for (const paneId of browser.panesOf(accountId)) {
         if (await state.panes.closePane(paneId).catch(failed(`could not close pane ${paneId}`))) panesClosed += 1;
       }
       logins.cancelAll(logins.openRequests(accountId), 'system');

@@ -106,7 +106,7 @@ export const webSessionToolPort = (
       );
     }
     signedIn(account);
-    if (accounts.panesOf(accountId).length > 0) return account;
+    if (browser.panesOf(accountId).length > 0) return account;
     throw new WebSessionError(
       CODES.NO_WINDOW,
       'There is no browser open on this account. Read the page with web_page_elements first.',
@@ -121,12 +121,7 @@ export const webSessionToolPort = (
   ): Promise<WebPageScan> => {
     const workspaceId = state.get().activeWorkspaceId;
     if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
-    const [paneId] = accounts.panesOf(accountId);
-    const scan = await browser.elements(
-      { accountId, workspaceId, paneId },
-      url ?? (paneId ? undefined : site),
-      gallery,
-    );
+    const scan = await browser.elements({ accountId, workspaceId }, site, url, gallery);
     if (isSameWebOrigin(scan.url, site)) return scan;
     throw new WebSessionError(
       CODES.ORIGIN_MISMATCH,

@@ -4,6 +4,7 @@ import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
 import { flushProfile, profileOf, withHiddenView } from '../../browser/profiles.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
+import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
@@ -25,11 +26,10 @@ export interface WebBrowserHost {
   removeProfile: (profile: string) => Promise<boolean>;
 }
 
-/** An account, and its pane if it has one. A new one joins this workspace. */
+/** An account, and the workspace that its pane joins if it has none yet. */
 interface Place {
   accountId: string;
   workspaceId: string;
-  paneId: string | undefined;
 }
 
 /**
@@ -51,18 +51,38 @@ export class EmbeddedWebBrowser {
     return this.#state.web.webSessionGuards();
   }
 
-  /** Gives the pane that shows the address now. */
-  async open({ accountId, workspaceId, paneId }: Place, url: string): Promise<string> {
-    if (paneId) return this.#goTo(paneId, url);
+  panesOf(accountId: string): string[] {
+    const { panes } = this.#state.get();
+    return panes.filter((pane) => pane.webAccountId === accountId && pane.closedAt === null).map(({ id }) => id);
+  }
+
+  /**
+   * Gives the pane that shows the address now; with `unlessShown`, a page that is there already stays. A bot and the
+   * person may want the window at once: there is one, and it goes where the later of them wants it.
+   */
+  async open({ accountId, workspaceId }: Place, url: string, unlessShown = false): Promise<string> {
+    const { panes } = this.#state;
+    const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
+      const [known] = this.panesOf(accountId);
+      const id = known ?? (await this.#newPane(accountId, workspaceId));
+      const address = await this.#host.panes.addressOf(id);
+      const stays = unlessShown && address !== 'about:blank'; // as after a restart
+      return { id, isNew: !known, loading: stays ? undefined : this.#goTo(id, url) };
+    });
+    try {
+      await loading;
+      return id;
+    } catch (error) {
+      if (isNew) await panes.closePane(id).catch(() => {}); // the first failure is the one to tell
+      throw error;
+    }
+  }
+
+  async #newPane(accountId: string, workspaceId: string): Promise<string> {
     this.#profile(accountId).stop.signal.throwIfAborted();
     if (!this.#host.getWindow())
       throw new WebSessionError(CODES.NO_WINDOW, 'There is no cockpit window to act in right now.');
-    const { panes } = this.#state;
-    const { id } = await panes.createPane({ workspaceId, adapter: 'browser', webAccountId: accountId });
-    return this.#goTo(id, url).catch(async (error: unknown) => {
-      await panes.closePane(id).catch(() => {}); // the first failure is the one to tell
-      throw error;
-    });
+    return (await this.#state.panes.createPane({ workspaceId, adapter: 'browser', webAccountId: accountId })).id;
   }
 
   raise(paneId: string): Promise<void> {
@@ -80,10 +100,9 @@ export class EmbeddedWebBrowser {
     });
   }
 
-  /** Without an address: where the pane is. */
-  async elements(place: Place, url: string | undefined, gallery = 0): Promise<WebPageScan> {
-    const paneId = url ? await this.open(place, url) : place.paneId;
-    if (!paneId) throw new WebSessionError(CODES.NO_WINDOW, 'there is no browser open for this account');
+  /** Without an address: where the window is, or at `home` if it shows nothing yet. */
+  async elements(place: Place, home: string, url: string | undefined, gallery = 0): Promise<WebPageScan> {
+    const paneId = await this.open(place, url ?? home, url === undefined);
     return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, gallery),
     );
@@ -174,12 +193,11 @@ export class EmbeddedWebBrowser {
   }
 
   /** A load that does not end is no failure: the window has what came. */
-  async #goTo(paneId: string, url: string): Promise<string> {
+  async #goTo(paneId: string, url: string): Promise<void> {
     const loading = this.#host.panes.navigate(paneId, url).then((load) => {
       if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
     });
     await atMost(this.#limits.probeTimeoutMs, loading);
-    return paneId;
   }
 
   #requireInput(paneId: string, refusal: string): void {
