@@ -1,7 +1,7 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
-import { Minus, Pin, PinOff, Plus, Search, Trash2, TriangleAlert } from 'lucide-react';
+import { Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { memo, useCallback } from 'react';
-import { Badge, IconButton, useLoaded } from '../kit/index.ts';
+import { Badge, IconButton, SearchField, useLoaded } from '../kit/index.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
 import { Records, type Scope } from './parts.tsx';
 import { useText } from './texts.ts';
@@ -30,16 +30,12 @@ export function FactsTab({ workspaceId, missionId }: Scope) {
   return (
     <div className="flex h-full flex-col">
       <div className="flex-none border-b border-line px-4 py-2">
-        <label className="input input-compact row">
-          <Search className="icon dim" />
-          <input
-            className="grow outline-none"
-            aria-label={t('contextEngine.facts.searchPlaceholder')}
-            placeholder={t('contextEngine.facts.searchPlaceholder')}
-            value={text}
-            onChange={(event) => type(event.target.value)}
-          />
-        </label>
+        <SearchField
+          className="w-full"
+          label={t('contextEngine.facts.searchPlaceholder')}
+          value={text}
+          onChange={type}
+        />
       </div>
       <div className="page">
         <Records data={visible} error={error} empty={t('contextEngine.facts.empty')}>

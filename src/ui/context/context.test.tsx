@@ -51,7 +51,7 @@ test('one search is under way at a time, and the list fits the last text', async
   const answers: ((result: ContextSearchResult) => void)[] = [];
   const bridge = await open('Facts', { 'contextEngine:search': () => new Promise((answer) => answers.push(answer)) });
   await screen.findByText('Prices');
-  const type = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } });
+  const type = (value: string) => fireEvent.change(screen.getByRole('searchbox'), { target: { value } });
   const answer = (place: number, id: string) =>
     act(async () => answers[place]!({ hits: [{ id } as never], partial: false, tookMs: 0 }));
   ['t', 'te', 'tes'].forEach(type);

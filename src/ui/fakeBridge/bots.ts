@@ -9,7 +9,7 @@ import { aBot, aMessage, SAMPLE_IMAGE_ID, sampleMessages } from './sampleBots.ts
 const ANSWER =
   'Here is what I would do:\n\n1. Take the **07:10**.\n2. Leave home at six.\n\n| Flight | Price |\n|---|---|\n| 07:10 | $148 |\n';
 
-/** Two bots at work on the desktop. */
+/** Two bots that go on working on the desktop. */
 export const controlDesktop = (push: (event: BotEvent) => void): void => {
   const act = (botId: string, fields: Partial<Extract<BotEvent, { type: 'desktop.activity' }>>) =>
     push({
@@ -25,10 +25,12 @@ export const controlDesktop = (push: (event: BotEvent) => void): void => {
       at: Date.now(),
       ...fields,
     });
-  act('atlas', { action: 'screenshot', target: 'window #2' });
-  act('atlas', { ok: false });
-  act('atlas', { action: 'step', target: 'control #7', via: 'ovix', ovix: 'confident' });
-  act('post', { action: 'type', target: '12 chars' });
+  setInterval(() => {
+    act('atlas', { action: 'screenshot', target: 'window #2' });
+    act('atlas', { ok: false });
+    act('atlas', { action: 'step', target: 'control #7', via: 'ovix', ovix: 'confident' });
+    act('post', { action: 'type', target: '12 chars' });
+  }, 1000);
 };
 
 export const botReplies = (

@@ -1,15 +1,30 @@
 import { useEffect, useState } from 'react';
+import { FOCUSABLE } from './useFocusTrap.ts';
 
 const isLost = () => document.activeElement === document.body;
 
-/** For what lies over or beside a view: at its end, the focus that was in it goes back to where it came from. */
+/** From a row's button up to the list that holds the row. */
+const LEVELS_TO_LIST = 6;
+
+/**
+ * For what lies over or beside a view: at its end, the focus that was in it goes back to where it came from. Should that
+ * be a row which has been deleted meanwhile, it goes to the first of those left.
+ */
 export const useReturnFocus = (): void => {
-  const [before] = useState(() => document.activeElement as (Element & HTMLOrSVGElement) | null);
+  const [path] = useState(() => {
+    const elements: Element[] = [];
+    for (let at = document.activeElement; at && elements.length < LEVELS_TO_LIST; at = at.parentElement)
+      elements.push(at);
+    return elements;
+  });
   useEffect(
     () => () => {
-      if (isLost() && before?.isConnected) before.focus();
+      if (!isLost()) return;
+      const left = path.find(({ isConnected }) => isConnected);
+      const target = left === path[0] ? left : left?.querySelector(FOCUSABLE);
+      (target as HTMLElement | null | undefined)?.focus();
     },
-    [before],
+    [path],
   );
 };
 

@@ -24,6 +24,7 @@ export { isMac } from './platform.ts';
 export { Problem } from './Problem.tsx';
 export { ago, relativeParts } from './relativeTime.ts';
 export { ScreenHead } from './ScreenHead.tsx';
+export { SearchField } from './SearchField.tsx';
 export { Row, Section } from './Section.tsx';
 export { Skeleton } from './Skeleton.tsx';
 export { StatusDot } from './StatusDot.tsx';

@@ -39,10 +39,10 @@ export function ConnectedLoginCard({ requestId }: { requestId: string }) {
         <b className="cut ink font-medium" title={words.name}>
           {isSettled ? words.name : title}
         </b>
+        <StatusBadge status={STATUS_WORD[status]} />
         <span className="dim flex-1">
           {status !== 'pending' && status !== 'browser_open' && t(`webSessions.login.${status}`, words)}
         </span>
-        <StatusBadge status={STATUS_WORD[status]} />
       </div>
       {!isSettled && <OpenRequest request={request} account={account} words={words} />}
       {status === 'confirmed' && account?.durability === 'session-only' && (

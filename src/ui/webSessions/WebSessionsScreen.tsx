@@ -1,8 +1,8 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
-import { Check, Globe, Plus, Search, ShieldCheck, TriangleAlert, X } from 'lucide-react';
+import { Check, Globe, Plus, ShieldCheck, TriangleAlert, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { Button, ConfirmDialog, IconButton, Skeleton, useTicker } from '../kit/index.ts';
+import { Button, ConfirmDialog, IconButton, SearchField, Skeleton, useTicker } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { AccountCard } from './AccountCard.tsx';
@@ -87,16 +87,12 @@ export function WebSessionsScreen() {
             <p>{t('webSessions.subtitle')}</p>
           </div>
           {isOn && accounts.length > 0 && (
-            <label className="input row h-7 w-64 py-0 text-12">
-              <Search className="icon faint" />
-              <input
-                className="grow outline-none"
-                value={query}
-                aria-label={t('webSessions.search.label')}
-                placeholder={t('webSessions.search.placeholder')}
-                onChange={({ target }) => useWebSessions.setState({ query: target.value })}
-              />
-            </label>
+            <SearchField
+              label={t('webSessions.search.label')}
+              placeholder={t('webSessions.search.placeholder')}
+              value={query}
+              onChange={(typed) => useWebSessions.setState({ query: typed })}
+            />
           )}
           {isOn && add(t('webSessions.add'), 'primary')}
         </header>

@@ -137,7 +137,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
               </div>
             )}
             <details className="builder-below">
-              <summary className="label cursor-pointer">{t('bots.builder.preview.title')}</summary>
+              <summary className="label">{t('bots.builder.preview.title')}</summary>
               <div className="mt-2 grid gap-2">{preview}</div>
             </details>
           </form>

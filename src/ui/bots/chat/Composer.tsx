@@ -1,6 +1,15 @@
 import { type Bot, MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { ArrowUp, Paperclip, Square, X } from 'lucide-react';
-import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { Button, IconButton, takeLostFocus } from '../../kit/index.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, useBots } from '../store/bots.ts';
@@ -25,6 +34,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const [dragging, setDragging] = useState(false);
   const files = useBotAttachments(conversationId);
 
+  useLayoutEffect(() => takeLostFocus(box.current), [bot.id]);
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
@@ -34,7 +44,6 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
       box.current?.focus();
     };
     take();
-    takeLostFocus(box.current);
     return useBots.subscribe((state) => take(state));
   }, [bot.id]);
 

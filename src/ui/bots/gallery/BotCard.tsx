@@ -73,7 +73,9 @@ function BotBusy({ botId }: { botId: string }) {
   return (
     <span className="row ml-auto gap-1.5">
       <PresenceDot botId={botId} />
-      <span className="cut">{words}</span>
+      <span className="cut" title={words}>
+        {words}
+      </span>
     </span>
   );
 }

@@ -7,6 +7,7 @@ import {
   ipcMessage,
   MenuButton,
   MenuItem,
+  SearchField,
   Skeleton,
   Tabs,
   takeLostFocus,
@@ -59,27 +60,25 @@ export function BotGallery({
     <div className="page">
       <div className="page-column bots-gallery">
         <header className="row wrap mb-4 items-end">
-          <div className="page-title m-0 mt-2 mr-auto">
+          <div className="page-title m-0 mt-2 min-w-72 flex-1">
             <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
               {t('bots.title')}
             </h1>
             <p>{t('bots.subtitle')}</p>
           </div>
-          <label className="input row h-7 w-64 py-0 text-12">
-            <Search className="icon faint" />
-            <input
-              className="grow outline-none"
-              value={query}
-              aria-label={t('bots.search.label')}
+          <div className="row">
+            <SearchField
+              label={t('bots.search.label')}
               placeholder={t('bots.search.placeholder')}
-              onChange={(event) => useBots.setState({ query: event.target.value })}
+              value={query}
+              onChange={(typed) => useBots.setState({ query: typed })}
             />
-          </label>
-          <TeachEntryButton onClick={onTeach} />
-          <Button variant="primary" onClick={() => openBuilder('create')}>
-            <Plus className="icon" />
-            {t('bots.new')}
-          </Button>
+            <TeachEntryButton onClick={onTeach} />
+            <Button variant="primary" onClick={() => openBuilder('create')}>
+              <Plus className="icon" />
+              {t('bots.new')}
+            </Button>
+          </div>
         </header>
         <Tabs
           className="mb-3 -ml-2.5"

@@ -1,5 +1,5 @@
 import { BOT_HARNESS_MAX_FACTS, type BotHarness } from '@halvek/shared/domain/bot/harness';
-import { Brain, ChevronRight } from 'lucide-react';
+import { Brain } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Centered, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
 import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
@@ -109,25 +109,17 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
 
 function LastInjected({ text }: { text: string | null }) {
   const t = useText();
-  const [isOpen, setOpen] = useState(false);
   return (
-    <section className="grid gap-2">
-      <button type="button" className="row ink" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-        <ChevronRight className={`icon dim ${isOpen ? 'rotate-90' : ''}`} />
-        {t('bots.harness.injected.title')}
-      </button>
-      {isOpen && (
-        <>
-          <p className="field-hint">{t('bots.harness.injected.hint')}</p>
-          {text ? (
-            <pre className="card raw-text max-h-80 overflow-auto" tabIndex={0}>
-              {text}
-            </pre>
-          ) : (
-            <p className="dim">{t('bots.harness.injected.none')}</p>
-          )}
-        </>
+    <details>
+      <summary className="ink">{t('bots.harness.injected.title')}</summary>
+      <p className="field-hint my-2">{t('bots.harness.injected.hint')}</p>
+      {text ? (
+        <pre className="card raw-text max-h-80 overflow-auto" tabIndex={0}>
+          {text}
+        </pre>
+      ) : (
+        <p className="dim">{t('bots.harness.injected.none')}</p>
       )}
-    </section>
+    </details>
   );
 }

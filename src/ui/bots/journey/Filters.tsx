@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Button } from '../../kit/index.ts';
+import { Button, SearchField } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { type JourneyFilters, NO_FILTERS } from './useJourney.ts';
 
@@ -29,14 +29,11 @@ export function Filters({
   };
   return (
     <>
-      <input
-        type="search"
-        className="input input-compact w-56"
+      <SearchField
+        label={t('bots.journey.board.search')}
         maxLength={200}
-        aria-label={t('bots.journey.board.search')}
-        placeholder={t('bots.journey.board.search')}
         value={typed ?? filters.query}
-        onChange={({ target }) => setTyped(target.value)}
+        onChange={setTyped}
       />
       <label className="row">
         <input

@@ -89,7 +89,7 @@ function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill:
       <SkillEditor value={form} onChange={setForm} showErrors={showErrors} compiledBy={skill.compiledBy} />
       <SkillBotsPicker value={botIds} onChange={setBotIds} />
       <details>
-        <summary className="ink cursor-pointer">{t('bots.teach.skill.markdown')}</summary>
+        <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
         <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>
           {skill.markdown}
         </pre>

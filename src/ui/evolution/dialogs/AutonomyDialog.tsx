@@ -211,7 +211,7 @@ function Advanced({ settings, change }: SectionProps) {
   );
   return (
     <details>
-      <summary tabIndex={0} className="field-label cursor-pointer">
+      <summary tabIndex={0} className="field-label">
         {t('evolution.settings.advanced')}
       </summary>
       <div className="mt-3 grid gap-3">
