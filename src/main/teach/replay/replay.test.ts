@@ -22,11 +22,17 @@ const FORM: Control[] = [
 const ALLOWED = { confirmAllowed: true };
 const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
 
-/** Every call takes `callMs`; `refusals` meet the first acts. */
-const site = (controls = FORM, { refusals = [] as string[], callMs = 100, truncated = false } = {}) => {
+/** Every call takes `callMs`; `refusals` meet the first acts; what is `late` comes with the third look. */
+const site = (
+  controls = FORM,
+  { refusals = [] as string[], callMs = 100, truncated = false, late = [] as Control[] } = {},
+) => {
   const acts: string[] = [];
-  const elements = controls.map((control, index) => WebElement.parse({ index, role: 'button', ...control }));
+  const toElement = (control: Control, index: number) => WebElement.parse({ index, role: 'button', ...control });
+  let elements = controls.map(toElement);
+  let looks = 0;
   const read = async () => {
+    if (++looks === 3) elements = [...controls, ...late].map(toElement);
     await new Promise((resolve) => setTimeout(resolve, callMs));
     const where = { accountId: '', paneId: '', finalUrl: 'https://crm.example/?q=Ana', title: '', readAt: 0 };
     return WebPageElements.parse({ ...where, elements, truncated, stateToken: 't', actionsAllowed: true });
@@ -118,6 +124,13 @@ test('Enter goes to its box, also when nothing was typed there', async () => {
   await run(file, { who: 'Ana' });
   await run(file);
   expect(acts).toEqual(['type Search Ana', 'press Enter', 'click Search', 'press Enter']);
+});
+
+test('what bears a value of the run may come late', async () => {
+  const { run, acts } = site([{ name: 'Sign out' }], { late: [{ name: 'Ana' }] });
+  const file = skillFile([click('[typed value]', { sends: false })], { params: [{ name: 'who' }] });
+  expect((await run(file, { who: 'Ana' })).status).toBe('done');
+  expect(acts).toEqual(['click Ana']);
 });
 
 test('a long page is searched by three scrolls', async () => {

@@ -13,7 +13,7 @@ import type { WebCaller } from '../../web/access.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { confirmationAt, destructiveAt, isAllowedSend, submits, toggleAt } from './checks.ts';
-import { resolveTeachTarget } from './resolve.ts';
+import { isMasked, type Miss, resolveTeachTarget } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
@@ -195,16 +195,18 @@ export class Replay {
   async #find(...steps: TeachStep[]): Promise<WebElement | null> {
     const taught = steps.filter(({ target }) => target !== null);
     if (taught.length === 0) return null;
-    let changed = false;
+    let miss: Miss = 'target-not-found';
     for await (const page of this.#looks()) {
       for (const step of taught) {
         const found = resolveTeachTarget(step.target!, page, { allowedSend: isAllowedSend(step), bound: this.#bound });
         if (typeof found !== 'string') return found;
-        if (found === 'ambiguous-target') throw new HandBack(found);
-        changed ||= found === 'target-changed';
+        // What bears one of this run's values may still be loading: search results often are.
+        if (found === 'ambiguous-target' && !isMasked(step.target!)) throw new HandBack(found);
+        if (found !== 'target-not-found') miss = found;
       }
     }
-    if (changed) throw new HandBack('target-changed', { message: TARGET_CHANGED });
+    if (miss === 'target-changed') throw new HandBack(miss, { message: TARGET_CHANGED });
+    if (miss !== 'target-not-found') throw new HandBack(miss);
     return null;
   }
 

@@ -25,6 +25,7 @@ test.each<[Named, Named[], number | string]>([
   ['Open [typed value] now', ['Open now', 'Open Bob Lee now'], 1],
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
   ['[typed value]', ['Home', 'Bob Lee'], 'ambiguous-target'],
+  ['[typed value]', ['Sign out'], 'ambiguous-target'],
 ])('%j among %j is %s', (target, controls, found) => {
   expect(resolve(false, target, controls)).toBe(found);
 });

@@ -57,7 +57,8 @@ const exactTest = ({ name }: TeachTarget, bound: readonly string[]): NameTest =>
     fitsPieces(teachExactKey(element.name), pieces, (gap) => SLOT_EDGES.test(gap) && values.has(canon(gap)));
 };
 
-const isMasked = ({ name }: TeachTarget) => name.includes(TYPED_VALUE_MARK);
+/** Where the person's value stood, another control of the page can fit as well. */
+export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
 const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: WebElement) =>
   taught === null || live === null || taught === live;
 const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ? elements[0]! : 'ambiguous-target');
@@ -65,9 +66,10 @@ const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ?
 const resolveTolerant = (target: TeachTarget, ofRole: WebElement[], bound: readonly string[]): Resolution => {
   const candidates = ofRole.filter((element) => !element.disabled && typeAgrees(target, element));
   const named = candidates.filter(nameTest(target));
-  if (named.length === 1) return named[0]!;
-  // A name that is all mark fits every control, so its ordinal says nothing.
-  if (named.length > 1 && isMasked(target)) return onlyOne(named.filter(exactTest(target, bound)));
+  // A name that is all mark fits every control, also the page's only one, and its ordinal says nothing.
+  const saysNothing = isMasked(target) && !foldName(target.name.replaceAll(TYPED_VALUE_MARK, ''));
+  if (named.length === 1 && !saysNothing) return named[0]!;
+  if (named.length > 0 && isMasked(target)) return onlyOne(named.filter(exactTest(target, bound)));
   if (named.length > 1) return named[target.ordinal] ?? 'ambiguous-target';
   if (!foldName(target.name)) return 'target-not-found';
 
