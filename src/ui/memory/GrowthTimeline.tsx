@@ -62,7 +62,12 @@ export function GrowthTimeline({ history, viewing, onPick, onPresent }: GrowthTi
             </Fragment>
           );
         })}
-        <Button size="xs" className={viewing ? '' : 'text-accent'} aria-pressed={!viewing} onClick={onPresent}>
+        <Button
+          size="xs"
+          className={`sticky right-0 bg-base ${viewing ? '' : 'text-accent'}`}
+          aria-pressed={!viewing}
+          onClick={onPresent}
+        >
           {t('memory.now')}
         </Button>
       </div>
