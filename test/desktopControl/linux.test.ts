@@ -1,7 +1,9 @@
 /** The Linux driver on a real X display, judged by what a real program gets. */
-import { statSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { centreOf, readScene } from '../../src/main/desktopControl/bots/scene.ts';
 import { LinuxDesktopDriver } from '../../src/main/desktopControl/drivers/linux/driver.ts';
 import { DesktopControlService } from '../../src/main/desktopControl/service.ts';
@@ -38,6 +40,15 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     expect(await service.activateWindow('2026')).toMatchObject({ code: 'NO_WINDOW' });
   });
 
+  test('a window that closes during the search hides no other', async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), 'evu-xdotool-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const failsOnce = `[ "$1" = search ] && mkdir ${folder}/failed && { echo "X Error of failed request: BadWindow" >&2; exit 1; }`;
+    writeFileSync(`${folder}/xdotool`, `#!/bin/sh\n${failsOnce}\nexec /usr/bin/xdotool "$@"\n`, { mode: 0o755 });
+    const driver = new LinuxDesktopDriver({ ...desktop.env, PATH: `${folder}:/usr/bin:/bin` });
+    expect(await driver.listWindows()).toContainEqual({ id: desktop.notesId, title: 'Notes' });
+  });
+
   test('clicks, text and keys arrive as they were given, and bad ones not at all', async () => {
     await click('New note');
     await click('New note');
@@ -48,9 +59,10 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     }
     await service.type('-a $(b) "c"\r\nD\ne');
     await service.press('ctrl+/');
+    await service.press('Ctrl+S');
     await expect
       .poll(() => desktop.got, soon)
-      .toEqual({ text: '-a $(b) "c"\nD\ne', clicks: ['New note', 'New note'], keys: ['ctrl+slash'] });
+      .toEqual({ text: '-a $(b) "c"\nD\ne', clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });
     const { elements } = await readScene(service);
     expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
   });

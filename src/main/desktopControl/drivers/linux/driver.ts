@@ -19,6 +19,7 @@ const NO_BINDINGS = 3;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const MAX_NOTCHES = 50;
+const MAX_SEARCHES = 20;
 
 type Args = (string | number)[];
 
@@ -238,10 +239,24 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return (await this.#ask('getwindowname', id)).trim();
   }
 
+  /** Any window that closes meanwhile, were it a tooltip, ends the search with an error of X. */
+  async #searchWindows(): Promise<string[]> {
+    for (let tries = 1; ; tries++) {
+      // The empty pattern would also find every piece of the window manager's decorations.
+      const { stdout, stderr } = await this.#run('xdotool', ['search', '--onlyvisible', '--name', '.']);
+      if (!stderr.includes('X Error')) return stdout.match(/^\d+$/gm) ?? [];
+      if (tries === MAX_SEARCHES) {
+        throw new DesktopError(
+          'DESKTOP_FAILED',
+          'Windows keep opening and closing, so they could not be listed. Try again.',
+        );
+      }
+    }
+  }
+
   async listWindows() {
     await this.#requireXdotool();
-    // The empty pattern would also find every piece of the window manager's decorations.
-    const ids = (await this.#ask('search', '--onlyvisible', '--name', '.')).match(/^\d+$/gm) ?? [];
+    const ids = await this.#searchWindows();
     if (ids.length === 0) return [];
     let titles = (await this.#ask(...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
     // A window has just closed, or a title has several lines.

@@ -45,7 +45,9 @@ const keysymOf = (key: string): string => {
 
 export const toXdoKey = (combo: string): string => {
   const { modifiers, key } = splitCombo(combo);
-  return [...modifiers, keysymOf(key)].join('+');
+  // xdotool adds Shift for a capital, and "Ctrl+S" is meant as it stands on a menu.
+  const isShortcut = modifiers.length > 0 && /^\p{L}$/u.test(key);
+  return [...modifiers, keysymOf(isShortcut ? key.toLowerCase() : key)].join('+');
 };
 
 export const toWtypeArgs = (combo: string): string[] => {
