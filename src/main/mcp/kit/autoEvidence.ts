@@ -7,7 +7,18 @@ import type { ToolCallContext } from '../tool.ts';
 type Caller = Pick<ToolCallContext, 'missionId' | 'paneId'>;
 
 /** Parts of the titles of columns in which cards are worked on or checked. */
-const PROGRESS_COLUMN_HINTS = ['desenvolv', 'andamento', 'progress', 'doing', 'wip', 'test', 'qa', 'review', 'revisao'];
+const PROGRESS_COLUMN_HINTS = [
+  'develop',
+  'desenvolv',
+  'andamento',
+  'progress',
+  'doing',
+  'wip',
+  'test',
+  'qa',
+  'review',
+  'revisao',
+];
 
 export const isProgressColumnTitle = (title: string): boolean => {
   const plain = title.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();

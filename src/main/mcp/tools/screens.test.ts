@@ -27,7 +27,7 @@ const BOARD = {
     aPane({ id: 'web', missionId: 'm1', adapter: 'browser', engine: 'browser' }),
     aPane({ id: 'foreign', missionId: 'm2' }),
   ],
-  boardColumns: ['Backlog', 'Em Desenvolvimento', 'Aguardando QA', 'Concluído'].map((title, order) =>
+  boardColumns: ['Backlog', 'In development', 'Aguardando QA', 'Concluído'].map((title, order) =>
     aColumn({ id: title, title, order }),
   ),
 };
@@ -46,7 +46,7 @@ test('a screenshot lands on the card in progress that was touched last', async (
     ok: true,
     path,
     via: 'native',
-    evidenceCards: ['Em Desenvolvimento'],
+    evidenceCards: ['In development'],
   });
   expect(boardCards[1]).toMatchObject({
     attachments: [
