@@ -1,10 +1,13 @@
 /** The desktop's service on a real display with ten windows, against the programs beneath it. */
 import { execFile } from 'node:child_process';
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { readScene } from '../../src/main/desktopControl/bots/scene.ts';
+import { encodeScreenshot } from '../../src/main/desktopControl/capture/capture.ts';
 import { LinuxDesktopDriver } from '../../src/main/desktopControl/drivers/linux/driver.ts';
 import { DesktopControlService } from '../../src/main/desktopControl/service.ts';
 import { openDesktop } from '../peers/desktop/desktop.ts';
+import { startBrowser } from '../web/startBrowser.ts';
 import { compareCalls } from './compare.ts';
 
 const SCRIPT = path.join(import.meta.dirname, '../../src/main/desktopControl/drivers/linux/elements.py');
@@ -15,6 +18,15 @@ export const desktop = async () => {
   const service = new DesktopControlService(new LinuxDesktopDriver(env));
   const bareScript = () =>
     new Promise((done) => execFile('python3', ['-I', SCRIPT, '200'], { env }, done).stdin!.end('Notes'));
+  const browser = await startBrowser();
+  /** As a bot gets it: small enough for a model. */
+  const screenshot = async () => {
+    const shot = await service.screenshot();
+    if (!shot.ok) throw new Error(shot.message);
+    const { mimeType } = await encodeScreenshot(browser.window, shot.path);
+    if (mimeType !== 'image/jpeg') throw new Error('The picture was not encoded');
+    await rm(shot.path);
+  };
   try {
     await service.activateWindow(screen.notesId);
     return {
@@ -24,8 +36,9 @@ export const desktop = async () => {
         20,
       ),
       elements: await compareCalls(() => readScene(service), bareScript, 12),
+      screenshot: await compareCalls(screenshot, () => screen.run('scrot', '-o', browser.file('bare.png')), 12),
     };
   } finally {
-    await screen.close();
+    await Promise.all([screen.close(), browser.close()]);
   }
 };

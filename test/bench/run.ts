@@ -123,6 +123,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 1 } },
       { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
+      { path: 'a picture of the screen for a bot', unit: 'ms', goal: { atMost: 2.5 } },
     ],
   },
   voice: {
