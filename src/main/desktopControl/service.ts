@@ -28,6 +28,8 @@ const guard = async <Fields extends object = object>(
 export class DesktopControlService {
   /** The window of our strip. For agents it is not there. */
   stripId: string | null = null;
+  /** Moves our strip from where the pointer is to go: a click there would hit the strip instead of the program. */
+  makeWay: (x: number, y: number) => Promise<void> = async () => {};
   readonly #driver: DesktopDriver;
   readonly #nativeCapture: NativeCapture | undefined;
   #isClosed = false;
@@ -84,11 +86,17 @@ export class DesktopControlService {
   }
 
   move(x: number, y: number) {
-    return guard(() => this.#driver.moveMouse(x, y));
+    return guard(async () => {
+      await this.makeWay(x, y);
+      await this.#driver.moveMouse(x, y);
+    });
   }
 
   click(x: number, y: number, button: MouseButton, double: boolean) {
-    return guard(() => this.#driver.click(x, y, button, double));
+    return guard(async () => {
+      await this.makeWay(x, y);
+      await this.#driver.click(x, y, button, double);
+    });
   }
 
   /** Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down. */

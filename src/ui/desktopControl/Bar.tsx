@@ -32,10 +32,12 @@ function RunRow({ run }: { run: DesktopRun }) {
         <MousePointerClick className="icon" aria-hidden />
         <b className="truncate">{t('bots.desktop.controlling', { name })}</b>
         <span className="desktop-action truncate">{actionLine(t, run.last)}</span>
-        <Button size="xs" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          <Chevron className="icon" aria-hidden />
-          {t('bots.desktop.trail', { count: run.count })}
-        </Button>
+        {run.count > 0 && (
+          <Button size="xs" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            <Chevron className="icon" aria-hidden />
+            {t('bots.desktop.trail', { count: run.count })}
+          </Button>
+        )}
         <Button
           size="xs"
           variant="danger"

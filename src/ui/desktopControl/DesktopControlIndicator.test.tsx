@@ -1,4 +1,5 @@
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
+import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
@@ -19,6 +20,10 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   const at = Date.now();
   const click = { type: 'desktop.activity', botId: 'gone', action: 'click', target: '4,2', via: 'model', ok: true, at };
   const push = (event: object) => act(() => bridge.push('bots:event', { ...click, ...event } as BotEvent));
+  // A long text can be stopped from its first letter on.
+  act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada' } as DesktopStrip));
+  await screen.findByRole('button', { name: 'Stop' }, { timeout: 10_000 });
+  expect(screen.queryByRole('button', { name: /action/ })).toBeNull();
   for (let count = 0; count < 13; count++) push({ runId: 'one' });
   push({ runId: 'two' });
 

@@ -1,6 +1,6 @@
 import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import { lazy, Suspense, useEffect, useState } from 'react';
-import { apply, useDesktopControl } from './store.ts';
+import { apply, begin, useDesktopControl } from './store.ts';
 
 const Bar = lazy(async () => ({ default: (await import('./Bar.tsx')).Bar }));
 const Strip = lazy(async () => ({ default: (await import('./Strip.tsx')).Strip }));
@@ -27,7 +27,14 @@ export function DesktopControlIndicator() {
   const [strip, setStrip] = useState<DesktopStrip | null>(null);
   const stripWindow = useStripWindow();
   useEffect(() => evu.bots.onEvent(apply), []);
-  useEffect(() => evu.bots.onDesktopStrip(setStrip), []);
+  useEffect(
+    () =>
+      evu.bots.onDesktopStrip((shown) => {
+        setStrip(shown);
+        begin(shown);
+      }),
+    [],
+  );
   return (
     <>
       <Suspense>{isActing && <Bar />}</Suspense>

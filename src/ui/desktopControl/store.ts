@@ -1,5 +1,6 @@
 /** The runs in which a bot is acting on this computer. */
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
+import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import { create } from 'zustand';
 
 export type DesktopTrailEntry = Extract<BotEvent, { type: 'desktop.activity' }>;
@@ -7,8 +8,9 @@ export type DesktopTrailEntry = Extract<BotEvent, { type: 'desktop.activity' }>;
 export interface DesktopRun {
   runId: string;
   botId: string;
+  /** 0 while the first action is under way. */
   count: number;
-  last: DesktopTrailEntry;
+  last: Pick<DesktopTrailEntry, 'action' | 'target' | 'via' | 'at'>;
   /** The latest actions, oldest first. */
   trail: DesktopTrailEntry[];
   stopping: boolean;
@@ -39,6 +41,14 @@ export const useDesktopControl = create<{ runs: Runs }>(() => ({ runs: new Map()
 const change = (next: (runs: Runs) => Runs) => useDesktopControl.setState(({ runs }) => ({ runs: next(runs) }));
 
 export const apply = (event: BotEvent) => change((runs) => applyDesktopEvent(runs, event));
+
+/** An action begins. A long text takes half a minute, and the person can stop it here from the first letter on. */
+export const begin = ({ runId, botId, ...action }: DesktopStrip) =>
+  change((runs) => {
+    if (runs.has(runId)) return runs;
+    const last = { ...action, at: Date.now() };
+    return new Map(runs).set(runId, { runId, botId, count: 0, last, trail: [], stopping: false });
+  });
 
 export const expire = (now: number) => change((runs) => without(runs, ({ last }) => now - last.at > DESKTOP_IDLE_MS));
 

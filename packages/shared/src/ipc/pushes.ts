@@ -40,7 +40,7 @@ export interface UserNotice {
 /** What the strip above all windows says while a bot controls the computer. */
 export interface DesktopStrip extends Pick<
   Extract<BotEvent, { type: 'desktop.activity' }>,
-  'runId' | 'action' | 'target' | 'via'
+  'botId' | 'runId' | 'action' | 'target' | 'via'
 > {
   botName: string;
 }

@@ -100,7 +100,8 @@ export class AdmittedCall {
   }
 
   #strip(action: Action, target: string, via: 'model' | 'ovix' = 'model') {
-    return { runId: this.#turn.runId, botName: this.#botName, action, target, via };
+    const { botId, runId } = this.#turn;
+    return { botId, runId, botName: this.#botName, action, target, via };
   }
 
   #shown<T>(action: Action, target: string, work: () => Promise<T>): Promise<T | Refusal> {
@@ -122,7 +123,10 @@ export class AdmittedCall {
     const { botId, conversationId, runId, signal } = this.#turn;
     this.#host.hud.update(this.#strip(action, target, via), signal);
     const activity = { botId, conversationId, runId, action, target: target.slice(0, 80), ok, at: Date.now() };
-    this.#host.state.bots.pushBotEvent({ type: 'desktop.activity', ...activity, via, ovix: note ?? null });
+    // What was under way when the run was stopped ends after it, and would bring the run back into the window's bar.
+    if (!signal.aborted) {
+      this.#host.state.bots.pushBotEvent({ type: 'desktop.activity', ...activity, via, ovix: note ?? null });
+    }
     console.log(
       `[desktop] bot=${botId} run=${runId} ${action} ${target} via=${via}${note ? ` ovix=${note}` : ''} ${ok ? 'ok' : 'refused'}`,
     );

@@ -1,16 +1,23 @@
 /** The strip above all windows, which says who controls the computer. The page draws it; its states are here. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
-import type { Window } from '../../../runtime/window.ts';
+import type { Display, Window } from '../../../runtime/window.ts';
 import type { DesktopControlService } from '../service.ts';
 
 const SIZE = { width: 380, height: 56 };
+/** Between it and the end of the screen. */
+const MARGIN = 12;
 const IDLE_MS = 30_000;
 /** A page that hangs does not hold the action back for longer. */
 const OPEN_MS = 8000;
 
+const primaryOf = (displays: Display[]): Display => displays.find(({ primary }) => primary) ?? displays[0]!;
+
 export interface HudOptions {
-  getWindow: () => Pick<Window, 'hasStrip' | 'openStrip' | 'closeStrip' | 'displays'> | null;
+  getWindow: () => Pick<
+    Window,
+    'hasStrip' | 'openStrip' | 'closeStrip' | 'stripBounds' | 'moveStrip' | 'displays'
+  > | null;
   draw: (strip: DesktopStrip) => void;
   service: DesktopControlService;
 }
@@ -25,6 +32,7 @@ export class DesktopControlHud {
 
   constructor(options: HudOptions) {
     this.#options = options;
+    options.service.makeWay = (x, y) => this.#makeWay(x, y).catch(() => {}); // it went with its page
   }
 
   /** The strip is there before the work begins, and stays while it runs. */
@@ -65,6 +73,19 @@ export class DesktopControlHud {
     signal?.addEventListener('abort', this.hide);
   }
 
+  /** To the other end of the screen. */
+  async #makeWay(x: number, y: number): Promise<void> {
+    const window = this.#options.getWindow();
+    const strip = await window?.stripBounds();
+    if (!window || !strip) return;
+    const { scale, workArea } = primaryOf(await window.displays());
+    const [left, top] = [x / scale - strip.x, y / scale - strip.y];
+    if (left < 0 || top < 0 || left >= strip.width || top >= strip.height) return;
+    const isAbove = strip.y + strip.height / 2 < workArea.y + workArea.height / 2;
+    const end = isAbove ? workArea.y + workArea.height - strip.height - MARGIN : workArea.y + MARGIN;
+    await window.moveStrip({ x: strip.x, y: end });
+  }
+
   /** False when the strip took the keyboard, as it does on opening, and that could not be given back. */
   async #open(): Promise<boolean> {
     const { getWindow, service } = this.#options;
@@ -76,8 +97,8 @@ export class DesktopControlHud {
       service.activeWindow(),
       window.displays(),
     ]);
-    const { x, y, width } = (displays.find(({ primary }) => primary) ?? displays[0]!).workArea;
-    await window.openStrip({ ...SIZE, x: Math.round(x + (width - SIZE.width) / 2), y: y + 12 });
+    const { x, y, width } = primaryOf(displays).workArea;
+    await window.openStrip({ ...SIZE, x: Math.round(x + (width - SIZE.width) / 2), y: y + MARGIN });
     if (!before.ok || !focused.ok) return false;
 
     const known = new Set(before.windows.map(({ id }) => id));

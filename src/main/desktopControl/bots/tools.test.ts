@@ -13,12 +13,14 @@ const setUp = () => {
   const bots = testBots();
   const driver = Object.assign(new FakeDesktopDriver(), { typingPiece: 2 });
   const service = new DesktopControlService(driver);
-  const strip = { isOpen: false, botName: '' };
+  const strip = { isOpen: false, botName: '', y: 12 };
   const area = { x: 0, y: 0, width: 1280, height: 800 };
   const window = {
     displays: async () => [{ id: '1', primary: true, scale: 1, bounds: area, workArea: area }],
     hasStrip: async () => strip.isOpen,
     closeStrip: async () => void (strip.isOpen = false),
+    stripBounds: async () => (strip.isOpen ? { x: 446, y: strip.y, width: 388, height: 94 } : null),
+    moveStrip: async ({ y }: { y: number }) => void (strip.y = y),
     /** As the real one: a new window, which takes the keyboard. */
     openStrip: async () => {
       strip.isOpen = true;
@@ -79,7 +81,7 @@ test.each([
 });
 
 test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece under way: %s', async (code) => {
-  const { hire, state, service, driver, did } = setUp();
+  const { hire, state, service, driver, did, events } = setUp();
   const ada = hire('Ada');
   const { runId } = await ada.begin();
   const type = driver.type.bind(driver);
@@ -93,6 +95,9 @@ test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece 
     message: expect.stringContaining('2 of 4'),
   });
   expect(did('type')).toMatchObject([{ text: 'a\r\n', window: 'notes' }]); // not the strip
+  // After a run's end, it would bring its row back into the window's bar.
+  const told = events().filter(({ type }) => type === 'desktop.activity');
+  expect(told).toHaveLength(code === 'desktop/canceled' ? 0 : 1);
 });
 
 test('a control is clicked only while the screen is as it was read, and its name stays inside the fence', async () => {
@@ -124,6 +129,16 @@ test('the strip shows the bot that acted last, and goes when that one is stopped
   expect(strip).toMatchObject({ isOpen: true, botName: 'Bob' });
   service.cancel(second.runId);
   expect(strip.isOpen).toBe(false);
+});
+
+test('the strip makes way for a click on what lies beneath it', async () => {
+  const { hire, strip, driver } = setUp();
+  const ada = hire('Ada');
+  await ada.begin();
+  const places: number[] = [];
+  driver.click = async () => void places.push(strip.y);
+  for (const y of [200, 60, 750]) await ada.use('click', { x: 640, y });
+  expect(places).toEqual([12, 694, 12]);
 });
 
 test('keys are not sent into a strip that has kept the keyboard', async () => {

@@ -5,7 +5,7 @@ export const unsupportedDesktopDriver = (platform: string): DesktopDriver => {
   const refuse = async (): Promise<never> => {
     throw new DesktopError(
       'DESKTOP_UNSUPPORTED',
-      `Desktop control is not supported on ${platform} (a driver exists for Linux). If the mission depends on it, tell the user via user_notify and continue with the browser_* tools.`,
+      `Desktop control is not supported on ${platform} (drivers exist for Linux, Windows and macOS). If the mission depends on it, tell the user via user_notify and continue with the browser_* tools.`,
     );
   };
   return {
