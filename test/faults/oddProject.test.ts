@@ -56,7 +56,7 @@ test.each(['-rf $(touch pwned) \'a\' "b" `touch pwned`; é', 'two\nlines'])(
     await until('the shell', () => existsSync(`${folder}/home/where`) && readFileSync(`${folder}/home/where`, 'utf8'));
     expect(readFileSync(`${folder}/home/where`, 'utf8')).toBe(`${project}\n`);
 
-    await startMission(app, scenario, name);
+    await startMission(app, scenario, { project: name });
     await until('the merge', () => existsSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/merged`));
     expect(readFileSync(`${project}/page.html`, 'utf8')).toBe('Hello');
     expect(git('status', '--porcelain', '--', '.', ':!.evu')).toBe('');

@@ -1,6 +1,6 @@
 /** A page in another browser drives the app through the bridge, and watches its panes and its screen. */
 import { spawn } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -40,7 +40,7 @@ test.skipIf(lacks('realKeys'))(
     const [companion, display, port] = await Promise.all([openCompanion(), openDisplay(), freePort()]);
     onTestFinished(companion.close);
     onTestFinished(display.close);
-    const { folder, project, env } = prepareProject();
+    const { folder, project, mark, save, env } = prepareProject();
     const bridge = `http://127.0.0.1:${port}`;
     const app = await open({
       folder,
@@ -76,11 +76,8 @@ test.skipIf(lacks('realKeys'))(
     const { attachment } = await api('POST', '/api/attachments', { name: 'tela — 1.png', mime: 'image/png', data });
     const brief = { brief: 'Greet the customers', squadId: 'app-factory', attachmentIds: [attachment.id] };
     const { mission } = await api('POST', '/api/missions', brief);
-    for (const [name, text] of Object.entries({ 'saved/id': JSON.stringify(mission.id), 'marks/known': '' })) {
-      const file = `${env.FAKE_CLI_SCRIPT}.shared/${name}`;
-      mkdirSync(path.dirname(file), { recursive: true });
-      writeFileSync(file, text);
-    }
+    save('id', mission.id);
+    mark('known');
     await app.click('Greet the customers');
     await sees(`heard.some(({ message }) => message?.text === 'Planned.')`);
     await api('POST', `/api/missions/${mission.id}/messages`, { text: 'Make it teal' });

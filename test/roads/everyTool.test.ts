@@ -9,7 +9,7 @@ import { fakeLogin, installFakeClis } from '../peers/fakeCli/install.ts';
 import { differenceOf, valueAt } from '../peers/fakeCli/mcp.ts';
 import type { Step } from '../peers/fakeCli/scenario.ts';
 import { startWebSite } from '../peers/webSite/server.ts';
-import { openWorkspace, prepareProject, startedIn, startMission } from '../support/agentsAtWork.ts';
+import { openWorkspace, prepareProject, startedIn } from '../support/agentsAtWork.ts';
 import { freePort } from '../support/companion.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { startApp, until } from '../support/window.ts';
@@ -59,13 +59,13 @@ const refusal = (code: string) => ({ expect: { ok: false, code } });
 
 const CALLS: Call[] = [
   ['M', 'pane_create', { agentId: 'pilot' }, { save: { pilot: 'paneId' } }],
-  ['M', 'pane_list', {}, { expect: { panes: { 1: { status: 'idle' } } } }],
+  ['M', 'pane_list', {}, { expect: { panes: { 0: { missionId: '$mission' } } } }],
   ['M', 'pane_send', { paneId: '$pilot', prompt: 'Ask me.' }, { expect: { sent: true } }],
   ['M', 'pane_wait', { paneId: '$pilot' }, { expect: { status: 'waiting_for_input' } }],
   ['M', 'pane_wait_any', { paneIds: ['$pilot'] }],
   ['M', 'pane_status', { paneId: '$pilot' }, { expect: { needsAnswer: true } }],
   ['M', 'pane_answer', { paneId: '$pilot', choice: 1 }],
-  ['M', 'pane_read', { paneId: '$pilot' }, { expect: { output: { $match: 'Tea' } } }],
+  ['M', 'pane_read', { paneId: '$pilot' }, { expect: { output: { $match: 'Fine' } } }],
 
   ['M', 'browser_open', { url: '$site/long' }, { save: { page: 'paneId' } }],
   ['M', 'browser_navigate', { paneId: '$page', url: '$site/login' }],
@@ -76,7 +76,7 @@ const CALLS: Call[] = [
   ['M', 'browser_scroll', { paneId: '$page', deltaY: 100 }],
   ['M', 'browser_screenshot', { paneId: '$page' }],
   ['M', 'browser_step', { paneId: '$page', goal: 'Sign in' }],
-  ['M', 'browser_automate', { paneId: '$page', goal: 'Sign in' }],
+  ['M', 'browser_automate', { paneId: '$page', mission: 'Sign in' }],
 
   ['M', 'desktop_status'],
   ['M', 'desktop_screenshot'],
@@ -97,7 +97,7 @@ const CALLS: Call[] = [
   ['M', 'mission_rename', { missionId: '$mission', name: 'A better page' }],
   ['M', 'mission_task_update', { taskId: '$task', status: 'running' }],
   ['M', 'mission_cost', { missionId: '$mission' }],
-  ['M', 'mission_finish', { missionId: '$mission', summary: 'Done' }, refusal('USER_CONFIRMATION_REQUIRED')],
+  ['M', 'mission_finish', { missionId: '$mission', summary: 'Done' }, refusal('OPEN_CARDS')],
 
   [
     'M',
@@ -113,15 +113,16 @@ const CALLS: Call[] = [
   ],
   ['P', 'board_card_update', { cardId: '$card', note: 'Begun' }],
   ['P', 'board_card_move', { cardId: '$card', columnId: '$dev' }],
-  ['P', 'board_card_attach', { cardId: '$card', path: '$project/README.md' }],
+  ['P', 'board_card_attach', { cardId: '$card', path: '$picture' }],
   ['P', 'board_card_ask', { cardId: '$card', questions: ['Which colour?'] }],
-  ['A', 'board_read', { missionId: '$mission' }, { expect: { cards: { 0: { title: 'Page' } } } }],
+  ['A', 'board_read', { missionId: '$mission' }, { expect: { cards: { 1: { title: 'Page' } } } }],
   ['P', 'agent_report', { status: 'progress', summary: 'Half of it', cardId: '$card' }],
+  ['M', 'board_card_delete', { cardId: '$card' }],
   ['M', 'mission_inbox', {}, { expect: { reports: { 0: { summary: 'Half of it' } } } }],
 
   ['M', 'context_fact_assert', { kind: 'pitfall', subject: 'Prices', statement: 'Prices are whole cents.' }],
   ['P', 'context_search', { query: 'prices' }, { expect: { hits: { length: 1 } } }],
-  ['P', 'context_file_notes', { paths: ['README.md'] }],
+  ['P', 'context_file_notes', { paths: ['index.html'] }],
   ['M', 'context_episodes', { query: 'page' }],
   ['M', 'context_block_append', { label: 'mission:notes', text: 'Ask Ana' }],
   ['M', 'context_block_replace', { label: 'mission:notes', oldText: 'Ana', newText: 'Bo' }],
@@ -178,21 +179,32 @@ const CALLS: Call[] = [
   ['B', 'journey_list'],
   ['B', 'journey_record', { key: 'ana@example.com', type: 'observation', text: 'She answered' }],
   ['B', 'journey_update', { key: 'ana@example.com', notes: 'Friendly' }],
-  ['B', 'journey_advance', { key: 'ana@example.com', toStage: 'invite' }, refusal('journey/one-step')],
+  ['B', 'journey_advance', { key: 'ana@example.com', toStage: 'invite' }, refusal('journey/one-step-per-run')],
   ['B', 'bot_skill_list', {}, { expect: { skills: [] } }],
   ['B', 'bot_skill_run', { skillId: 'none', params: {} }, refusal('bots/not-found')],
 
   ['W', 'web_account_list', {}, { save: { account: 'accounts.0.accountId' } }],
   ['W', 'web_session_check', { accountId: '$account' }],
   ['W', 'web_page_read', { accountId: '$account', url: '$site/login' }],
-  ['W', 'web_page_items', { accountId: '$account', url: '$site/results' }, { save: { list: 'stateToken' } }],
+  [
+    'W',
+    'web_page_items',
+    { accountId: '$account', url: '$site/rooms' },
+    { save: { list: 'stateToken', item: 'items.0.index' } },
+  ],
   [
     'W',
     'web_answer_cards',
-    { accountId: '$account', stateToken: '$list', cards: [{ index: 0, title: 'A room' }] },
+    { accountId: '$account', stateToken: '$list', cards: [{ index: '$item', title: 'A room' }] },
     { expect: { attached: 1 } },
   ],
-  ['W', 'web_item_detail', { accountId: '$account', stateToken: '$list', index: 0 }],
+  // A bot follows only links to https.
+  [
+    'W',
+    'web_item_detail',
+    { accountId: '$account', stateToken: '$list', index: '$item' },
+    refusal('web/no-such-element'),
+  ],
   ['W', 'web_page_elements', { accountId: '$account', url: '$site/login' }, { save: { token: 'stateToken' } }],
   ['W', 'web_page_act', { accountId: '$account', stateToken: '$token', action: 'scroll', deltaY: 10 }],
   ['W', 'web_page_step', { accountId: '$account', goal: 'Get to the help' }],
@@ -206,11 +218,12 @@ const CALLS: Call[] = [
   ['W', 'web_login_confirm', { requestId: '$login' }, refusal('web/confirm-user-only')],
 
   ['I', 'generate_image', { prompt: 'A logo' }, { save: { image: 'imageId' } }],
-  ['W', 'web_upload_image', { accountId: '$account', stateToken: '$token', index: 0, imageId: '$image' }, refusal('?')],
+  ['W', 'web_page_elements', { accountId: '$account', url: '$site/upload' }, { save: { upload: 'stateToken' } }],
+  ['W', 'web_upload_image', { accountId: '$account', stateToken: '$upload', index: 0, imageId: '$image' }],
 
   ['M', 'evolution_request_analysis', { agentId: 'pilot', reason: 'It fails' }],
   ['M', 'evolution_status', { agentId: 'pilot' }],
-  ['M', 'evolution_decide', { candidateId: 'none', action: 'test' }, refusal('evolution/not-found')],
+  ['M', 'evolution_decide', { candidateId: 'none', action: 'test' }, refusal('evolution/not_found')],
 
   ['D', 'computer_status'],
   ['D', 'computer_windows'],
@@ -242,19 +255,31 @@ const staysWith = (...servers: string[]): Step[][] => [
   [...servers.map((server): Step => ({ mcp: 'tools/list', server })), { hang: true }],
 ];
 
-const script = (): Record<string, Step[][]> => ({
+const SCRIPT: Record<string, Step[][]> = {
   maestro: [
     [
+      { await: 'known' },
+      {
+        mcp: 'board_columns_set',
+        args: { missionId: '$mission', columns: ['Backlog'] },
+        save: { column: 'columns.0.columnId' },
+      },
+      {
+        mcp: 'board_card_create',
+        args: { missionId: '$mission', columnId: '$column', type: 'task', title: 'Stay' },
+        save: { card: 'cardId' },
+      },
       { mcp: 'pane_create', args: { agentId: 'security' }, save: { executor: 'paneId' } },
-      { mcp: 'pane_send', args: { paneId: '$executor', prompt: 'Stay.', briefing: { task: { title: 'Stay' } } } },
+      { mcp: 'pane_send', args: { paneId: '$executor', prompt: 'Begin.', briefing: { cardId: '$card' } } },
       { hang: true },
     ],
+    ...staysWith('evu'), // the assistant
   ],
   pilot: [[{ ask: { kind: 'menu', text: 'What will it be?', choices: ['Tea', 'Coffee'] } }, { say: 'Fine.' }]],
   pane: staysWith('evu-board'),
   'bot:Ada': staysWith('evu-bots', 'evu-web', 'evu-media', 'evu-desktop'),
   'bot:Rail': staysWith('evu-bots'),
-});
+};
 
 test.skipIf(lacks('certificates'))(
   'every tool is offered to its callers, in order, and answers',
@@ -271,7 +296,8 @@ test.skipIf(lacks('certificates'))(
     installFakeClis(`${folder}/bin`, ['codex'], `${folder}/codex.json`);
     fakeLogin(`${folder}/home`, 'codex', 'in');
     writeFileSync(`${folder}/codex.json`, JSON.stringify({ codex: [[{ image: 'ig_1.png' }, { say: 'DONE' }]] }));
-    writeFileSync(`${project}/README.md`, '# Shop\n');
+    site.pages['/upload'] = '<input type="file" aria-label="Photo">';
+    site.pages['/rooms'] = site.pages['/results']!.replaceAll('src="/', 'src="https://photos.example/'); // others are not shown
     publishRepository(`${folder}/home`, 'github.com/ana/kit.git', {
       'pdf/SKILL.md': '---\nname: PDF\n---\nRead PDFs.',
     });
@@ -285,14 +311,17 @@ test.skipIf(lacks('certificates'))(
     };
     const app = await startApp({ folder, env });
     onTestFinished(async ({ task }) => {
-      if (task.result?.state === 'fail') console.log(app.log);
+      if (task.result?.state === 'fail') console.log(app.log, home.failures());
       await app.discard();
     });
-    await openWorkspace(app, project);
-    const mission = await startMission(app, script);
+    const workspaceId = await openWorkspace(app, project);
+    writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
+    const { id: mission } = await app.evaluate(`evu.mission.skillReview('${workspaceId}')`);
+    home.save('mission', mission);
+    home.mark('known');
     const bots = await app.evaluate(`(async () => {
       const delegation = { canDelegate: true, otherPeers: 'always' };
-      const { bot } = await evu.bots.create({ name: 'Ada', tools: { desktop: true }, delegation });
+      const { bot } = await evu.bots.create({ name: 'Ada', tools: { desktop: true, canGenerateImages: true }, delegation });
       const rail = await evu.bots.create({ name: 'Rail', capability: { summary: 'Finds trains' } });
       const { account } = await evu.webSessions.createAccount({ label: 'Shop', site: '${site.origin}' });
       await evu.webSessions.updateAccount(account.id, { status: 'active', actionsAllowed: true });
@@ -300,12 +329,13 @@ test.skipIf(lacks('certificates'))(
       const every = { value: 1, unit: 'days' };
       const { schedule } = await evu.bots.scheduleCreate({ botId: bot.id, name: 'Day', briefing: 'Work', every });
       await evu.bots.scheduleRunNow(schedule.id);
-      void __halvek.run('Tell me a story');
       return { ada: bot.id, rail: rail.bot.id };
     })()`);
     const executor = await app.waitFor(
       `evu.app.snapshot().then(({ panes }) => panes.find(({ agentId }) => agentId === 'security')?.id)`,
     );
+
+    await app.evaluate(`void __halvek.run('Tell me a story')`);
 
     /** The ends of the command lines by which the app has their relays started. */
     const identities: Record<Caller, string> = {
@@ -341,16 +371,26 @@ test.skipIf(lacks('certificates'))(
       expect([caller, ...tools.map(({ name }) => name)]).toEqual([caller, ...expected]);
     }
 
-    const known: Record<string, string> = { mission, executor, project, site: site.origin, otherSite: site.otherSite };
+    const known: Record<string, unknown> = {
+      mission,
+      executor,
+      picture: `${folder}/codex.json`,
+      site: site.origin,
+      otherSite: site.otherSite,
+    };
     const fill = (value: object) =>
-      JSON.parse(JSON.stringify(value).replace(/\$(\w+)/g, (name, key) => known[key] ?? name));
+      JSON.parse(
+        JSON.stringify(value)
+          .replace(/"\$(\w+)"/g, (name, key) => JSON.stringify(known[key]) ?? name)
+          .replace(/\$(site)/g, () => site.origin),
+      );
     for (const [caller, name, args = {}, { save = {}, expect: expected } = {}] of CALLS) {
       const client = await clientOf(caller);
       const { content } = await client.callTool({ name, arguments: fill(args) }, undefined, { timeout: 60_000 });
       const text = (content as { text?: string }[]).map((part) => part.text ?? '').join('');
       const answer = text.startsWith('{') ? JSON.parse(text) : { ok: false, text };
       expect.soft(differenceOf(fill({ ok: true, ...expected }), answer, name), text).toBeNull();
-      for (const [key, path] of Object.entries(save)) known[key] = String(valueAt(answer, path));
+      for (const [key, path] of Object.entries(save)) known[key] = valueAt(answer, path);
     }
     expect(TOOLS.map(([name]) => name).filter((name) => !CALLS.some(([, called]) => called === name))).toEqual([]);
     expect(app.log).not.toMatch(/exception|rejection/i);

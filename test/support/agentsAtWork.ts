@@ -16,19 +16,29 @@ export const prepareProject = (name = 'shop') => {
   const author = 'git config user.name A && git config user.email a@b';
   execSync(`git init -q && ${author} && git commit -q --allow-empty -m one`, { cwd: project });
   const script = `${folder}/script.json`;
-  /** Lets the agents go on that wait for it. */
-  const mark = (name: string) => {
-    mkdirSync(`${script}.shared/marks`, { recursive: true });
-    writeFileSync(`${script}.shared/marks/${name}`, '');
+  const share = (kind: string, name: string, text: string) => {
+    mkdirSync(`${script}.shared/${kind}`, { recursive: true });
+    writeFileSync(`${script}.shared/${kind}/${name}`, text);
   };
-  return { folder, project, mark, env: { FAKE_CLI_SCRIPT: script } };
+  /** Lets the agents go on that wait for it. */
+  const mark = (name: string) => share('marks', name, '');
+  /** "$name" stands for the value in what the agents do from now on. */
+  const save = (name: string, value: unknown) => share('saved', name, JSON.stringify(value));
+  const log = `${folder}/cli.log`;
+  /** What went otherwise than the script says. */
+  const failures = () => readFileSync(log, 'utf8').match(/.*"event":"failure".*/g);
+  return { folder, project, mark, save, failures, env: { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: log } };
 };
 
 /** The app has to run with the environment of that project. */
-export const startMission = async (app: App, script: (missionId: string) => object, project = 'shop') => {
+export const startMission = async (
+  app: App,
+  script: (missionId: string) => object,
+  { project = 'shop', squadId = 'app-factory' } = {},
+) => {
   const path = JSON.stringify(`${app.folder}/home/${project}`);
   const { activeWorkspaceId: workspaceId } = await app.evaluate(`evu.workspace.open(${path})`);
-  const request = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Add a greeting page', maxUsd: 5 };
+  const request = { workspaceId, mode: 'squad', squadId, brief: 'Add a greeting page', maxUsd: 5 };
   const { id } = await app.evaluate(`evu.mission.create(${JSON.stringify(request)})`);
   rmSync(`${app.folder}/script.json.shared`, { recursive: true, force: true }); // the turns that an earlier one has had
   writeFileSync(`${app.folder}/script.json`, JSON.stringify(script(id)));

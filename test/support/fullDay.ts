@@ -7,7 +7,7 @@
  *   const { phone, companion } = await day.setUp(app);
  *   const missionId = await day.begin(app);
  */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { answers, asksPeer } from '../bots/team.ts';
@@ -115,7 +115,6 @@ export const prepareDay = async () => {
     ...home.env,
     ...voice.env,
     ...decisions.env,
-    FAKE_CLI_LOG: `${folder}/cli.log`,
     EVU_REMOTE_API_URL: relay.url,
     EVU_BRIDGE: '1',
     EVU_BRIDGE_PORT: `${port}`,
@@ -132,9 +131,6 @@ export const prepareDay = async () => {
     voice,
     decisions,
     relay,
-    /** What has gone otherwise than the agents' script says. */
-    failures: () => readFileSync(env.FAKE_CLI_LOG, 'utf8').match(/.*"event":"failure".*/g),
-
     start: async (): Promise<App> => {
       const app = await startApp({ folder, env });
       onTestFinished(() => app.discard());
