@@ -57,6 +57,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
   });
 
+  test('text goes behind what a field holds; a date field takes dates only, and a locked one nothing', async () => {
+    const list = await it.list(
+      '/filled',
+      `<textarea aria-label="Draft">See you</textarea><p contenteditable aria-label="Post">See you</p>
+      <input type="date" aria-label="Day" onchange="document.title += this.value"><input readonly aria-label="Locked">`,
+    );
+    for (const name of ['Draft', 'Post']) await act(list, name, 'type', { text: ' soon' });
+    expect(
+      await it.inPage('[document.querySelector("textarea").value, document.querySelector("p").innerText]'),
+    ).toEqual(Array(2).fill('See you soon'));
+    expect((await act(list, 'Day', 'type', { text: '24/12/2026' })).message).toContain('YYYY-MM-DD');
+    expect(await act(list, 'Locked', 'type', { text: 'x' })).toMatchObject({ code: 'web/not-actionable' });
+    await act(list, 'Day', 'type', { text: '2026-12-24' });
+    expect(await it.inPage('document.title')).toBe('2026-12-24');
+  });
+
   test.each([
     ['<div role="dialog"><button>In</button></div>', true],
     ['<div style="position: fixed; inset: 0; background: #0008"><button>In</button></div>', true],

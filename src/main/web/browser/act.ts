@@ -56,7 +56,11 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
     case 'click':
       return click(panes, visit, input.index, progress);
     case 'type': {
-      const { multiline } = await step(visit, 'focus', input.index, input.replace, until);
+      const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
+      if (isDate) {
+        await step(visit, 'setDate', input.index, input.text.trim(), until);
+        break;
+      }
       if (!multiline && /[\r\n]/.test(input.text)) throw actionRefusal('single-line');
       const onProgress = (typed: number) => (progress.typed = typed);
       const isTyped = await panes

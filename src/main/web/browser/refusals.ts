@@ -20,6 +20,7 @@ const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: str
     'The page moved something under that element while Evu was reaching for it, so the click was not sent. Read the page again.',
   ],
   'not-text': [CODES.NOT_ACTIONABLE, 'That element is not something you can type into.'],
+  'not-date': [CODES.NOT_ACTIONABLE, 'That field takes a date, written as YYYY-MM-DD, so NOTHING was typed.'],
   password: [
     CODES.PASSWORD_FIELD,
     'That is a password field. Evu never types a credential — ask the user to type it themselves.',

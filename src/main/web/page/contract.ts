@@ -27,6 +27,7 @@ export type StepRefusal =
   | 'obscured'
   | 'moved'
   | 'not-text'
+  | 'not-date'
   | 'password'
   | 'not-focusable'
   | 'no-form'
@@ -40,7 +41,8 @@ export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: S
 export interface Steps {
   prepare(index: number): StepAnswer<{ x: number; y: number }>;
   confirm(index: number, x: number, y: number): StepAnswer;
-  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean }>;
+  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
+  setDate(index: number, date: string, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
 }

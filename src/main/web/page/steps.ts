@@ -50,9 +50,10 @@ export const steps = (page: Prelude): Steps => {
       }),
 
     focus: (index, replace, until) =>
-      on<{ multiline: boolean }>(index, 'detached', (element) => {
+      on<{ multiline: boolean; isDate: boolean }>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
-        if (!page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
+        const isLocked = get(element as HTMLInputElement, 'readOnly') === true;
+        if (isLocked || !page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
         const isHost = page.isEditingHost(element);
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
@@ -60,7 +61,20 @@ export const steps = (page: Prelude): Steps => {
         if (get(document, 'activeElement') !== element) return refuse('not-focusable');
         if (replace && isHost) getSelection()?.selectAllChildren(element);
         else if (replace) (element as HTMLInputElement).select();
-        return { ok: true, multiline: isHost || page.tag(element) === 'textarea' };
+        else getSelection()?.modify('move', 'forward', 'documentboundary'); // behind what is there, not before it
+        const isDate = page.inputType(element) === 'date';
+        return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isDate };
+      }),
+
+    // Such a field takes keys only, each for a part of the date, in an order that no page can learn.
+    setDate: (index, date, until) =>
+      on<object>(index, 'detached', (element) => {
+        if (Date.now() > until) return refuse('refused');
+        const probe = Object.assign(document.createElement('input'), { type: 'date', value: date });
+        if (probe.value !== date) return refuse('not-date');
+        Object.assign(element, { value: date });
+        for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
+        return { ok: true };
       }),
 
     submit: (index, until) =>
