@@ -1,5 +1,6 @@
 /** Makes the service on the runtime that the environment asks for. */
 import type { LocalMcpServer } from '@halvek/adapters/mcp';
+import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { ImageStore } from '../cli/images/store.ts';
 import type { McpBridge } from '../mcp/bridge.ts';
 import type { AppState } from '../state/index.ts';
@@ -47,7 +48,8 @@ const realRuntime = ({ state, bridge, env, seams }: CreateBotsOptions): BotRunti
     desktopServer: (bot) => seams.desktopServer?.(bot),
   });
   const botsServer = ({ id }: { id: string }) => relayOf(bridge(), bridge().serverCommandForBot(id));
-  return new BotRuntime(state.bots, sessionStarter({ state, toolSurface, botsServer, seams }));
+  const serversOf = (bot: Bot) => Object.keys(toolSurface(bot).servers);
+  return new BotRuntime(state.bots, sessionStarter({ state, toolSurface, botsServer, seams }), serversOf);
 };
 
 const relayOf = (bridge: McpBridge, [command = '', ...args]: string[]): LocalMcpServer => {

@@ -55,7 +55,8 @@ export const testBots = (seams: BotSeams = {}) => {
 
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   const files = new ImageStore(folder);
-  const service = new BotService({ state, runtime: new BotRuntime(state.bots, start), files, seams });
+  const serversOf = (bot: Bot) => (seams.desktopServer?.(bot) ? ['desktop'] : []);
+  const service = new BotService({ state, runtime: new BotRuntime(state.bots, start, serversOf), files, seams });
   const tools = botTools(state, () => service);
   onTestFinished(async () => {
     vi.useRealTimers();

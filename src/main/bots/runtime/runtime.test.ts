@@ -1,3 +1,4 @@
+import type { LocalMcpServer } from '@halvek/adapters/mcp';
 import { BotToolPolicy } from '@halvek/shared/domain/bot/bot';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scriptFromEnv } from '../create.ts';
@@ -52,8 +53,9 @@ test('stopping one task of a bot does not fail the next, which runs as the bot i
   expect(bob.sessions().at(-1)!.bot.persona).toBe('Terse');
 });
 
-test('a CLI stays warm until its bot changes or it has been idle for long', async () => {
-  const { hire, service, state } = testBots();
+test('a CLI stays warm until its bot or its servers change, or it has been idle for long', async () => {
+  let server: LocalMcpServer | null = null;
+  const { hire, service, state } = testBots({ desktopServer: () => server });
   const ada = hire('Ada');
   const chat = async () => {
     const turn = await ada.begin();
@@ -67,9 +69,11 @@ test('a CLI stays warm until its bot changes or it has been idle for long', asyn
   state.bots.updateBot(ada.id, { persona: 'Terse' });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   expect(await chat()).toContain('you: ok');
-  expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([false, true]);
+  server = { command: 'relay', args: [], env: {} };
+  expect(await chat()).toContain('you: ok');
+  expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([false, false, true]);
   vi.advanceTimersByTime(15 * 60_000);
-  expect(ada.sessions()[1]!.cli.isAlive).toBe(false);
+  expect(ada.sessions()[2]!.cli.isAlive).toBe(false);
 });
 
 test('silence ends a turn, but not while it waits for a peer', async () => {

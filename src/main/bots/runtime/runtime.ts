@@ -9,7 +9,7 @@ import type { BotTurnContext } from '../contract.ts';
 import { turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from './port.ts';
 import { Seats } from './seats.ts';
-import { Sessions } from './sessions.ts';
+import { type ServersOf, Sessions } from './sessions.ts';
 import type { BotSession } from './startSession.ts';
 import { prime } from './transcript.ts';
 import { botUsage } from './usage.ts';
@@ -58,9 +58,13 @@ export class BotRuntime implements BotRuntimePort {
   readonly #lanes = new Map<string, Seats>();
   readonly #running = new Map<string, RunningTurn>();
 
-  constructor(records: Pick<Bots, 'botGuards' | 'getBot'>, start: (bot: Bot) => Promise<BotSession>) {
+  constructor(
+    records: Pick<Bots, 'botGuards' | 'getBot'>,
+    start: (bot: Bot) => Promise<BotSession>,
+    serversOf: ServersOf,
+  ) {
     this.#records = records;
-    this.#sessions = new Sessions(start, () => records.botGuards());
+    this.#sessions = new Sessions(start, serversOf, () => records.botGuards());
     this.#seats = new Seats(() => records.botGuards().maxConcurrentSessions);
   }
 

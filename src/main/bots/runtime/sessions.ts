@@ -2,9 +2,14 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotGuards } from '@halvek/shared/domain/bot/guards';
 import type { BotSession } from './startSession.ts';
 
+/** The names of the servers that a bot's CLI would get now. The settings change them too, not only the bot. */
+export type ServersOf = (bot: Bot) => string[];
+
 /** What is fixed into a CLI when it starts, and the conversation that it has heard since. */
-const stampOf = ({ persona, model, tools, delegation, capability, name, label }: Bot, conversationId: string) =>
-  JSON.stringify([persona, model, tools, delegation, capability, name, label, conversationId]);
+const stampOf = (bot: Bot, servers: string[], conversationId: string) => {
+  const { persona, model, tools, delegation, capability, name, label } = bot;
+  return JSON.stringify([persona, model, tools, delegation, capability, name, label, servers, conversationId]);
+};
 
 /** A session from the moment it is asked for until nothing of it is left. */
 interface Kept {
@@ -28,17 +33,19 @@ export interface Lease {
 /** The CLIs of the bots. One stays warm for each bot that has answered lately, and no more than there are seats. */
 export class Sessions {
   readonly #start: (bot: Bot) => Promise<BotSession>;
+  readonly #serversOf: ServersOf;
   readonly #guards: () => BotGuards;
   readonly #kept = new Set<Kept>();
 
-  constructor(start: (bot: Bot) => Promise<BotSession>, guards: () => BotGuards) {
+  constructor(start: (bot: Bot) => Promise<BotSession>, serversOf: ServersOf, guards: () => BotGuards) {
     this.#start = start;
+    this.#serversOf = serversOf;
     this.#guards = guards;
   }
 
   /** For the one turn of this bot that runs. */
   lease(bot: Bot, conversationId: string, fresh: boolean): Lease {
-    const stamp = fresh ? null : stampOf(bot, conversationId);
+    const stamp = fresh ? null : stampOf(bot, this.#serversOf(bot), conversationId);
     const warm = fresh ? undefined : [...this.#kept].find(({ botId, state }) => botId === bot.id && state === 'idle');
     const fits = warm?.stamp === stamp && warm.session?.cli.isAlive;
     if (warm && !fits) this.#stop(warm);
