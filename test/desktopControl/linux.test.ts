@@ -89,3 +89,9 @@ test.each([
     message: expect.stringMatching(message),
   });
 });
+
+test('a window that X does not know gives no controls: their places would be wrong', async () => {
+  const env = { DISPLAY: ':999', WAYLAND_DISPLAY: 'wayland-9', PATH: '/nowhere' };
+  const service = new DesktopControlService(new LinuxDesktopDriver(env));
+  expect(await service.elements()).toMatchObject({ ok: false, code: 'DESKTOP_UNAVAILABLE' });
+});

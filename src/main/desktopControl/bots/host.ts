@@ -113,7 +113,11 @@ export class AdmittedCall {
         this.#report(action, target, false);
         return this.#regate() ?? fail(ready.code, ready.message);
       }
-      return this.#regate() ?? (needsFocus && !keptFocus ? FOCUS_LOST : work());
+      const refusal = this.#regate();
+      if (refusal) return refusal;
+      if (keptFocus || !needsFocus) return work();
+      this.#report(action, target, false);
+      return FOCUS_LOST;
     });
   }
 
