@@ -152,7 +152,7 @@ export class Recordings {
       title: say('windowTitle', { task: cutText(rec.description, 80) }),
       echo: () => log.echoState(),
       onPage: (event) => capture(() => log.page(event)),
-      onNavigate: (at, url) => capture(() => log.navigation(at, url)),
+      onNavigate: (...navigation) => capture(() => log.navigation(...navigation)),
       onRequest: (at, method, ...rest) => isWrite(method) && capture(() => log.write(at, ...rest)),
       onInput: (at, kind) => log.personInput(at, kind),
       onClosed,

@@ -30,7 +30,7 @@ const setUp = (model: TeachModel | null = null) => {
   const start = (more: object = {}) => recordings.start({ description: 'Look', accountId: 'shop', ...more });
   const show = async () => {
     const { id } = await start();
-    windows.at(-1)!.onNavigate(1, `${SITE}/me`);
+    windows.at(-1)!.onNavigate(1, `${SITE}/me`, true);
     return id;
   };
   const becomes = (id: string, status: string) => vi.waitUntil(() => recordings.find(id)?.status === status);

@@ -47,6 +47,15 @@ test('a replay opens the page that was asked for, not the sign-in to which the s
   expect(log.steps()).toMatchObject([{ kind: 'navigate', url: `${SITE}/people`, offSite: false }]);
 });
 
+test('a click that loads the same address anew navigates; a change within the page does not', () => {
+  const { log, tell, last } = started();
+  tell({ t: 'click', target: { role: 'button', name: 'Sign in' } });
+  log.navigation(10_100, `${SITE}/people#top`);
+  expect(last().navigates).toBe(false);
+  log.navigation(10_200, `${SITE}/people`, true);
+  expect(last().navigates).toBe(true);
+});
+
 test('three short values in a row are one secret', () => {
   const { log, type } = started();
   for (const name of ['a', 'b']) type(name, { chars: 1 });

@@ -83,7 +83,7 @@ export class TeachLog {
   }
 
   /** Only the first is a step; the others are what a step, or the page itself, brought about. */
-  navigation(at: number, url: string): void {
+  navigation(at: number, url: string, isNewDocument = false): void {
     if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];
     this.#currentUrl = url;
@@ -95,7 +95,8 @@ export class TeachLog {
     }
     if (!last || !isAct(last)) return;
     if (url !== before) this.#sends.followed(last);
-    if (urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;
+    // Many a sign-in leads to the address where it stood.
+    if (isNewDocument || urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;
   }
 
   /** A request of the page for which `isWrite` holds. */

@@ -17,7 +17,7 @@ export interface TeachRecorderOptions {
   title: string;
   echo: () => { key: string; digests: string[] };
   onPage: (event: StampedPageEvent) => void;
-  onNavigate: (at: number, url: string) => void;
+  onNavigate: (at: number, url: string, isNewDocument: boolean) => void;
   onRequest: (at: number, method: string, url: string, channel: RequestChannel) => void;
   onInput: (at: number, kind: PersonInputKind) => void;
   /** By the person, by a crash or by `close`. */
@@ -86,7 +86,7 @@ export const windowTeachRecorder =
 const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: TeachRecorderOptions) => {
   view.on('newWindow', (url) => void (isWebUrl(url) && view.load(url).catch(ignore)));
   view.on('navigated', (url, sameDocument) => {
-    onNavigate(Date.now(), url);
+    onNavigate(Date.now(), url, !sameDocument);
     if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
   });
   return watch(view, {
