@@ -75,7 +75,9 @@ export const evuPlan = async (options: PlanOptions): Promise<StreamPlan> => {
 /** A refusal of the API ends with the subtype "success", and its reason in place of the answer. */
 const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonObject): string => {
   const said = textOf(result) || [errors].flat().filter(textOf).join(' ');
-  const reason = said || `The turn failed (${textOf(subtype) || 'error'}).`;
+  // "Not logged in · Please run /login": whoever reads that in a chat would write it there.
+  const asked = said.replace(/\brun \/login\b/, 'run /login in a pane or terminal with this CLI');
+  const reason = asked || `The turn failed (${textOf(subtype) || 'error'}).`;
   return numberOf(status) && !reason.includes(shownOf(status)) ? `${reason} (${shownOf(status)})` : reason;
 };
 

@@ -44,6 +44,8 @@ test("Claude's text and tokens come once, and each turn costs its share of the p
   expect(read(retry)).toEqual([{ kind: 'retry', afterSec: 4.213 }]);
   const refused = { type: 'result', subtype: 'success', is_error: true, result: 'Slow down', api_error_status: 429 };
   expect(read(refused)).toMatchObject([{ failure: 'Slow down (429)' }]);
+  const loggedOut = { type: 'result', is_error: true, result: 'Not logged in · Please run /login' };
+  expect(read(loggedOut)).toMatchObject([{ failure: expect.stringMatching(/run \/login in a pane/) }]);
 });
 
 test('a message that begins with a slash is no command', () => {
