@@ -130,6 +130,7 @@ test('a message that is refused stays with its files, and can be sent again', as
 
   fill('Message to Atlas', 'Read these');
   await press('Send');
+  expect(document.activeElement).toBe(screen.getByLabelText('Message to Atlas'));
   await press('Retry');
   await expect.poll(() => inputs('bots:send')).toHaveLength(2);
   const [first, second] = inputs('bots:send') as { attachmentIds: string[] }[];

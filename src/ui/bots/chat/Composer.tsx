@@ -49,8 +49,11 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
 
   const isOpen = conversationId !== undefined && disabledReason === null;
   const canSend = isOpen && !activeRunId && !files.uploading && (text.trim() !== '' || files.ready.length > 0);
+  // Its one button then means the other thing, or is disabled: the next key belongs to the next message.
+  const backToText = () => box.current?.focus();
   const submit = () => {
     if (!canSend) return;
+    backToText();
     void send(conversationId, text.trim(), files.ready);
     setText('');
     files.reset();
@@ -127,7 +130,14 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
           />
           <span className="grow" />
           {activeRunId ? (
-            <Button variant="outline" title={`${t('bots.chat.stop')} (Ctrl+.)`} onClick={() => stopRun(activeRunId)}>
+            <Button
+              variant="outline"
+              title={`${t('bots.chat.stop')} (Ctrl+.)`}
+              onClick={() => {
+                stopRun(activeRunId);
+                backToText();
+              }}
+            >
               <Square className="icon icon-12" />
               {t('bots.chat.stop')}
             </Button>
