@@ -17,7 +17,7 @@ export function AdvancedSection(props: DraftProps) {
   return (
     <section className="builder-section">
       <h2>
-        <button type="button" className="row gap-1.5" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <button type="button" className="row min-h-6 gap-1.5" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
           <Chevron className="icon" />
           {t('bots.builder.section.advanced')}
         </button>

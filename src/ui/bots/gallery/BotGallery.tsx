@@ -4,13 +4,14 @@ import { useState } from 'react';
 import {
   Button,
   IconButton,
-  ipcMessage,
   MenuButton,
   MenuItem,
+  Problem,
   SearchField,
   Skeleton,
   Tabs,
   takeLostFocus,
+  useAction,
 } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { botRole, botSpecialty } from '../profile.ts';
@@ -49,13 +50,8 @@ export function BotGallery({
   const filter = useBots((store) => store.filter);
   const query = useBots((store) => store.query);
   const [toDelete, setToDelete] = useState<Bot | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { error, run } = useAction();
   const shown = filterBots(bots, filter, query);
-  const duplicate = (bot: Bot) =>
-    duplicateBot(bot).then(
-      () => setFailure(null),
-      (error: unknown) => setFailure(ipcMessage(error)),
-    );
   return (
     <div className="page">
       <div className="page-column bots-gallery">
@@ -95,11 +91,7 @@ export function BotGallery({
             ),
           }))}
         />
-        {failure && (
-          <p className="field-error mb-3" role="alert">
-            {failure}
-          </p>
-        )}
+        <Problem className="mb-3">{error}</Problem>
         {state === 'loading' && (
           <div className="bot-cards" role="status" aria-busy aria-label={t('bots.loading')}>
             {Array.from({ length: 6 }, (_, at) => (
@@ -136,7 +128,7 @@ export function BotGallery({
                   icon={<Ellipsis className="icon" />}
                   menuClassName="w-40"
                 >
-                  <MenuItem onClick={() => duplicate(bot)}>
+                  <MenuItem onClick={() => void run(() => duplicateBot(bot))}>
                     <Copy className="icon" />
                     {t('bots.card.duplicate')}
                   </MenuItem>

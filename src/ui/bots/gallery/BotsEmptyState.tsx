@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import { Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
+import { Button, Problem, takeLostFocus, useAction } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { openBuilder } from '../store/bots.ts';
 import { useText } from '../texts.ts';
@@ -9,17 +8,10 @@ import { createDemoTeam, TEMPLATE_IDS, templateInput } from './templates.ts';
 /** For a person who has no bot yet. */
 export function BotsEmptyState() {
   const t = useText();
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
-  const demo = async () => {
-    setBusy(true);
-    setFailure(null);
-    await createDemoTeam().catch((error: unknown) => setFailure(ipcMessage(error)));
-    setBusy(false);
-  };
+  const { busy, error, run } = useAction();
   return (
     <div className="page">
-      <fieldset className="page-column grid justify-items-center gap-3 pt-16 text-center" disabled={isBusy}>
+      <fieldset className="page-column grid justify-items-center gap-3 pt-16 text-center" disabled={busy}>
         <div className="bots-hero" aria-hidden>
           <BotAvatar glyph="briefcase" size={56} ring />
           <i />
@@ -35,17 +27,13 @@ export function BotsEmptyState() {
           <Button variant="primary" size="md" onClick={() => openBuilder('create')}>
             {t('bots.empty.create')}
           </Button>
-          <Button variant="outline" size="md" onClick={demo}>
-            {isBusy && <i className="spinner" />}
+          <Button variant="outline" size="md" onClick={() => void run(createDemoTeam)}>
+            {busy && <i className="spinner" />}
             {t('bots.empty.demo')}
           </Button>
         </div>
         <p className="field-hint">{t('bots.empty.demoHint')}</p>
-        {failure && (
-          <p className="field-error" role="alert">
-            {failure}
-          </p>
-        )}
+        <Problem>{error}</Problem>
         <h2 className="label mt-8 justify-self-start">{t('bots.templates.title')}</h2>
         <div className="grid w-full gap-3 sm:grid-cols-3">
           {TEMPLATE_IDS.map((template) => {

@@ -10,7 +10,7 @@ export function CopyKey({ value, wrap = false }: { value: string; wrap?: boolean
   return (
     <button
       type="button"
-      className="row dim gap-1 text-left font-mono text-10 hover:text-ink"
+      className="row dim -my-1 min-h-6 gap-1 text-left font-mono text-10 hover:text-ink"
       title={t('bots.journey.board.copyKey')}
       aria-label={t('bots.journey.board.copyKeyNamed', { key: value })}
       onClick={() => copy(value)}

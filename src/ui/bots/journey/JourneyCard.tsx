@@ -38,7 +38,12 @@ function Card({ entity, playbook, columns, current, now, busy, open, dragging, .
       }}
       onDragEnd={() => on.onDrag(null)}
     >
-      <button type="button" className="row gap-1 text-left" aria-current={open} onClick={() => on.onOpen(entity.id)}>
+      <button
+        type="button"
+        className="row -my-1 min-h-6 gap-1 text-left"
+        aria-current={open}
+        onClick={() => on.onOpen(entity.id)}
+      >
         <GripVertical className="icon icon-12 faint" />
         <b>{label}</b>
       </button>

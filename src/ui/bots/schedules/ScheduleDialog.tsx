@@ -1,7 +1,7 @@
 import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { type BotSchedule, type BotScheduleUnit, MAX_BOT_SCHEDULE_NAME } from '@halvek/shared/domain/bot/schedule';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle, useAction } from '../../kit/index.ts';
 import { upsertSchedule } from '../store/bots.ts';
 import { useText } from '../texts.ts';
 import { draftToInput, hasErrors, type ScheduleDraft, scheduleDraft, validateDraft } from './draft.ts';
@@ -19,29 +19,23 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
   const id = useId();
   const [draft, setDraft] = useState(() => scheduleDraft(schedule));
   const [attempted, setAttempted] = useState(false);
-  const [busy, setBusy] = useState(false);
-  const [saveError, setSaveError] = useState<string | null>(null);
+  const { busy, error: saveError, run } = useAction();
   const change = (part: Partial<ScheduleDraft>) => setDraft({ ...draft, ...part });
   const errors = validateDraft(draft);
 
+  const save = async () => {
+    const input = draftToInput(draft, schedule);
+    const saved = schedule ? evu.bots.scheduleUpdate(schedule.id, input) : evu.bots.scheduleCreate({ botId, ...input });
+    const answer = await saved.catch((cause: unknown) => {
+      const { code, message } = parseBrowserError(cause);
+      throw new Error((code === 'bots/schedule-invalid' && message) || t('bots.schedules.form.saveError'), { cause });
+    });
+    upsertSchedule(answer.schedule);
+  };
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     setAttempted(true);
-    if (busy || hasErrors(errors)) return;
-    setBusy(true);
-    setSaveError(null);
-    try {
-      const input = draftToInput(draft, schedule);
-      const saved = schedule
-        ? evu.bots.scheduleUpdate(schedule.id, input)
-        : evu.bots.scheduleCreate({ botId, ...input });
-      upsertSchedule((await saved).schedule);
-      onClose();
-    } catch (error) {
-      const { code, message } = parseBrowserError(error);
-      setSaveError((code === 'bots/schedule-invalid' && message) || t('bots.schedules.form.saveError'));
-      setBusy(false);
-    }
+    if (!busy && !hasErrors(errors) && (await run(save))) onClose();
   };
 
   /** What a field and its control need, to be read out together. */
