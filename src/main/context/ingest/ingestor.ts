@@ -47,6 +47,7 @@ export const createIngestor = (
       if (head && head === store.graphHead(workspaceId)) return;
       const isRepository = head ?? (await revParse('--git-dir', workspacePath, git)); // there may be no commit yet
       if (!isRepository) return store.replaceFileGraph(workspaceId, null, [], [], signal);
+      signal.throwIfAborted();
       const built = await rebuildGraph({ workspaceId, workspacePath }, signal);
       signal.throwIfAborted();
       store.setGraphHead(workspaceId, built);
