@@ -24,6 +24,7 @@ import { sampleWebSessions } from './fakeBridge/webSessions.ts';
 import { createSampleBridge } from './fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from './fakeBridge/sample.ts';
 import { firstRun } from './fakeBridge/setup.ts';
+import { explainCutTexts } from './kit/cutTexts.ts';
 import type { AppScreen } from './store/app.ts';
 
 const query = new URLSearchParams(location.search);
@@ -42,6 +43,7 @@ const bridge = createSampleBridge(query.has('first') ? firstRun(snapshot) : snap
 bridge.install(); // before the modules that look for it
 Object.assign(globalThis, { bridge }); // for the console: bridge.push('state:patch', …)
 
+explainCutTexts();
 const root = createRoot(document.getElementById('root')!);
 if (query.has('kit')) {
   const [{ KitPage }, { setLocale }] = await Promise.all([import('./kit/KitPage.tsx'), import('./texts.ts')]);

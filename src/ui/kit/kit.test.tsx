@@ -12,6 +12,7 @@ import {
   parseBrowserError,
   useDismiss,
 } from './index.ts';
+import { explainCutTexts } from './cutTexts.ts';
 import { createSendQueue } from './sendQueue.ts';
 import { useNativeViewSuspension } from '../store/nativeViews.ts';
 
@@ -142,6 +143,27 @@ test('a menu is worked by arrows, hides web pages while it is open, and gives th
   fireEvent.click(document.activeElement!);
   expect(onPick).toHaveBeenCalledOnce();
   expect([screen.queryByRole('menu'), document.activeElement, holders()]).toEqual([null, opener, 0]);
+});
+
+test('a text that is cut is whole in its tooltip, for as long as the pointer is there', () => {
+  explainCutTexts();
+  render(
+    <>
+      <p className="cut">A long name</p>
+      <p className="cut">Ana</p>
+      <p className="cut" title="/home/ana">
+        ~
+      </p>
+    </>,
+  );
+  const [long, short, path] = document.querySelectorAll('p');
+  for (const element of [long!, path!]) Object.defineProperty(element, 'scrollWidth', { value: 100 });
+  const titles = [long!, short!, path!].map((element) => {
+    fireEvent.pointerOver(element);
+    return element.title;
+  });
+  expect(titles).toEqual(['A long name', '', '/home/ana']);
+  expect(long!.title).toBe('');
 });
 
 test('a choice is one stop, and its arrows choose', () => {
