@@ -79,7 +79,8 @@ export class DesktopControlHud {
     const strip = await window?.stripBounds();
     if (!window || !strip) return;
     const { scale, workArea } = primaryOf(await window.displays());
-    const [left, top] = [x / scale - strip.x, y / scale - strip.y];
+    const pixels = process.platform === 'darwin' ? 1 : scale; // there, clicks are in logical pixels too
+    const [left, top] = [x / pixels - strip.x, y / pixels - strip.y];
     if (left < 0 || top < 0 || left >= strip.width || top >= strip.height) return;
     const isAbove = strip.y + strip.height / 2 < workArea.y + workArea.height / 2;
     const end = isAbove ? workArea.y + workArea.height - strip.height - MARGIN : workArea.y + MARGIN;
