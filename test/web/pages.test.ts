@@ -169,6 +169,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect((await upload(list, 'Publicar')).message).toContain('("publicar")');
     expect((await upload(list, 'Photo of the day')).message).toContain('would submit');
     expect(await upload(list, 'Add photo', 'of another chat')).toMatchObject({ code: 'image/not-found' });
+    expect((await act(list, 'Add photo', 'click')).message).toContain('WAS sent, and the page asked for a file');
     await act(await upload(list, 'Add photo'), 'Publicar', 'submit');
     await expect.poll(() => site.got('/posted'), soon).toHaveLength(1);
     const photo = site.got('/posted')[0]!.get('photo') as File;

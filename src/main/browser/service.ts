@@ -234,6 +234,9 @@ export class BrowserPaneService implements PaneService {
   async offerFiles(paneId: string, offer: FileOffer): Promise<FileOutcome> {
     return this.#require(paneId).page().offerFiles(offer);
   }
+  async withoutFileDialog(paneId: string, step: () => Promise<unknown>): Promise<boolean> {
+    return this.#require(paneId).page().withoutFileDialog(step);
+  }
   /** For several steps of an agent in a row: a question of the page would stop every script between them. */
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T> {
     return this.#panes.get(paneId)?.asAgent(steps) ?? steps();

@@ -10,7 +10,7 @@ import type { AppState } from '../../state/index.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
-import { accountRevoked, windowClosed } from './refusals.ts';
+import { accountRevoked, fileWanted, windowClosed } from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { atMost, withTimeout } from './settle.ts';
@@ -118,8 +118,13 @@ export class EmbeddedWebBrowser {
     const progress: Progress = { sent: false, typed: 0 };
     try {
       return await this.#visit(accountId, paneId, input.action, 'acting on a page', async (visit) => {
-        await perform(panes, visit, input, progress);
-        return scanPage(visit);
+        let after!: WebPageScan;
+        const wantsFile = await panes.withoutFileDialog(paneId, async () => {
+          await perform(panes, visit, input, progress);
+          after = await scanPage(visit);
+        });
+        if (wantsFile) throw fileWanted(input.action);
+        return after;
       });
     } catch (error) {
       if (!(error instanceof WebSessionError && error.code === CODES.TIMEOUT)) throw error;

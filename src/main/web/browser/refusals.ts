@@ -45,6 +45,12 @@ const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: str
 /** Nothing has reached the page. */
 export const actionRefusal = (reason: keyof typeof REFUSALS) => new WebSessionError(...REFUSALS[reason]);
 
+export const fileWanted = (action: string) =>
+  new WebSessionError(
+    CODES.NOT_ACTIONABLE,
+    `The ${action} WAS sent, and the page asked for a file. No dialog was opened and nothing was attached. To attach a picture of this conversation, name that element in web_upload_image.`,
+  );
+
 export const accountRevoked = () => new WebSessionError(CODES.ACCOUNT_REVOKED, 'That account was removed.');
 
 export const windowClosed = () =>
