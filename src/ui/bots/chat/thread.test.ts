@@ -39,6 +39,11 @@ test.each<[string, Partial<Input>, unknown[]]>([
     [['hop', '']],
   ],
   [
+    'a failure that was tried again gives way to that answer',
+    { messages: [aMessage('b', { status: 'error', retryAfterSec: 3 }), answer] },
+    [['Asking. Done.']],
+  ],
+  [
     'a search that led to a hop is on its card',
     { delegations: [hop], searches: search(140) },
     ['user', ['hop', 'Asking. Done.']],

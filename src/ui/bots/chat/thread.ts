@@ -82,7 +82,7 @@ export const buildThread = (input: ThreadInput): ThreadItem[] => {
         !hops.some((hop) => hop.fromBotId === botId && hop.createdAt >= at - SEARCH_SLACK_MS),
     );
     const timed: Timed[] = [
-      ...timedTexts(textsOf.get(runId) ?? [], hops, offsets, running),
+      ...timedTexts(withoutRetried(textsOf.get(runId) ?? []), hops, offsets, running),
       ...hops.map((delegation): Timed => [
         delegation.createdAt,
         { kind: 'hop', key: `h-${delegation.id}`, delegation },
@@ -107,6 +107,12 @@ export const buildThread = (input: ThreadInput): ThreadItem[] => {
   const loose = loginRequests.filter(({ runId }) => !emitted.has(runId)).sort((a, b) => a.createdAt - b.createdAt);
   return [...items, ...loose.map(loginBlock)];
 };
+
+/** A failure that is tried again by itself is one no more once that has begun. Pictures that it has made stay. */
+const withoutRetried = (texts: BotMessage[]) =>
+  texts.filter(
+    ({ retryAfterSec, images }, at) => retryAfterSec === null || images.length > 0 || at === texts.length - 1,
+  );
 
 /** One message holds all that a bot says in its turn, also around its hops. */
 const timedTexts = (
