@@ -50,7 +50,10 @@ function RunRow({ run }: { run: DesktopRun }) {
         </Button>
       </div>
       {isOpen && (
-        <ol className="desktop-trail">
+        <ol
+          className="desktop-trail"
+          ref={(list) => list?.scrollTo(0, list.scrollHeight)} // at each new action: the latest stays in view
+        >
           {run.trail.map(({ at, action, ok, target, via, ovix }, place) => (
             <li key={run.count - run.trail.length + place}>
               <time>{new Date(at).toLocaleTimeString()}</time>
