@@ -61,7 +61,7 @@ test('replaced by another computer, it comes back once, and after that only when
   expect([triesWithin(240_000), triesWithin(60_000)]).toEqual([false, true]);
   await online();
   await close(4009);
-  expect(status().reason).toContain('Open the Sync screen');
+  expect(status()).toMatchObject({ takenOver: true, reason: expect.stringContaining('Open the Sync screen') });
   expect(triesWithin(3_600_000)).toBe(false);
   await Promise.all([link.startPairing(), online()]);
 });

@@ -37,7 +37,7 @@ interface Attempt {
 
 /** The one socket to the relay: kept alive, and brought back whenever it is lost. */
 export class RelayConnection {
-  status: Pick<RemoteStatus, 'connection' | 'reason'> = { connection: 'offline' };
+  status: Pick<RemoteStatus, 'connection' | 'reason' | 'takenOver'> = { connection: 'offline' };
   readonly #options: ConnectionOptions;
   #attempt: Attempt | null = null;
   #reconnect: NodeJS.Timeout | undefined;
@@ -180,7 +180,7 @@ export class RelayConnection {
   #onReplaced(): void {
     const now = Date.now();
     this.#isBlocked = this.#replacedAt !== null && now - this.#replacedAt <= LIMITS.desktopReplacedGiveUpWindowMs;
-    this.#set('error', this.#isBlocked ? BLOCKED : TAKEN_OVER);
+    this.#set('error', this.#isBlocked ? BLOCKED : TAKEN_OVER, true);
     if (this.#isBlocked) return;
     this.#replacedAt = now;
     this.#reconnectIn(LIMITS.desktopReplacedReconnectDelayMs);
@@ -204,9 +204,9 @@ export class RelayConnection {
     this.#reconnect = undefined;
   }
 
-  #set(connection: RemoteStatus['connection'], reason?: string): void {
+  #set(connection: RemoteStatus['connection'], reason?: string, takenOver = false): void {
     if (connection === this.status.connection && reason === this.status.reason) return;
-    this.status = { connection, ...(reason !== undefined && { reason }) };
+    this.status = { connection, ...(reason !== undefined && { reason }), ...(takenOver && { takenOver }) };
     this.#options.onChanged();
   }
 }

@@ -9,6 +9,7 @@ export const RemoteStatus = z.object({
   enabled: z.boolean(), // a phone is paired, or the sync screen is open
   connection: RemoteConnection,
   reason: z.string().optional(), // readable, for "error"
+  takenOver: z.boolean().optional(), // another computer is connected in place of this one
   allowPaneControl: z.boolean(),
 });
 export type RemoteStatus = z.infer<typeof RemoteStatus>;

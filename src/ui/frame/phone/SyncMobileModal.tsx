@@ -14,11 +14,12 @@ export function SyncMobileModal() {
 }
 
 /** Failures that are not the server's. */
-const FAILURE_TITLES: Record<string, 'refusedTitle' | 'unavailableTitle'> = {
+const FAILURE_TITLES: Record<string, 'refusedTitle' | 'unavailableTitle' | 'takenOverTitle'> = {
   PAIRING_RATE_LIMITED: 'refusedTitle',
   PAIRING_NOT_ALLOWED: 'refusedTitle',
   REMOTE_NOT_CONFIGURED: 'unavailableTitle',
   REMOTE_VAULT_LOCKED: 'unavailableTitle',
+  TAKEN_OVER: 'takenOverTitle',
 };
 
 function PairingDialog() {

@@ -132,6 +132,8 @@ test('while the connection is in error nothing starts, and what is open comes ba
   bridge.change({ status: { ...status, connection: 'error' } });
   open();
   screen.getByText("Can't reach the server");
+  bridge.change({ status: { ...status, connection: 'error', takenOver: true } });
+  screen.getByText('Another computer took over');
   expect(bridge.inputs('remote:pairing:start')).toEqual([]);
   bridge.change({ status, pairing });
   screen.getByText('482 913');

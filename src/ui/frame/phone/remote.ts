@@ -67,6 +67,8 @@ export const remoteErrorI18nKey = (code: string) => {
       return 'syncMobile.errors.notConfigured';
     case 'REMOTE_VAULT_LOCKED':
       return 'syncMobile.errors.vaultLocked';
+    case 'TAKEN_OVER':
+      return 'syncMobile.errors.takenOver';
     case 'SERVER_UNREACHABLE':
       return 'syncMobile.errors.unreachable';
     case 'PAIRING_RATE_LIMITED':

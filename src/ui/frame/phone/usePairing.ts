@@ -66,5 +66,6 @@ export const usePairing = () => {
     hadPairing,
     starting,
   });
-  return { state, pairing, pairedWith, failure, starting, start };
+  const reason = failure ?? (status?.takenOver ? { code: 'TAKEN_OVER' } : null);
+  return { state, pairing, pairedWith, failure: reason, starting, start };
 };

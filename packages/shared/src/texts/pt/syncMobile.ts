@@ -27,6 +27,7 @@ export const syncMobile: Translation<typeof en> = {
     unreachableBody: 'O serviço de pareamento não respondeu. Verifique sua conexão e tente de novo.',
     retry: 'Tentar de novo',
     refusedTitle: 'Pareamento pausado',
+    takenOverTitle: 'Outro computador assumiu a conexão',
     expiredTitle: 'Este QR code expirou',
     expiredBody: 'Por segurança, os códigos de pareamento duram 5 minutos.',
     newCode: 'Gerar um novo QR code',
@@ -38,6 +39,8 @@ export const syncMobile: Translation<typeof en> = {
     notConfigured:
       'Nenhum relay está configurado para celulares. O README explica como informar o endereço e a chave de acesso.',
     vaultLocked: 'Os celulares salvos não podem ser lidos agora. Desbloqueie seu chaveiro e abra o Halvek Evu de novo.',
+    takenOver:
+      'Seus celulares estão conectados a um computador com uma cópia dos dados deste. Tente de novo para conectá-los aqui.',
     unreachable: 'Não conseguimos contatar o serviço do Halvek Remote. Verifique sua conexão e tente de novo.',
     unknown: 'Algo deu errado. Tente de novo e, se persistir, fale com o suporte.',
   },
