@@ -34,9 +34,9 @@ const decoded = (text: string) => {
   }
 };
 
-/** By the text alone, as it is and percent-decoded. Links are not followed. */
+/** By the text alone, as it is and percent-decoded once and twice. Links are not followed. */
 export const resolveWithinRoot = (root: string, relPath: string): string => {
-  for (const form of [relPath, decoded(relPath)]) {
+  for (const form of [relPath, decoded(relPath), decoded(decoded(relPath))]) {
     if (form.includes('\0')) throw forbidden('Path contains a null byte.');
     if (path.isAbsolute(form) || /^[a-z]:[/\\]/i.test(form)) {
       throw forbidden('Absolute paths are not allowed — pass a path relative to the workspace root.');

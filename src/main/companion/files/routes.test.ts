@@ -32,7 +32,7 @@ const project = async () => {
 test('nothing outside the project, and none of its secrets, is read or written', async () => {
   const { read, write, outside, inRoot } = await project();
   const refusals = {
-    'escapes the workspace root': ['../x', '..%2Fx', 'src/../../x'],
+    'escapes the workspace root': ['../x', '..%2Fx', '..%252Fx', 'src/../../x'],
     'null byte': ['a%00'],
     'Absolute paths': ['/etc/passwd', 'C:/Windows'],
     'not accessible': [
