@@ -43,6 +43,7 @@ export const phoneHandlers = ({
     'remote:pairing:cancel': async () => (await working())?.cancelPairing(),
     'remote:setAllowPaneControl': async ({ allow }) => {
       state.broadcast('state:patch', { settings: state.settings.updateSettings({ remoteAllowPaneControl: allow }) });
+      state.saveNow();
       const running = await working();
       if (running) running.paneControlChanged();
       else state.broadcast('remote:changed', { status: await status(), pairing: null, devices: [] });

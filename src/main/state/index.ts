@@ -204,6 +204,11 @@ export class AppState extends Engines {
     this.#store.persist(...domains);
   }
 
+  /** For what a crash right afterwards must not undo. */
+  saveNow(): void {
+    this.#saves.flush();
+  }
+
   completeOnboarding(): true {
     this.#store.snapshot.onboarded = true;
     this.persist('meta');
