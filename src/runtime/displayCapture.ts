@@ -2,13 +2,13 @@
  * Live pictures of a screen or a window. A browser grants one source for each of its starts without asking, so each
  * capture has a headless one of its own: no picker, no window, the focus untouched. It costs about 2 s and 430 MB.
  */
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Connection, type Session } from './connection.ts';
 import { findBrowser } from './findBrowser.ts';
 import { encodeJpeg, type Jpeg, type JpegOptions } from './jpeg.ts';
+import { makeScratchFolder } from './scratchFolder.ts';
 
 export type CaptureSource =
   /** `number` counts from 1, and is given only where there are several. */
@@ -69,7 +69,7 @@ const openPage = async (connection: Connection, file: string): Promise<Session> 
 export const openDisplayCapture = async (source: CaptureSource, abort?: AbortSignal): Promise<DisplayCapture> => {
   const browser = findBrowser();
   if (!browser) throw new Error('No browser found');
-  const folder = await mkdtemp(path.join(tmpdir(), 'evu-capture-'));
+  const folder = await makeScratchFolder('evu-capture-');
   const switches = [
     `--user-data-dir=${folder}`,
     '--headless',

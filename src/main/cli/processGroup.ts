@@ -7,15 +7,6 @@ const isWindows = process.platform === 'win32';
 /** How long a program has between the polite and the forced end. */
 export const KILL_GRACE_MS = 2000;
 
-export const pidAlive = (pid: number): boolean => {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'; // it runs, as another user
-  }
-};
-
 /** Signals the process group that `pid` leads; false when it is gone. */
 export const signalGroup = (pid: number, signal: NodeJS.Signals | 0): boolean => {
   try {

@@ -1,5 +1,6 @@
 import { spawn } from '@lydell/node-pty';
-import { killTree, forgetGroup, pidAlive, signalGroup, trackGroup } from '../cli/processGroup.ts';
+import { pidAlive } from '../../runtime/pidAlive.ts';
+import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
 import { descendantsOf } from '../cli/processTree.ts';
 import type { ProgramCommand } from '../cli/program.ts';
 

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import * as files from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -115,6 +116,19 @@ test('a skill outlives a reinstall that fails, and one from its own folder', asy
   await installer.installFromPath(store.pathOf('a'));
   expect(await store.view('a')).toContain('Old.');
   expect(stored()).toEqual(['a']);
+});
+
+test('what a killed app has left of an install goes with the next one', async () => {
+  const { installer, stored, folder, home, temporary } = aStore();
+  const { pid } = spawnSync('true');
+  const source = folder('source', { 'SKILL.md': skill('a') });
+  await installer.installFromPath(source);
+  for (const left of [`.install-${pid}-abcdef/new/SKILL.md`, `.install-${process.pid}-abcdef/new/SKILL.md`]) {
+    writeFiles(`${home}/.evu/skills`, { [left]: 'Half.' });
+  }
+  await installer.installFromPath(source);
+  expect(stored()).toEqual([`.install-${process.pid}-abcdef`, 'a']);
+  expect(readdirSync(temporary)).toEqual([]);
 });
 
 test('no id, file name or link leads out of the store', async () => {

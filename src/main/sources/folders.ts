@@ -1,7 +1,7 @@
 /** Reading a folder that a stranger has made. */
-import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { makeScratchFolder } from '../../runtime/scratchFolder.ts';
 import { isWithin } from '../common/folderWithin.ts';
 
 /** A link may lead to the person's keys, or to a device. */
@@ -30,7 +30,7 @@ export const subfoldersOf = async (folder: string): Promise<string[]> =>
 
 /** Gives the work a fresh folder, which is gone afterwards. */
 export const withStaging = async <T>(prefix: string, work: (folder: string) => Promise<T>): Promise<T> => {
-  const folder = await mkdtemp(path.resolve(tmpdir(), prefix));
+  const folder = await makeScratchFolder(prefix);
   try {
     return await work(folder);
   } finally {

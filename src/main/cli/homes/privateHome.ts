@@ -6,7 +6,7 @@
 import { lstat, mkdtemp, readdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pidAlive } from '../processGroup.ts';
+import { pidAlive } from '../../../runtime/pidAlive.ts';
 import {
   type HomeKind,
   type Level,
