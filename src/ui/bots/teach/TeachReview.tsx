@@ -34,7 +34,7 @@ export function TeachReview({
   };
   const buttons = (
     <>
-      <LeaveButtons onLeave={setLeaving} />
+      <LeaveButtons again="outline" onLeave={setLeaving} />
       <Button variant="primary" onClick={save}>
         {busy ? <i className="spinner" /> : <Save className="icon" />}
         {t('bots.teach.review.save')}
@@ -81,13 +81,13 @@ export function FailedPanel({ recording, onLeave }: FinishedProps) {
       <p>{recording.error ?? t('bots.teach.error.generic')}</p>
       <Problem>{error}</Problem>
       <fieldset className="row mt-3" disabled={busy}>
-        <LeaveButtons onLeave={(how) => void run(() => onLeave(how))} />
+        <LeaveButtons again="primary" onLeave={(how) => void run(() => onLeave(how))} />
       </fieldset>
     </div>
   );
 }
 
-function LeaveButtons({ onLeave }: { onLeave: (how: Leaving) => void }) {
+function LeaveButtons({ again, onLeave }: { again: 'primary' | 'outline'; onLeave: (how: Leaving) => void }) {
   const t = useText();
   return (
     <>
@@ -95,7 +95,7 @@ function LeaveButtons({ onLeave }: { onLeave: (how: Leaving) => void }) {
         <Trash2 className="icon" />
         {t('bots.teach.review.discard')}
       </Button>
-      <Button variant="outline" onClick={() => onLeave('rerecord')}>
+      <Button variant={again} onClick={() => onLeave('rerecord')}>
         <RotateCcw className="icon" />
         {t('bots.teach.review.rerecord')}
       </Button>
