@@ -1,8 +1,9 @@
 import { BOT_TEACH_MAX_RECORDING_MS, type TeachRecording } from '@halvek/shared/domain/teach/recording';
 import { BOT_TEACH_MAX_STEPS } from '@halvek/shared/domain/teach/skill';
 import { Square, X } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { Badge, Button, ConfirmDialog, takeLostFocus, useAction, useTicker } from '../../kit/index.ts';
+import { useFollowBottom } from '../chat/useFollowBottom.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { StepRow } from './StepRow.tsx';
@@ -29,11 +30,7 @@ export function TeachHud({ recording: { id, description, startedAt, steps, trunc
   const elapsed = useTicker(1000) - startedAt;
   const remaining = BOT_TEACH_MAX_RECORDING_MS - elapsed;
   const count = steps.length;
-  const list = useRef<HTMLOListElement>(null);
-  const isPinned = useRef(true);
-  useLayoutEffect(() => {
-    if (count > 0 && isPinned.current) list.current!.scrollTop = list.current!.scrollHeight;
-  }, [count]);
+  const { scroller, column, onScroll } = useFollowBottom(undefined);
 
   const buttons = (
     <>
@@ -72,17 +69,15 @@ export function TeachHud({ recording: { id, description, startedAt, steps, trunc
           </span>
         </h2>
         {count === 0 && <p className="dim">{t('bots.teach.hud.empty')}</p>}
-        <ol
-          ref={list}
-          className="max-h-[calc(100vh-420px)] min-h-24 overflow-auto"
-          onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-            isPinned.current = scrollHeight - scrollTop - clientHeight < 24;
-          }}
-        >
-          {steps.map((step, index) => (
-            <StepRow key={step.id} step={step} n={index + 1} />
-          ))}
-        </ol>
+        <div ref={scroller} className="max-h-[calc(100vh-420px)] min-h-24 overflow-auto" onScroll={onScroll}>
+          <div ref={column}>
+            <ol>
+              {steps.map((step, index) => (
+                <StepRow key={step.id} step={step} n={index + 1} />
+              ))}
+            </ol>
+          </div>
+        </div>
         <p className="warn" role="status">
           {truncated && t('bots.teach.hud.truncated', { max: BOT_TEACH_MAX_STEPS })}
         </p>
