@@ -1,11 +1,10 @@
 import { globSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createToolKit } from '../../src/main/mcp/kit/index.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 const soon = { timeout: 20_000 };
 
 describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {

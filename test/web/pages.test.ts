@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
 const soon = { timeout: 20_000 };
 
 describe.skipIf(lacks('certificates'))('bots on real pages', () => {

@@ -15,8 +15,6 @@ import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
-
 const yes = { type: 'noul', noul: 0.99 } as const;
 const pick = (choice: string) => ({ type: 'choice', choice, confidence: 0.99 }) as const;
 const clicks = (index: number) => ({ action_kind: pick('click'), which_element: pick(`${index}`), reachable: yes });
