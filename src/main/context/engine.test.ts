@@ -132,7 +132,7 @@ test('when a file changes, its notes and the memory of a new maestro say so', as
   ]);
 });
 
-test('the graph of a project is built on a thread of its own, which ends with the engine', async () => {
+test('the graph of a project is built in a process of its own, which ends with the engine', async () => {
   const { root, commit } = testRepository();
   commit('b.ts', '');
   commit('a.ts', "import './b';");

@@ -9,7 +9,7 @@ import { createChangeNotices } from './changes.ts';
 import type { ContextEngine } from './contract.ts';
 import { assertFact, bootMemory, notesOnFile } from './facts.ts';
 import { defaultGit } from './graph/gitPaths.ts';
-import { rebuildOnThread } from './graph/rebuild.ts';
+import { rebuildApart } from './graph/rebuild.ts';
 import { createIngestor } from './ingest/ingestor.ts';
 import { createDecisionSupport } from './planning/planCheck.ts';
 import { createRecycleSupport } from './planning/recycle.ts';
@@ -65,7 +65,7 @@ export const createContextEngine = (
     ? NoopIngestor
     : tryCompose(
         'ingestor',
-        () => parts.ingestor(store, defaultGit, now, emitChanged, rebuildOnThread(dbPath)),
+        () => parts.ingestor(store, defaultGit, now, emitChanged, rebuildApart(dbPath)),
         NoopIngestor,
       );
   const vectors = lazy(async () =>

@@ -1,6 +1,6 @@
 /** Reads a project anew and replaces its stored graph. */
+import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { Worker } from 'node:worker_threads';
 import type { fileGraphStore } from '../store/fileGraph.ts';
 import { buildFileGraph } from './build.ts';
 import type { Git } from './gitPaths.ts';
@@ -21,19 +21,23 @@ export const rebuildHere =
     return head;
   };
 
-/** On a thread of its own: a large project is seconds of work, and this thread carries every key press. */
-export const rebuildOnThread =
+/** What the other process says at its end. */
+export type Rebuilt = { head: string | null } | { failure: string };
+
+/** In a process of its own: a large project is seconds of work, and our event loop carries every key press. */
+export const rebuildApart =
   (dbPath: string): RebuildGraph =>
-  async (task, signal) => {
-    const worker = new Worker(new URL('./thread.ts', import.meta.url), { workerData: { ...task, dbPath } });
-    const stop = () => worker.postMessage('stop');
+  async ({ workspaceId, workspacePath }, signal) => {
+    const child = fork(new URL('./rebuildProcess.ts', import.meta.url), [dbPath, workspaceId, workspacePath]);
+    const stop = () => child.connected && child.send('stop');
     signal.addEventListener('abort', stop);
-    let head: string | null = null;
-    worker.on('message', (built: string | null) => (head = built));
+    let rebuilt = { failure: 'The process that reads the project has ended early.' } as Rebuilt;
+    child.on('message', (message: Rebuilt) => (rebuilt = message));
     try {
-      await once(worker, 'exit');
-      return head;
+      await once(child, 'exit');
     } finally {
       signal.removeEventListener('abort', stop);
     }
+    if ('failure' in rebuilt) throw new Error(rebuilt.failure);
+    return rebuilt.head;
   };
