@@ -24,7 +24,7 @@ export interface BotDesktopHost {
 }
 
 const DESKTOP_SWITCH_PATH =
-  'edit the bot → Tools → "Control this computer" (editar o bot → Ferramentas → "Controlar este computador")';
+  'edit the bot → Advanced → "Control this computer" (editar o bot → Avançado → "Controlar este computador")';
 const CANCELED = fail('desktop/canceled', 'The user stopped this run. Stop here.');
 const STALE = fail(
   'desktop/stale-screen',
