@@ -30,6 +30,11 @@ test.skipIf(lacks('sound'))(
     const set = (settings: object) => app.evaluate(`evu.settings.set(${JSON.stringify(settings)})`);
     await set({ halvekVoiceMode: 'classic', maestroVoiceEnabled: true, openaiApiKey: OPENAI_KEY });
     await openWorkspace(app, project);
+    const edges = `['.hud', '.rail'].map((name) => document.querySelector(name)?.getBoundingClientRect().right)`;
+    await until('the orb in the sidebar, where it covers nothing', async () => {
+      const [orb, sidebar] = await app.evaluate(edges);
+      return orb < sidebar;
+    });
     const heard = sound.listen('ear');
     const isAnswered = async (text: string) => {
       const before = heard();
