@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { ACCESS_KEY } from '../peers/accessKey.ts';
 import { Relay } from '../peers/phone/relay.ts';
+import { startVoiceServices } from '../peers/voiceServices/server.ts';
 import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
 import { pairPhone } from '../support/pairPhone.ts';
 import { newShell, open } from '../support/shells.ts';
@@ -13,7 +14,10 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   const relay = await new Relay().start();
   onTestFinished(() => relay.kill());
   const { folder, project, env: scripted } = prepareProject();
-  const env = { ...scripted, FAKE_CLI_LOG: `${folder}/cli.log`, EVU_REMOTE_API_URL: `${relay.url}/` };
+  const voice = await startVoiceServices();
+  onTestFinished(() => voice.stop());
+  const addresses = { EVU_REMOTE_API_URL: `${relay.url}/`, EVU_SERVICE_URL: voice.url };
+  const env = { ...scripted, ...addresses, FAKE_CLI_LOG: `${folder}/cli.log` };
   let app = await open({ folder, env: { ...env, EVU_ACCESS_KEY: ACCESS_KEY } });
   await openWorkspace(app, project);
   expect([existsSync(`${folder}/data/remote-link.bin`), relay.requests]).toEqual([false, []]);
@@ -44,6 +48,11 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   await hears('Teal it is.');
   const [, file] = /Make it teal.*- (\S+sketch\.jpg)/.exec(readFileSync(env.FAKE_CLI_LOG, 'utf8'))!;
   expect(readFileSync(file!).equals(photo)).toBe(true);
+
+  voice.replies['/v1/voice/transcriptions'] = [{ body: { text: 'Round the corners' } }];
+  const uploadedNote = await phone.upload('note.m4a', 'audio/aac', Buffer.from('\0\0\0 ftypM4A sound'));
+  await phone.call('voice.send', { missionId, uploadId: uploadedNote });
+  await until('the spoken words', () => readFileSync(env.FAKE_CLI_LOG, 'utf8').includes('Round the corners'));
 
   await phone.call('mission.control', { missionId, action: 'pause' });
   await until('the push', () => phone.heard('snapshot.changed').at(-1)?.missions[0].status === 'paused');
