@@ -1,6 +1,6 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
-import { memo, useState } from 'react';
+import { memo, useCallback, useState } from 'react';
 import { useLocale } from '../../texts.ts';
 import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
 import { BotAvatar } from '../BotAvatar.tsx';
@@ -34,6 +34,12 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
     .some((block) => block.kind === 'text' && (block.message.text !== '' || block.message.status !== 'streaming'));
   const folds = hops.length > 0 && !anyLive && !hops.some(isTrouble) && (finalStarted || !running);
   const [collapsed, setCollapsed] = useFolding(folds, stuck);
+  const [closedHops, setClosedHops] = useState<readonly string[]>([]);
+  const toggleHop = useCallback(
+    (hopId: string) =>
+      setClosedHops((closed) => (closed.includes(hopId) ? closed.filter((id) => id !== hopId) : [...closed, hopId])),
+    [],
+  );
 
   const streamingText = texts.some(({ message }) => message.status === 'streaming' && message.text !== '');
   return (
@@ -61,6 +67,8 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
             live={anyLive || running}
             collapsed={collapsed}
             onToggle={() => setCollapsed(!collapsed)}
+            closedHops={closedHops}
+            onToggleHop={toggleHop}
           />
         );
       })}

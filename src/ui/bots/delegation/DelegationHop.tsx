@@ -39,10 +39,14 @@ interface NamedHopProps extends HopProps {
 }
 
 /** One bot's request to another. */
-export const DelegationHop = memo(function DelegationHop({ hop, nested }: HopProps & { nested: boolean }) {
+export const DelegationHop = memo(function DelegationHop({
+  hop,
+  nested,
+  expanded,
+  onToggle,
+}: HopProps & { nested: boolean; expanded: boolean; onToggle: (hopId: string) => void }) {
   const t = useText();
   const bodyId = useId();
-  const [expanded, setExpanded] = useState(true);
   const callee = useBot(hop.toBotId);
   const named = { hop, from: useBot(hop.fromBotId)?.name ?? '—', to: callee?.name ?? recordedName(hop) };
   const status = hopStatus(hop);
@@ -61,7 +65,7 @@ export const DelegationHop = memo(function DelegationHop({ hop, nested }: HopPro
         className="hop-head wrap"
         aria-expanded={expanded}
         aria-controls={bodyId}
-        onClick={() => setExpanded(!expanded)}
+        onClick={() => onToggle(hop.id)}
       >
         <BotAvatar bot={callee} size={20} />
         <b className="ink cut max-w-56" title={named.to}>

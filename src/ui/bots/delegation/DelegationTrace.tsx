@@ -30,11 +30,14 @@ interface TraceProps {
   live: boolean;
   collapsed: boolean;
   onToggle: () => void;
+  /** The cards that the person has closed. */
+  closedHops: readonly string[];
+  onToggleHop: (hopId: string) => void;
 }
 
 /** Whom a bot has asked between two pieces of its answer. */
 export function DelegationTrace(props: TraceProps) {
-  const { runId, bot, hops, searches, live, collapsed } = props;
+  const { runId, bot, hops, searches, live, collapsed, closedHops, onToggleHop } = props;
   const t = useText();
   if (collapsed && hops.length > 0)
     return (
@@ -58,7 +61,12 @@ export function DelegationTrace(props: TraceProps) {
       {shown.map((hop) => (
         <Fragment key={hop.id}>
           {hop.candidates.length > 0 && <DelegationDiscovery candidates={hop.candidates} chosenId={hop.toBotId} />}
-          <DelegationHop hop={hop} nested={levelOf(hop, hops) > 0} />
+          <DelegationHop
+            hop={hop}
+            nested={levelOf(hop, hops) > 0}
+            expanded={!closedHops.includes(hop.id)}
+            onToggle={onToggleHop}
+          />
         </Fragment>
       ))}
       {hidden > 0 && (
