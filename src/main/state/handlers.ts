@@ -31,7 +31,8 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
     'workspace:open': ({ path }) => workspaces.openWorkspace(path),
-    'workspace:pick': async () => (getWindow() && (await chooseFolder(say('pickFolder'), likelyFolder(state)))) ?? null,
+    'workspace:pick': async () =>
+      (getWindow() && (await chooseFolder(say('pickFolder'), likelyFolder(state), say('noFolderDialog')))) ?? null,
     'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),
     'workspace:activate': ({ workspaceId }) => workspaces.activateWorkspace(workspaceId),
     'workspace:close': ({ workspaceId }) => workspaces.closeWorkspace(workspaceId),

@@ -16,6 +16,10 @@ export const say = sentences({
   },
   withOpenQuestions: { en: '{{sentence}} ({{open}} open)', pt: '{{sentence}} ({{open}} em aberto)' },
   pickFolder: { en: 'Choose the workspace folder', pt: 'Escolher pasta do workspace' },
+  noFolderDialog: {
+    en: 'This machine has no dialog for choosing a folder: install zenity or kdialog, then try again.',
+    pt: 'Esta máquina não tem um diálogo para escolher pastas: instale o zenity ou o kdialog e tente de novo.',
+  },
   viaBoard: { en: 'answer on the board', pt: 'resposta no board' },
   viaAnnotations: { en: 'browser annotations', pt: 'anotações do navegador' },
   notResumed: {

@@ -88,7 +88,7 @@ test('a program asks for its login in a pane; a failure stays with its row', asy
   const bridge = await open({ 'app:cliLogin': () => (fails ? refuse('HANDLER_ERROR', 'No.') : { paneId: 'pane-1' }) });
   const row = (name: string) => within(section('Providers & accounts')).getByText(name).closest('li')!;
   expect(await within(row('grok')).findByText('Needs login')).toBeDefined();
-  expect(row('cursor').textContent).toContain('Install with: curl');
+  await waitFor(() => expect(row('cursor').textContent).toContain('Install with: install cursor')); // as found here
   const logIn = (name: string) => fireEvent.click(within(row(name)).getByRole('button', { name: 'Log in in-app' }));
   logIn('grok');
   await within(row('grok')).findByText('Could not start login. Try again.');

@@ -7,7 +7,6 @@ import {
   Dna,
   FileCode,
   FolderOpen,
-  FolderPlus,
   Globe,
   House,
   type LucideIcon,
@@ -26,7 +25,6 @@ import { useEvolutionApprovals } from '../../evolution/index.ts';
 import { IconButton } from '../../kit/index.ts';
 import { type AppScreen, useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
-import { pickAndOpenWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
 import { AppUrlDialog } from '../appUrl/AppUrlDialog.tsx';
 import { openWorkspaceApp } from '../appUrl/openWorkspaceApp.ts';
@@ -36,6 +34,7 @@ import { subscribeCliUsage, UsageChipCluster } from '../usage/index.ts';
 import { IconAction, TextAction } from './actions.tsx';
 import { NewPaneMenu } from './NewPaneMenu.tsx';
 import type { NewPanePick } from './newPaneGroups.ts';
+import { OpenFolder } from './OpenFolder.tsx';
 import { PluginViewActions } from './PluginViewActions.tsx';
 import { subscribePluginViews } from './pluginViews.ts';
 import { WorkspaceTabs } from './WorkspaceTabs.tsx';
@@ -56,11 +55,7 @@ export function WorkspaceBar({ onNewPane }: { onNewPane: OpenPane }) {
     <nav className="workspacebar" data-tour="workspace-bar">
       <ScreenAction screen="home" icon={House} label={t('workspacebar.home')} />
       <WorkspaceTabs />
-      <IconAction
-        icon={FolderPlus}
-        label={t('workspace.open')}
-        onClick={() => pickAndOpenWorkspace().catch((error: unknown) => console.error(error))}
-      />
+      <OpenFolder />
       <span ref={spacer} className="grow" />
       <Starters onNewPane={onNewPane} />
       <Screens />

@@ -1,13 +1,13 @@
 import type { Workspace } from '@halvek/shared/domain/workspace';
-import { CircleAlert, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton, Overlay, useDismiss } from '../../kit/index.ts';
+import { IconButton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
 import { closeWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
+import { Refusal } from './Refusal.tsx';
 
 /** The open projects. The strip scrolls when there are many. */
 export function WorkspaceTabs() {
@@ -59,27 +59,12 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
       >
         <X className="icon icon-12" />
       </IconButton>
-      {refused && <WhyOpen tab={refused} onDismiss={() => setRefused(null)} />}
+      {refused && (
+        <Refusal below={refused} onDismiss={() => setRefused(null)}>
+          {t('workspacebar.closeBlocked')}
+        </Refusal>
+      )}
     </div>
-  );
-}
-
-/** Why the workspace below whose tab it stands was not closed. The next press or Escape takes it away. */
-function WhyOpen({ tab, onDismiss }: { tab: DOMRect; onDismiss: () => void }) {
-  const t = useText();
-  useDismiss(useRef(null), true, onDismiss);
-  useSuspendNativeViews(true);
-  return (
-    <Overlay>
-      <p
-        className="toast workspace-refusal"
-        role="alert"
-        style={{ left: `min(${tab.left}px, 100vw - 348px)`, top: tab.bottom }}
-      >
-        <CircleAlert className="icon" />
-        {t('workspacebar.closeBlocked')}
-      </p>
-    </Overlay>
   );
 }
 

@@ -3,7 +3,7 @@ import { modelOptions } from '@halvek/shared/domain/modelCatalog';
 import type { PluginViewState } from '@halvek/shared/domain/plugin';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Replies } from '../../fakeBridge/fakeBridge.ts';
+import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
@@ -64,6 +64,14 @@ test('a close that comes just too late says why the workspace is still there', a
   });
   fireEvent.click(screen.getAllByRole('button', { name: 'Close workspace' })[0]!);
   expect((await screen.findByRole('alert')).textContent).toMatch(/^Pause or abort the running mission/);
+});
+
+test('a folder that cannot be opened says why, below its button', async () => {
+  start({ 'workspace:pick': () => refuse('HANDLER_ERROR', 'Install zenity.') });
+  fireEvent.click(button('Open a folder'));
+  expect((await screen.findByRole('alert')).textContent).toBe('Install zenity.');
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(screen.queryByRole('alert')).toBeNull();
 });
 
 const view = (pluginId: string, change: Partial<PluginViewState> = {}): PluginViewState => ({

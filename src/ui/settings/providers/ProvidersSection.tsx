@@ -7,7 +7,7 @@ import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
 import { saveSettings } from '../../store/settings.ts';
-import { PROVIDER_ADAPTERS } from './providers.ts';
+import { INSTALL_COMMAND, PROVIDER_ADAPTERS } from './providers.ts';
 import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
 
 /** The agent programs of this machine, and the accounts that they work with. */
@@ -18,6 +18,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
   const [scanning, scan] = useScan();
   const { loggingIn, failed, logIn } = useLogin();
   const cli = (adapter: string) => clis.find((info) => info.adapter === adapter);
+  const installCommands = useInstallCommands(PROVIDER_ADAPTERS.some((adapter) => cli(adapter)?.installed === false));
 
   const keyRow = (key: 'openaiApiKey' | 'geminiApiKey', label: string, hint: string, placeholder: string) => (
     <Row label={label} hint={hint}>
@@ -41,6 +42,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
             key={adapter}
             adapter={adapter}
             cli={cli(adapter)}
+            installCommand={installCommands[adapter]}
             canLogIn={canLogIn}
             loggingIn={loggingIn.includes(adapter)}
             loginFailed={failed === adapter}
@@ -81,6 +83,22 @@ const scanClis = async () => {
   } catch {
     // The list stays as it was.
   }
+};
+
+/** Where npm's global folder belongs to root, as on an ordinary Linux account, the usual command would fail. */
+const useInstallCommands = (isOneMissing: boolean): Readonly<Record<VendorAdapterId, string>> => {
+  const [commands, setCommands] = useState(INSTALL_COMMAND);
+  useEffect(() => {
+    if (!isOneMissing) return;
+    evu.setup.detect().then(
+      (found) => {
+        const known = found.flatMap(({ id, installCommand }) => (installCommand ? [[id, installCommand]] : []));
+        setCommands({ ...INSTALL_COMMAND, ...Object.fromEntries(known) });
+      },
+      () => {}, // the usual ones stay
+    );
+  }, [isOneMissing]);
+  return commands;
 };
 
 const useLogin = () => {

@@ -4,11 +4,11 @@ import { Check, LogIn, Sparkles, TriangleAlert, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Badge, Button } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { INSTALL_COMMAND } from './providers.ts';
 
 interface ProviderRowProps {
   adapter: VendorAdapterId;
   cli: CliInfo | undefined;
+  installCommand: string;
   canLogIn: boolean;
   loggingIn: boolean;
   loginFailed: boolean;
@@ -17,7 +17,8 @@ interface ProviderRowProps {
   children?: ReactNode;
 }
 
-export function ProviderRow({ adapter, cli, canLogIn, loggingIn, loginFailed, onLogin, children }: ProviderRowProps) {
+export function ProviderRow(props: ProviderRowProps) {
+  const { adapter, cli, installCommand, canLogIn, loggingIn, loginFailed, onLogin, children } = props;
   const t = useText();
   const installed = cli?.installed === true;
   const needsSetup = installed && cli.needsSetup;
@@ -42,7 +43,7 @@ export function ProviderRow({ adapter, cli, canLogIn, loggingIn, loginFailed, on
       )}
       {!installed && (
         <p className="dim">
-          {t('settings.installWith')} <code className="ink select-all">{INSTALL_COMMAND[adapter]}</code>
+          {t('settings.installWith')} <code className="ink select-all">{installCommand}</code>
         </p>
       )}
       {needsSetup && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
