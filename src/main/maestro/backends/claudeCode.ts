@@ -29,7 +29,8 @@ export class ClaudeCodeMaestro implements Maestro<StreamPlan> {
   }
 
   configure(options: MaestroConfigureOptions): Promise<StreamPlan> {
-    return claudePlan({ ...planOptions(options, this.id), deniedTools: DENIED_TOOLS });
+    const args = ['--include-partial-messages']; // they tell the output of each response, and so the costs of a long turn
+    return claudePlan({ ...planOptions(options, this.id), deniedTools: DENIED_TOOLS, args });
   }
 
   start(options: MaestroStartOptions, plan: StreamPlan): Promise<MaestroHandle> {

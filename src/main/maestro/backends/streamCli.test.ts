@@ -53,7 +53,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
       `-p --input-format stream-json --mcp-config ${config.mcpConfigPath} ` +
       `--append-system-prompt-file ${join(config.configDir, 'system-prompt.md')} ` +
       '--disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree --permission-mode bypassPermissions ' +
-      '--output-format stream-json --verbose --model sonnet'
+      '--output-format stream-json --verbose --include-partial-messages --model sonnet'
     ).split(' '),
   );
   expect(started).toMatchObject({ mode: 0o600, timeout: '900000', prompt: expect.stringContaining('MAESTRO') });

@@ -56,6 +56,21 @@ test('the result adds the output that its turn has not booked, and the start nam
   expect(whole!.usage).toEqual({ ...common, input: 10, output: 100 });
 });
 
+test('the output of a response is booked when it ends, not with the turn', () => {
+  const piece = (event: object) => line({ type: 'stream_event', event });
+  const ended = (output: number) => piece({ type: 'message_delta', usage: { output_tokens: output } });
+  const start = piece({ type: 'message_start' });
+  const result = line({ type: 'result', usage: { output_tokens: 1000 } });
+  const usages = render(
+    start + assistant('r1'),
+    ended(700),
+    start + ended(300),
+    result,
+    start + assistant('r2') + ended(5),
+  );
+  expect(usages.map(({ usage }) => usage?.output)).toEqual([2, 698, 300, undefined, 5]);
+});
+
 test('a warning in the middle of an event harms neither', () => {
   const renderer = createClaudeRenderer();
   let shown = '';
