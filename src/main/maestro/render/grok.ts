@@ -3,6 +3,7 @@ import { readUsage, remainder } from '../../cli/headless/events.ts';
 import { grokFailure, unwrapUseTool } from '../../cli/headless/grok.ts';
 import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
 import { type JsonObject, numberOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { say } from '../texts.ts';
 import { accumulate, createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
@@ -85,5 +86,6 @@ const end = (event: JsonObject) => {
   const reason = shownOf(event['stopReason'], '');
   const failed = grokFailure(event) !== null;
   const counts = usage ? ` · ${usage.input + usage.cacheRead} in · ${usage.output} out` : '';
-  return turnEnd(failed, `${counts}${turns === undefined ? '' : ` · ${turns} turnos`}${failed ? ` · ${reason}` : ''}`);
+  const many = turns === undefined ? '' : ` · ${say('turns', { turns })}`;
+  return turnEnd(failed, `${counts}${many}${failed ? ` · ${reason}` : ''}`);
 };
