@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { followLanguage } from '../common/sentences.ts';
 import { aCard, aMission, aPane, testState } from '../state/testing.ts';
 import { EvidenceWatcher } from './evidence.ts';
 import { speakPortuguese } from '../state/testLanguage.ts';
@@ -85,7 +86,7 @@ test('what executors leave in their folder gets onto a card, whoever of them loo
   await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG', 'again.png');
 });
 
-test('files of one name are told apart, and a restart brings nothing twice', async () => {
+test('files of one name are told apart, and a restart brings nothing twice, in whatever language', async () => {
   const { watch, gets, snapshot, titles } = mission();
   write('login/test.log', 'passed');
   write('search/test.log', 'passed with a warning');
@@ -95,8 +96,9 @@ test('files of one name are told apart, and a restart brings nothing twice', asy
   watcher.stop();
   snapshot.panes.reverse(); // p3 is asked first now, but the files are those of p2
   snapshot.boardCards.push(aCard({ id: 'new', assigneePaneId: 'p2' }));
+  followLanguage(() => 'en');
   watch();
-  await gets('new', 'test.log', 'test.log');
+  await gets('new', 'Evidence: test.log', 'Evidence: test.log');
   expect([titles('card-p2').length, titles('card-p3').length]).toEqual([2, 0]);
 });
 

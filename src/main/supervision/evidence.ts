@@ -143,8 +143,9 @@ export class EvidenceWatcher {
     const version = `${info.size}:${info.mtimeMs}`;
     if (this.#seen.get(file) === version) return;
 
-    const title = say('evidenceTitle', { file: path.basename(file) });
-    const has = this.#seen.has(file) ? new Set() : await this.#cardsWith(title, info.size);
+    const name = path.basename(file);
+    const title = say('evidenceTitle', { file: name });
+    const has = this.#seen.has(file) ? new Set() : await this.#cardsWith(name, info.size);
     this.#seen.set(file, version);
     const { boardCards } = this.#ports.snapshot();
     const holders = this.#panes()
@@ -172,12 +173,15 @@ export class EvidenceWatcher {
     if (attached > 0) console.info(`[evidence] attached ${path.basename(file)} to ${attached} card(s) of ${actor}`);
   }
 
-  /** Those that have this very file. Test runners give one name to the files of many tests, so the size counts, too. */
-  async #cardsWith(title: string, size: number): Promise<Set<unknown>> {
+  /**
+   * Those that have this very file. Test runners give one name to the files of many tests, so the size counts, too. The
+   * words before the name may be in the language that the app had then.
+   */
+  async #cardsWith(name: string, size: number): Promise<Set<unknown>> {
     const attachments = this.#ports
       .snapshot()
       .boardCards.flatMap((card) => card.attachments.map((attachment) => ({ cardId: card.id, ...attachment })))
-      .filter((attachment) => attachment.title === title);
+      .filter(({ title }) => title.endsWith(`: ${name}`));
     const sizes = await Promise.all(attachments.map((copy) => stat(copy.path).catch(() => null)));
     return new Set(attachments.filter((_, at) => sizes[at]?.size === size).map(({ cardId }) => cardId));
   }
