@@ -28,15 +28,22 @@ export const paneClosing = (
 ): Pick<Panes, 'closePane' | 'closePanesWhere'> => {
   const { state, store } = ctx;
 
-  /** Gives back the ids of all cards that the pane held. */
-  const releaseCardsOf = ({ id, label, missionId }: Pane) => {
-    const { boardCards, boardColumns } = store.snapshot;
-    const held = boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
-    const why = () => `pane ${label} closed while holding this card`;
-    const released = releaseCards(held, boardColumns, why, ctx.now());
+  const cardsOf = ({ id, missionId }: Pane) =>
+    store.snapshot.boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
+
+  const releaseCardsOf = (pane: Pane) => {
+    const why = () => `pane ${pane.label} closed while holding this card`;
+    const released = releaseCards(cardsOf(pane), store.snapshot.boardColumns, why, ctx.now());
     if (released.length) store.patch('boardColumns', 'boardCards');
     for (const card of released) store.persistRow('boardCards', card.id);
-    return held.map((card) => card.id);
+  };
+
+  /** Before its cards are released: what the pane has cost and touched belongs to them. */
+  const tellContextEngine = (pane: Pane) => {
+    const { id, workspaceId, missionId } = pane;
+    const cardIds = cardsOf(pane).map((card) => card.id);
+    state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: ctx.now() }));
+    state.ctxHook(() => state.contextEngine?.forgetPane(id));
   };
 
   return {
@@ -47,10 +54,8 @@ export const paneClosing = (
       await ctx.panes.close(paneId);
       if (!state.panes.findPane(paneId)) return true; // another close took it meanwhile
 
-      const cardIds = releaseCardsOf(pane);
-      const { workspaceId, missionId } = pane;
-      state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: ctx.now() }));
-      state.ctxHook(() => state.contextEngine?.forgetPane(paneId));
+      tellContextEngine(pane);
+      releaseCardsOf(pane);
       state.evoHook((evidence) => evidence.onPaneClosed(pane));
       removePane(pane);
       state.qaRecovery?.tick();
@@ -63,6 +68,7 @@ export const paneClosing = (
         for (let pane; (pane = store.snapshot.panes.find(matches));) {
           await ctx.panes.close(pane.id);
           if (!state.panes.findPane(pane.id)) continue;
+          tellContextEngine(pane);
           dropPane(pane);
           closed = true;
         }

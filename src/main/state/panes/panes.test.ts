@@ -1,5 +1,6 @@
 import { emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { expect, test, vi } from 'vitest';
+import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
 import { aCard, aColumn, aMission, aPane, aWorkspace, testState } from '../testing.ts';
 import { resolvePaneCwd } from './create.ts';
 
@@ -94,7 +95,13 @@ test('closing frees the cards in work, keeps those at a gate, and leaves the spe
 });
 
 test('closing the panes of a whole mission takes those that open meanwhile', async () => {
-  const { state, snapshot, panes, pushed } = testState({ panes: [aPane({ missionId: 'm1' }), aPane({ id: 'other' })] });
+  const { state, snapshot, panes, pushed } = testState({
+    panes: [aPane({ missionId: 'm1' }), aPane({ id: 'other' })],
+    boardCards: [aCard({ assigneePaneId: 'p1' })],
+  });
+  const onPaneClosed = vi.fn<ContextHooks['onPaneClosed']>();
+  const forgetPane = vi.fn<(paneId: string) => void>();
+  state.contextEngine = { hooks: { onPaneClosed }, forgetPane } as unknown as ContextEnginePort;
   const close = panes.close.bind(panes);
   panes.close = async (paneId) => {
     await close(paneId);
@@ -102,6 +109,8 @@ test('closing the panes of a whole mission takes those that open meanwhile', asy
   };
   await state.panes.closePanesWhere(({ missionId }) => missionId === 'm1');
   expect(panes.closed).toEqual(['p1', 'late']);
+  expect(onPaneClosed.mock.calls).toMatchObject([[{ cardIds: ['card1'] }], [{ cardIds: [] }]]);
+  expect(forgetPane.mock.calls).toEqual([['p1'], ['late']]);
   expect(snapshot.panes).toMatchObject([{ id: 'other', index: 1 }]);
   expect(pushed('state:patch')).toHaveLength(1);
 });
