@@ -1,8 +1,9 @@
 import { AdapterId, Effort } from '@halvek/shared/domain/adapter';
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending } from '../kit/panes.ts';
-import { defineTool } from '../tool.ts';
+import { defineTool, fail } from '../tool.ts';
 import { choosePane, enabledDecisions } from './paneChoice.ts';
 
 const PANE_CREATE_ADAPTER = AdapterId.exclude(['browser']);
@@ -82,6 +83,10 @@ export const paneCreateTool = (kit: ToolKit) => {
 
       const cwd = request.cwd || (await kit.defaultCwdFor(ctx, workspace.path));
       kit.workspaceFor(ctx); // the mission may have been deleted meanwhile
+      const { mission } = kit.missionSquadFor(ctx);
+      if (mission && MISSION_ENDED.includes(mission.status)) {
+        return fail('NO_MISSION', `Mission "${mission.id}" has ended (${mission.status}), so no pane was opened.`);
+      }
       const pane = await state.panes.createPane({
         workspaceId: workspace.id,
         adapter,

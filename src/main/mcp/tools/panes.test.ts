@@ -116,6 +116,16 @@ describe('pane_create', () => {
     expect(snapshot.panes).toHaveLength(result.ok ? 1 : 0);
   });
 
+  test('no pane opens for a mission that was stopped meanwhile', async () => {
+    const admit = async () => {
+      await fleet.state.missions.abortMission('m1');
+      return { admit: true };
+    };
+    const fleet = aFleet({}, { memoryGovernor: () => ({ admit }) as unknown as MemoryGovernor });
+    expect(await fleet.call('pane_create')).toMatchObject({ code: 'NO_MISSION' });
+    expect(fleet.snapshot.panes).toEqual([]);
+  });
+
   test("the user's default program is used where the pool allows it", async () => {
     const open = aFleet({}, {}, ALL, 'codex');
     expect(await open.call('pane_create', { agentId: 'pilot' })).toMatchObject({ model: 'gpt-6-astra' });
