@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import { aContext } from '../../src/main/assistant/testing.ts';
 import { interpretHalvekRules } from '../../src/main/assistant/rules/interpret.ts';
 import { startVoiceServices } from '../peers/voiceServices/server.ts';
@@ -41,6 +42,7 @@ const idle = async (): Promise<{ orb: Comparison; listener: Comparison }> => {
   await pages[0]!.send('Browser.grantPermissions', { permissions: ['audioCapture'] });
   await pages[0]!.evaluate(LISTEN);
 
+  await wait(20_000); // a started app still looks around, which takes more than what is measured here
   const apps = [withoutVoice, withOrb, listening, ...pages];
   const [off, orb, ears, microphone, page] = (await cpuOf(...apps)) as [number, number, number, number, number];
   sound.end();
