@@ -32,6 +32,22 @@ test('seven children without a fitness each have a point of their own', () => {
   expect(width).toBe(268);
 });
 
+test('crowded children never meet, wherever they begin, and push the next generation on', () => {
+  for (const fitness of [10, 50, 95]) {
+    const children = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`child${at}`, 'root']));
+    const { nodes, width } = layoutOf(
+      { root: null, ...children, grandchild: 'child0' },
+      { root: fitness, grandchild: 100 - fitness },
+      'root',
+    );
+    const distances = nodes.flatMap((a) => nodes.filter((b) => a !== b).map((b) => Math.hypot(a.x - b.x, a.y - b.y)));
+    expect(Math.min(...distances)).toBeGreaterThan(12);
+    const [last, ...others] = nodes.toReversed();
+    expect(Math.max(...others.map(({ x }) => x))).toBeLessThan(last!.x - 50);
+    expect(width).toBe(last!.x + 100);
+  }
+});
+
 test('the keys lead to the lineage first, then from top to bottom', () => {
   const layout = layoutOf(
     { root: null, low: 'root', high: 'root', active: 'root' },

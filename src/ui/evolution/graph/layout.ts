@@ -12,6 +12,8 @@ const ACTIVE_R = 10;
 const COLLIDE = 18;
 const SPREAD_Y = 14;
 const SPREAD_X = 18;
+/** From one row of crowded siblings to the next: room for a label. */
+const CROWD_X = 48;
 const TICK = 10;
 
 type Version = Pick<AgentVersion, 'id' | 'parentVersionId' | 'status' | 'createdAt'>;
@@ -61,6 +63,29 @@ const edgeKind = ({ lineage, status }: GraphNode): EdgeKind => {
   return isOpen({ status }) ? 'inflight' : 'archived';
 };
 
+/** Moves the versions of one generation apart: how far to the right of its column each stands, and how high. */
+const spread = (wishes: readonly { id: string; y: number }[], top: number, bottom: number): Map<string, Point> => {
+  const spots = new Map<string, Point>();
+  // Enough steps up and down to reach both edges of the plot. What finds no room there goes on in another row.
+  const rowLength = 2 * Math.ceil((bottom - top) / SPREAD_Y) + 1;
+  for (const [turn, wish] of wishes.entries()) {
+    const spotAt = (x: number, steps: number): Point => {
+      const y = wish.y + SPREAD_Y * Math.ceil(steps / 2) * (steps % 2 === 1 ? 1 : -1);
+      return { x, y: Math.min(bottom, Math.max(top, y)) };
+    };
+    const isTaken = ({ x, y }: Point) =>
+      spots.values().some((other) => Math.hypot(other.x - x, other.y - y) < SPREAD_Y - 1);
+    // By where the others wanted to be: by where they went, the fourth and all later ones would share one point.
+    const k = wishes.slice(0, turn).filter(({ y }) => Math.abs(y - wish.y) < COLLIDE).length;
+    let spot = spotAt(SPREAD_X * Math.min(k, 2), k);
+    for (let n = 0; isTaken(spot); n++) {
+      spot = spotAt(2 * SPREAD_X + CROWD_X * (1 + Math.floor(n / rowLength)), n % rowLength);
+    }
+    spots.set(wish.id, spot);
+  }
+  return spots;
+};
+
 interface GraphInput {
   versions: readonly Version[];
   activeId: string;
@@ -74,7 +99,6 @@ export type GraphLayout = ReturnType<typeof layoutEvolutionGraph>;
 export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks, height }: GraphInput) => {
   const [top, bottom] = [PAD.top, height - PAD.bottom];
   const range = fitnessWindow(versions.flatMap(({ id }) => fitnessOf(id) ?? []));
-  const xOf = (gen: number) => FIRST_COLUMN + gen * COL_W;
   const yOf = (fitness: number | undefined) =>
     range && fitness !== undefined
       ? bottom - ((fitness - range.min) / (range.max - range.min)) * (bottom - top)
@@ -86,25 +110,30 @@ export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks,
     const y = yOf(chain.flatMap((one) => fitnessOf(one.id) ?? [])[0]);
     return { id, status, createdAt, parentId: chain[1]?.id, gen: chain.length - 1, lineage: onLineage.has(id), y };
   });
+
   const inTurn = wishes.toSorted((a, b) => +b.lineage - +a.lineage || a.createdAt - b.createdAt);
+  const generations = Map.groupBy(inTurn, ({ gen }) => gen);
+  const spots = new Map([...generations.values()].flatMap((own) => [...spread(own, top, bottom)]));
+  const widthOf = (gen: number) =>
+    Math.max(2 * SPREAD_X, ...(generations.get(gen) ?? []).map(({ id }) => spots.get(id)!.x));
+  /** Crowded siblings push the later generations on. */
+  const xOf = (gen: number): number =>
+    gen === 0 ? FIRST_COLUMN : xOf(gen - 1) + widthOf(gen - 1) + COL_W - 2 * SPREAD_X;
 
   const nodes = wishes.map((wish): GraphNode => {
-    const { id, gen, y } = wish;
-    // By where the others wanted to be: by where they went, the fourth and all later ones would share one point.
-    const k = inTurn
-      .slice(0, inTurn.indexOf(wish))
-      .filter((one) => one.gen === gen && Math.abs(one.y - y) < COLLIDE).length;
-    const step = SPREAD_Y * Math.ceil(k / 2) * (k % 2 === 1 ? 1 : -1);
+    const { id, gen } = wish;
+    const { x, y } = spots.get(id)!;
     return {
       ...wish,
-      x: xOf(gen) + SPREAD_X * Math.min(k, 2),
-      y: Math.min(bottom, Math.max(top, y + step)),
+      x: xOf(gen) + x,
+      y,
       r: id === activeId ? ACTIVE_R : NODE_R,
       active: id === activeId,
       fitness: fitnessOf(id),
-      moved: k > 0,
+      moved: x > 0,
     };
   });
+  const lastGen = Math.max(0, ...generations.keys());
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const joined = (fromId: string | undefined, toId: string) => {
     const [from, to] = [byId.get(fromId ?? ''), byId.get(toId)];
@@ -112,7 +141,7 @@ export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks,
   };
 
   return {
-    width: xOf(Math.max(0, ...nodes.map(({ gen }) => gen))) + 2 * SPREAD_X + PAD.right,
+    width: xOf(lastGen) + widthOf(lastGen) + PAD.right,
     bottom,
     yTicks: Array.from({ length: range ? (range.max - range.min) / TICK + 1 : 0 }, (_, index) => {
       const value = range!.min + index * TICK;
