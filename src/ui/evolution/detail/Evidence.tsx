@@ -4,6 +4,7 @@ import { CircleCheck, CircleDashed, CircleX, ThumbsDown, ThumbsUp } from 'lucide
 import { useState } from 'react';
 import { Badge, FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { textOr } from '../../texts.ts';
 import { runAction } from '../data/actions.ts';
 import { useAgentQuery } from '../data/useQuery.ts';
 import { useText } from '../texts.ts';
@@ -68,7 +69,7 @@ export function Evidence({ detail: { candidate, hypothesis } }: { detail: Evolut
             ) : (
               <span className="row dim">
                 <CircleDashed className="icon icon-12" aria-hidden />
-                {note ?? t('evolution.detail.evidenceGone')}
+                {textOr(t, `evolution.failure.${note}`, note ?? t('evolution.detail.evidenceGone'))}
               </span>
             )}
           </li>

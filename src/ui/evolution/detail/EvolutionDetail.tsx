@@ -61,7 +61,7 @@ function Story({ detail, view, minExecutions }: Props & Context) {
         <Hypothesis detail={detail} />
       </Sec>
       <Sec name="changes">
-        <NeedsApproval categories={candidate.requiredApprovals} Icon={Shield} />
+        {isOpen(candidate) && <NeedsApproval categories={candidate.requiredApprovals} Icon={Shield} />}
         <DiffBlock diff={detail.diff} />
       </Sec>
       <Sec name="benchmark">

@@ -327,7 +327,7 @@ export const evolution: Translation<typeof en> = {
   },
   diff: {
     title: 'O que mudou?',
-    counts: '{{changed}} alterados · {{unchanged}} sem mudança',
+    counts: '{{changed}} com mudança · {{unchanged}} sem mudança',
     expandAll: 'Expandir tudo',
     collapseAll: 'Recolher tudo',
     none: 'Nenhuma mudança no genoma.',
