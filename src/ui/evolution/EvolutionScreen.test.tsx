@@ -36,9 +36,11 @@ test('a candidate is reached by the keys, read without its secret, approved and 
   expect(document.body.innerHTML).not.toContain('hunter2');
 
   type(screen.getByLabelText('Add a note (optional)'), ' Looks right. ');
+  expect(screen.getAllByText(/^Needs your approval/)).toHaveLength(2);
   await press('Approve');
   await press('Promote');
   await screen.findByText('v2.10 promoted');
+  await waitFor(() => expect(screen.queryByText(/^Needs your approval/)).toBeNull());
   expect(bridge.inputs('evolution:approve')).toEqual([{ candidateId: 'for-pilot-v2.10', reason: 'Looks right.' }]);
   await waitFor(() => expect(badge.current).toBe(0));
 });
@@ -86,6 +88,16 @@ test('only changed settings are sent, and an analysis can be asked for again onc
     { enabled: false, pauseDays: 365, scoreWeights: { quality: 0.05 }, requireApprovalFor: { costIncreasePct: null } },
     { enabled: true },
   ]);
+});
+
+test('an analysis is followed to its end', async () => {
+  start();
+  await graph();
+  await press(/Escriba/);
+  await press('Request analysis');
+  expect((await screen.findByRole<HTMLButtonElement>('button', { name: 'Analyzing…' })).disabled).toBe(true);
+  await screen.findByText('Not enough evidence yet on v1.0.', {}, { timeout: 5000 });
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Request analysis' }).disabled).toBe(false);
 });
 
 test('the timeline loses no event between its pages when a new one comes', async () => {

@@ -240,8 +240,15 @@ export const evolutionReplies = (push: FakeBridge['push']): Replies => {
       const { state, activeVersion } = summaryOf(find(sample.lineages, 'agentId', agentId));
       const code = state === 'paused' ? 'paused' : state === 'evolving' ? 'evolution_open' : null;
       sample.record(version(activeVersion.id), 'analysis_requested', 'Analysis requested.');
+      const eventId = sample.events[0]!.id;
+      const finish = () => {
+        const message = `Not enough evidence yet on ${activeVersion.label}.`;
+        sample.record(version(activeVersion.id), 'analysis_finished', message, { requestEventId: eventId });
+        changed(agentId);
+      };
+      if (code === null) setTimeout(finish, 1000);
       changed(agentId);
-      return { accepted: code === null, eventId: sample.events[0]!.id, code };
+      return { accepted: code === null, eventId, code };
     },
     'evolution:approve': ({ candidateId, reason }) => decide(candidateId, 'approve', reason),
     'evolution:reject': ({ candidateId, reason }) => decide(candidateId, 'reject', reason),

@@ -68,8 +68,9 @@ export const requestAnalysis = (
     data: note ? { note } : {},
   });
   const refusal = refusalOf(context, lineage);
-  if (refusal) jobs.finish(agentId, 'refused', refusal.reason, { requestEventId: eventId, code: refusal.code });
-  else jobs.track(agentId, () => analyse(context, agentId, note, eventId));
+  const request = { requestEventId: eventId };
+  if (refusal) jobs.finish(agentId, 'refused', refusal.reason, { ...request, code: refusal.code });
+  else jobs.track(agentId, () => analyse(context, agentId, note, eventId), request);
   return { accepted: !refusal, eventId, reason: null, code: null, ...refusal };
 };
 

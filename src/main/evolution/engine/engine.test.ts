@@ -84,6 +84,8 @@ test('left to itself, the engine goes from failures to a promoted version', asyn
     'v1.1 promoted to active.',
   ]);
   expect(active()).toBe('v1.1');
+  const { events } = repo.listEvents({ candidateId: last().id, limit: 200 });
+  expect(new Set(events.map(({ versionId }) => versionId))).toEqual(new Set([last().versionId]));
   expect(repo.listDecisions(last().id).map(({ actor }) => actor)).toEqual(['engine', 'engine']);
   expect(service.overview().stats).toMatchObject({ evolutions: 1, successful: 1, awaitingApproval: 0 });
 });
@@ -106,8 +108,10 @@ test.each<[z.input<typeof EvolutionSettings>, FakeEvolutionScript, string | unde
 
 test('a model that fails leaves no candidate, and the next request is taken', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { analyse, service } = await setUp({}, { proposalError: 'Not logged in' });
+  const { analyse, service, repo } = await setUp({}, { proposalError: 'Not logged in' });
   expect(await analyse()).toBe('The analysis failed: Not logged in');
+  const [ending, request] = repo.listEvents({ limit: 2 }).events;
+  expect(ending!.data.requestEventId).toBe(request!.id);
   logged.mockRestore();
   expect(await analyse({})).toMatch(/^Policy recommends promotion/);
   expect(service.requestAnalysis({ agentId: 'pilot' })).toMatchObject({ accepted: false, code: 'evolution_open' });

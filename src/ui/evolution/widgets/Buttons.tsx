@@ -4,30 +4,52 @@ import { useState } from 'react';
 import { Button } from '../../kit/index.ts';
 import { runAction, useBlockedReason } from '../data/actions.ts';
 import { announce, openCompare, openDialog, useEvolution } from '../data/store.ts';
+import { useAgentQuery } from '../data/useQuery.ts';
 import { useText } from '../texts.ts';
 import { ButtonIcon } from './Messages.tsx';
+
+/** How an analysis goes on once it has been accepted: it takes minutes, and its end is told on the timeline. */
+const useAnalysis = (agentId: string, requestEventId: string | null) => {
+  const { data, loading } = useAgentQuery(requestEventId && `analysis:${requestEventId}`, () =>
+    evu.evolution.timeline({ agentId, limit: 50 }),
+  );
+  const events = data?.events ?? [];
+  const ending = events.find((event) => event.data.requestEventId === requestEventId);
+  return {
+    isRunning: loading || (!ending && events.some(({ id }) => id === requestEventId)),
+    // The banners go on with a candidate.
+    outcome: ending && ending.data.result !== 'candidate_created' ? ending.message : null,
+  };
+};
 
 /** `paused`: the place around it says so already. */
 export function RequestAnalysisButton({ agentId, paused }: { agentId: string; paused: boolean }) {
   const t = useText();
   const blocked = useBlockedReason()('requestAnalysis');
-  const [busy, setBusy] = useState(false);
+  const [isAsking, setAsking] = useState(false);
+  const [requestEventId, setRequestEventId] = useState<string | null>(null);
+  const { isRunning, outcome } = useAnalysis(agentId, requestEventId);
+  const busy = isAsking || isRunning;
   const [note, setNote] = useState<string | null>(null);
 
   const noteOfRequest = async (): Promise<string | null> => {
     const result = await runAction('requestAnalysis', () => evu.evolution.requestAnalysis({ agentId }));
     if (!result.ok) return useEvolution.getState().engineBlock.requestAnalysis ? null : result.message;
-    const { accepted, code, reason } = result.value;
-    if (accepted) announce(t('evolution.live.analysisRequested'));
+    const { accepted, eventId, code, reason } = result.value;
+    if (accepted) {
+      setRequestEventId(eventId);
+      announce(t('evolution.live.analysisRequested'));
+    }
     if (accepted || (code === 'paused' && paused)) return null;
     if (code) return t(`evolution.header.refused.${code}`);
     return reason ? t('evolution.header.declinedWithReason', { reason }) : t('evolution.header.declined');
   };
   const request = async () => {
-    setBusy(true);
+    setAsking(true);
+    setRequestEventId(null);
     setNote(null);
     setNote(await noteOfRequest());
-    setBusy(false);
+    setAsking(false);
   };
 
   return (
@@ -36,9 +58,9 @@ export function RequestAnalysisButton({ agentId, paused }: { agentId: string; pa
         <ButtonIcon Icon={Sparkles} busy={busy} />
         {t(busy ? 'evolution.header.analyzing' : 'evolution.action.requestAnalysis')}
       </Button>
-      {(blocked ?? note) && (
+      {(blocked ?? note ?? outcome) && (
         <p role="status" className="dim max-w-64 text-right text-10">
-          {blocked ?? note}
+          {blocked ?? note ?? outcome}
         </p>
       )}
     </div>
