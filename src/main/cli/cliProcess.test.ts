@@ -4,13 +4,13 @@ import { isRunning } from '../../../test/support/isRunning.ts';
 import { RunOutput } from './runOutput.ts';
 import { CliProcess, programOfScript, type ProcessEnd } from './cliProcess.ts';
 
-test('a killed CLI takes along the servers that it started', async () => {
+/** Its first event, and its end. */
+const run = (script: string) => {
   const { promise: ended, resolve: onEnd } = Promise.withResolvers<ProcessEnd>();
   const { promise: started, resolve: onEvent } = Promise.withResolvers<object>();
-  new CliProcess({
+  const cli = new CliProcess({
     program: { file: 'sh', args: ['-c'] },
-    // The server keeps the CLI's outputs open, and does not heed signals that can be ignored.
-    args: [`(trap '' TERM HUP; sleep 60) & echo "{\\"cli\\":$$,\\"server\\":$!}"; wait`],
+    args: [script],
     cwd: tmpdir(),
     env: process.env,
     input: null,
@@ -18,6 +18,19 @@ test('a killed CLI takes along the servers that it started', async () => {
     onEvent,
     onEnd,
   });
+  return { cli, started, ended };
+};
+
+test('a CLI that does not heed its stop is ended by force', async () => {
+  const { cli, started, ended } = run(`trap '' TERM; echo '{}'; sleep 60`);
+  await started;
+  cli.stop();
+  expect(await ended).toEqual({ code: 137 });
+});
+
+test('a killed CLI takes along the servers that it started', async () => {
+  // The server keeps the CLI's outputs open, and does not heed signals that can be ignored.
+  const { started, ended } = run(`(trap '' TERM HUP; sleep 60) & echo "{\\"cli\\":$$,\\"server\\":$!}"; wait`);
   const { cli, server } = (await started) as { cli: number; server: number };
   process.kill(cli, 'SIGKILL');
   expect(await ended).toEqual({ code: 137 });

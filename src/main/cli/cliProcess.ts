@@ -125,15 +125,9 @@ export class CliProcess {
     this.#child.stdin?.end();
   }
 
-  stop(): void {
-    const { pid } = this.#child;
-    if (!pid || !this.#isAlive) return;
-    if (!signalGroup(pid, 'SIGTERM')) this.#child.kill('SIGKILL');
-  }
-
-  /** For a CLI that has not heeded `stop`. */
-  kill(): void {
-    if (this.#child.pid && this.#isAlive) signalGroup(this.#child.pid, 'SIGKILL');
+  /** Politely, then by force. */
+  stop(graceMs?: number): void {
+    if (this.#child.pid && this.#isAlive) killTree(this.#child.pid, 'SIGTERM', graceMs);
   }
 }
 

@@ -64,15 +64,19 @@ const startHeir = (): Socket => {
 export const isTracked = (pid: number): boolean => groups.has(pid);
 
 /**
- * Asks the group to end, and ends it by force when it has not after `KILL_GRACE_MS`. An interactive shell ignores SIGTERM,
+ * Asks the group to end, and ends it by force when it has not after `graceMs`. An interactive shell ignores SIGTERM,
  * or dies of it and leaves the programs in its background; to SIGHUP, sent by closing terminals, it ends them first.
  */
-export const killTree = (pid: number, signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM'): void => {
+export const killTree = (
+  pid: number,
+  signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM',
+  graceMs: number = KILL_GRACE_MS,
+): void => {
   if (!isTracked(pid)) return;
   signalGroup(pid, signal);
   setTimeout(() => {
     if (!isTracked(pid)) return;
     signalGroup(pid, 'SIGKILL');
     forgetGroup(pid);
-  }, KILL_GRACE_MS).unref();
+  }, graceMs).unref();
 };

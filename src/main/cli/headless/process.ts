@@ -1,7 +1,6 @@
 import { lineSplitter } from '@halvek/shared/lines';
 import type { JsonObject } from '../../common/jsonFields.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../cliProcess.ts';
-import { KILL_GRACE_MS } from '../processGroup.ts';
 import { RunOutput } from '../runOutput.ts';
 import { withoutServer } from './events.ts';
 import type { OneShotPlan, StreamPlan } from './plan.ts';
@@ -32,7 +31,6 @@ export class SessionProcess {
   /** Also when it could not be started. */
   readonly ended: Promise<ProcessEnd>;
   readonly #process: CliProcess | undefined;
-  #isStopping = false;
 
   constructor({ plan, program, servers, onOutput }: SessionOptions<StreamPlan | OneShotPlan>, start: Start) {
     const { promise, resolve: onEnd } = Promise.withResolvers<ProcessEnd>();
@@ -65,14 +63,9 @@ export class SessionProcess {
     this.#process?.write(text); // when it can't take it, its end tells why
   }
 
-  /** Politely, then by force. */
   stop(): void {
-    if (this.#isStopping) return;
-    this.#isStopping = true;
     this.#process?.endInput();
     this.#process?.stop();
-    const forced = setTimeout(() => this.#process?.kill(), KILL_GRACE_MS);
-    void this.ended.then(() => clearTimeout(forced));
   }
 }
 

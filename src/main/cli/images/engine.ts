@@ -80,12 +80,10 @@ export const runChild = async (cli: ImageCli, job: ImageJob): Promise<{ code: nu
   }
 
   let failure: ImageError | undefined;
-  let forced: NodeJS.Timeout | undefined;
   const stop = (why: ImageError) => {
     if (failure) return;
     failure = why;
-    child.stop();
-    forced = setTimeout(() => child.kill(), KILL_GRACE_MS);
+    child.stop(KILL_GRACE_MS);
   };
   const cancel = () => stop(canceled());
   signal.addEventListener('abort', cancel);
@@ -93,7 +91,6 @@ export const runChild = async (cli: ImageCli, job: ImageJob): Promise<{ code: nu
 
   const { code, error } = await ended;
   clearTimeout(deadline);
-  clearTimeout(forced);
   signal.removeEventListener('abort', cancel);
   if (error) throw notStarted(error);
   if (failure) throw failure;
