@@ -7,7 +7,7 @@
  *   const { phone, companion } = await day.setUp(app);
  *   const missionId = await day.begin(app);
  */
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { answers, asksPeer } from '../bots/team.ts';
@@ -103,16 +103,20 @@ export const prepareDay = async () => {
     openCompanion(),
     freePort(),
   ]);
-  onTestFinished(async () => {
+  const everythingStops = async () => {
     site.close();
     voice.stop();
-    await Promise.all([decisions.stop(), relay.kill(), companion.close()]);
-  });
+    await Promise.all([decisions.stop(), relay.kill()]);
+  };
+  onTestFinished(everythingStops);
+  onTestFinished(companion.close);
   Object.assign(site.pages, CUSTOMER_PAGES);
   decisions.reply = { answers: DECISIONS };
   decisions.others = voice.listener;
+  mkdirSync(`${folder}/tmp`);
   const env = {
     ...home.env,
+    TMPDIR: `${folder}/tmp`,
     ...voice.env,
     ...decisions.env,
     EVU_REMOTE_API_URL: relay.url,
@@ -135,6 +139,14 @@ export const prepareDay = async () => {
       const app = await startApp({ folder, env });
       onTestFinished(() => app.discard());
       return app;
+    },
+
+    /** All outside services, and the site. */
+    everythingStops,
+    everythingComesBack: async () => {
+      site.reopen();
+      voice.restart();
+      await Promise.all([decisions.listen(decisions.port), relay.start()]);
     },
 
     /** What a person does once. */

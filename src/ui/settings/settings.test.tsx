@@ -54,6 +54,15 @@ test('two quick changes of one record keep each other', async () => {
   expect(saved()[0]!.contextEngine).toHaveProperty('pilotSearchCharBudget'); // what the page doesn't show
 });
 
+test('no program is called missing before anybody has looked for it', async () => {
+  const found = Promise.withResolvers<[]>();
+  await open({ 'app:detectClis': () => found.promise });
+  const programs = section('Providers & accounts');
+  expect(programs.textContent).toMatch(/^(?=.*Detecting…)(?!.*(?:Not installed|Install with))/s);
+  found.resolve([]);
+  await within(programs).findAllByText('Not installed');
+});
+
 test('a key is saved when the field is left, once; then the programs are looked for again', async () => {
   let refused = false;
   const bridge = await open({

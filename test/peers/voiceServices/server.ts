@@ -65,7 +65,8 @@ export const startVoiceServices = async () => {
     }
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  const url = `http://127.0.0.1:${port}`;
 
   const hangUp = () => sockets.clients.forEach((client) => client.terminate());
   return {
@@ -85,5 +86,6 @@ export const startVoiceServices = async () => {
       hangUp();
       server.close().closeAllConnections();
     },
+    restart: () => void server.listen(port, '127.0.0.1'),
   };
 };

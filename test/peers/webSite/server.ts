@@ -47,7 +47,8 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     (request, response) => void answer(request, response),
   );
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const at = (host: string) => `${tls ? 'https' : 'http'}://${host}:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  const at = (host: string) => `${tls ? 'https' : 'http'}://${host}:${port}`;
   return {
     origin: at('localhost'),
     otherSite: at('127.0.0.1'),
@@ -59,6 +60,7 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
       server.close();
       server.closeAllConnections();
     },
+    reopen: () => void server.listen(port, '127.0.0.1'),
   };
 };
 export type WebSite = Awaited<ReturnType<typeof startWebSite>>;

@@ -42,7 +42,7 @@ export function MaestroSection({ settings: { maestro, maestroModel } }: { settin
             return save({ maestro: value, maestroModel: nextMaestroModel(maestroModel, next) });
           }}
         />
-        {line.kind !== 'none' && (
+        {clis.length > 0 && line.kind !== 'none' && (
           <p className={`row ${line.kind === 'auto' ? 'faint' : 'warn'}`} role="status">
             {line.kind !== 'auto' && <TriangleAlert className="icon icon-12" />}
             {lineText(line, t)}

@@ -17,6 +17,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
   const canLogIn = useApp((state) => state.activeWorkspaceId !== null);
   const [scanning, scan] = useScan();
   const { loggingIn, failed, logIn } = useLogin();
+  const isUnknown = scanning && clis.length === 0;
   const cli = (adapter: string) => clis.find((info) => info.adapter === adapter);
   const installCommands = useInstallCommands(PROVIDER_ADAPTERS.some((adapter) => cli(adapter)?.installed === false));
 
@@ -43,6 +44,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
             adapter={adapter}
             cli={cli(adapter)}
             installCommand={installCommands[adapter]}
+            isUnknown={isUnknown}
             canLogIn={canLogIn}
             loggingIn={loggingIn.includes(adapter)}
             loginFailed={failed === adapter}
@@ -51,7 +53,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
             {keyRows[adapter]}
           </ProviderRow>
         ))}
-        <ShellRow cli={cli('shell')} />
+        <ShellRow cli={cli('shell')} isUnknown={isUnknown} />
         <EvuPlanProviderRow />
       </ul>
       <Button variant="outline" className="justify-self-start" disabled={scanning} onClick={scan}>

@@ -9,6 +9,8 @@ interface ProviderRowProps {
   adapter: VendorAdapterId;
   cli: CliInfo | undefined;
   installCommand: string;
+  /** Nobody has looked for it yet. */
+  isUnknown: boolean;
   canLogIn: boolean;
   loggingIn: boolean;
   loginFailed: boolean;
@@ -18,17 +20,21 @@ interface ProviderRowProps {
 }
 
 export function ProviderRow(props: ProviderRowProps) {
-  const { adapter, cli, installCommand, canLogIn, loggingIn, loginFailed, onLogin, children } = props;
+  const { adapter, cli, isUnknown, installCommand, canLogIn, loggingIn, loginFailed, onLogin, children } = props;
   const t = useText();
   const installed = cli?.installed === true;
   const needsSetup = installed && cli.needsSetup;
   const connected = installed && !needsSetup && cli.loggedIn === true;
   return (
     <li className="provider">
-      <StatusIcon installed={installed} connected={connected} />
+      {isUnknown ? <i className="spinner" /> : <StatusIcon installed={installed} connected={connected} />}
       <b className="name capitalize">{adapter}</b>
       <Detail cli={cli} />
-      <StatusChip installed={installed} connected={connected} />
+      {isUnknown ? (
+        <span className="dim">{t('settings.detecting')}</span>
+      ) : (
+        <StatusChip installed={installed} connected={connected} />
+      )}
       {installed && (
         <Button
           variant="outline"
@@ -41,7 +47,7 @@ export function ProviderRow(props: ProviderRowProps) {
           {t('settings.login')}
         </Button>
       )}
-      {!installed && (
+      {!installed && !isUnknown && (
         <p className="dim">
           {t('settings.installWith')} <code className="ink select-all">{installCommand}</code>
         </p>
@@ -85,13 +91,13 @@ function Detail({ cli, missing = '' }: { cli: CliInfo | undefined; missing?: str
   );
 }
 
-export function ShellRow({ cli }: { cli: CliInfo | undefined }) {
+export function ShellRow({ cli, isUnknown }: Pick<ProviderRowProps, 'cli' | 'isUnknown'>) {
   const t = useText();
   return (
     <li className="provider">
       {cli?.installed ? <Check className="icon online" /> : <X className="icon faint" />}
       <b className="name">shell</b>
-      <Detail cli={cli && { ...cli, path: null }} missing={t('settings.missing')} />
+      <Detail cli={cli && { ...cli, path: null }} missing={t(isUnknown ? 'settings.detecting' : 'settings.missing')} />
     </li>
   );
 }

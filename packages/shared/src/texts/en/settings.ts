@@ -8,6 +8,7 @@ export const settings = {
   connected: 'Connected',
   needsLogin: 'Needs login',
   notInstalled: 'Not installed',
+  detecting: 'Detecting…',
   installWith: 'Install with:',
   login: 'Log in in-app',
   loginNoWorkspace: 'Open a workspace first',

@@ -11,6 +11,7 @@ export const settings: Translation<typeof en> = {
   connected: 'Conectado',
   needsLogin: 'Precisa de login',
   notInstalled: 'Não instalado',
+  detecting: 'Detectando…',
   installWith: 'Instale com:',
   login: 'Fazer login no app',
   loginNoWorkspace: 'Abra um workspace primeiro',

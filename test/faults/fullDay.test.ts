@@ -1,0 +1,169 @@
+/** What happens to the app in the middle of a day on which everything is in use. */
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { startedIn } from '../support/agentsAtWork.ts';
+import { BRIDGE_TOKEN, PLUGIN_KEY, prepareDay } from '../support/fullDay.ts';
+import { isRunning } from '../support/isRunning.ts';
+import { answer, openAddresses } from '../support/strangers.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { type App, portFile, until } from '../support/window.ts';
+
+const ROUNDS = Number(process.env.EVU_KILLS ?? 3);
+const KEYS = { openaiApiKey: 'marked-openai-key', geminiApiKey: 'marked-gemini-key', groqApiKey: 'marked-groq-key' };
+const TOKENS = { figma: 'marked-figma-token', supabase: 'marked-supabase-token', vercel: 'marked-vercel-token' };
+const PASSWORD = 'marked-password';
+
+/** Fills in every secret that the settings and the workspace take, and a password at the site. */
+const enterSecrets = async (app: App, site: string) => {
+  const figma = { id: 'f', name: 'F', mode: 'token', personalAccessToken: TOKENS.figma, fileUrls: [], notes: '' };
+  const supabase = { id: 's', name: 'S', authMode: 'pat', personalAccessToken: TOKENS.supabase, notes: '' };
+  const vercel = { id: 'v', name: 'V', authMode: 'token', accessToken: TOKENS.vercel, notes: '' };
+  const none = { organizationId: null, projectRef: null, teamId: null, projectId: null, projectName: null };
+  await app.evaluate(`(async () => {
+    const { workspaces: [{ id: workspaceId }] } = await evu.app.snapshot();
+    await evu.settings.set(${JSON.stringify(KEYS)});
+    await evu.workspace.setFigmaSources(workspaceId, [${JSON.stringify(figma)}]);
+    await evu.supabase.connect(workspaceId, ${JSON.stringify({ ...supabase, ...none })});
+    await evu.vercel.connect(workspaceId, ${JSON.stringify({ ...vercel, ...none })});
+    const { accounts: [{ id: accountId }] } = await evu.webSessions.list();
+    await evu.webSessions.openAccount({ accountId, workspaceId });
+  })()`);
+  const page = await app.pageAt(site);
+  await page.send('Page.navigate', { url: `${site}/login` });
+  await page.click('input[name=user]');
+  await page.type(`tester\t${PASSWORD}`);
+  await page.click('Sign in');
+};
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).flatMap((name): [string, string][] => {
+    const file = statSync(`${folder}/${name}`, { throwIfNoEntry: false });
+    return file?.isFile() ? [[name, readFileSync(`${folder}/${name}`, 'latin1')]] : [];
+  });
+
+/** The homes, sockets and settings that the app has made for agents. */
+const privateFolders = (folder: string) => readdirSync(`${folder}/tmp`).filter((name) => name.startsWith('evu-'));
+
+test.skipIf(lacks('certificates'))(
+  'strangers, outages and a crash of the browser change nothing, no secret strays, and the evening leaves nothing',
+  { timeout: 400_000 },
+  async () => {
+    const day = await prepareDay();
+    const { folder, relay, decisions, voice, site } = day;
+    const app = await day.start();
+    const { phone, companion } = await day.setUp(app);
+    await enterSecrets(app, site.origin);
+    await day.begin(app);
+    await until('the customer’s note', () => site.got('/customers/18/notes').length > 0);
+
+    // Strangers at every door but the test's own
+    const ownDoor = Number(readFileSync(portFile(folder), 'utf8').split('\n')[0]);
+    const doors = startedIn(folder).flatMap(({ pid }) => openAddresses(pid).filter((address) => address !== ownDoor));
+    expect(doors.length).toBeGreaterThan(5);
+    const words = ['GET / HTTP/1.1\r\nHost: localhost\r\n\r\n', '{"id":1,"method":"listTools","token":"x"}\n'];
+    const answers = await Promise.all(doors.flatMap((door) => words.map((one) => answer(door, one))));
+    expect(answers.filter((text) => /"ok":true|^HTTP\S+ [23]/.test(text))).toEqual([]);
+
+    // Secrets
+    const places: Record<string, string> = {
+      ...Object.fromEntries(filesIn(folder)),
+      log: app.log,
+      processes: JSON.stringify(startedIn(folder)),
+      relay: relay.seen.join(),
+      decisions: JSON.stringify(decisions.frames),
+      voice: JSON.stringify(voice.bodies('/v1/voice/interpret')),
+      companion: JSON.stringify(await companion.evaluate(`api('GET', '/api/snapshot').then((all) => [all, heard])`)),
+    };
+    const placesOf = (secret: string) => Object.keys(places).filter((place) => places[place]!.includes(secret));
+    const everywhere = [...Object.values(KEYS), TOKENS.figma, PASSWORD, BRIDGE_TOKEN, PLUGIN_KEY, 'Phoned yesterday'];
+    expect(await app.evaluate('evu.settings.get()')).toMatchObject(KEYS);
+    expect(site.got('/login').map((form) => form.get('password'))).toContain(PASSWORD);
+    expect(everywhere.flatMap(placesOf)).toEqual([]);
+    expect([decisions.key, phone.qr.ps].map(placesOf)).toEqual([['relay'], ['relay']]);
+    // The agents' own settings, which go with them
+    const ofAgents = [TOKENS.supabase, TOKENS.vercel].flatMap(placesOf);
+    expect(ofAgents).not.toEqual([]);
+    expect(ofAgents.filter((place) => !/^tmp\/evu-(?:maestro|pane-mcp)-\w+\/mcp.json$/.test(place))).toEqual([]);
+    expect(ofAgents.filter((place) => statSync(`${folder}/${place}`).mode & 0o077)).toEqual([]);
+
+    // All that lies outside goes, and comes back
+    await app.click('Settings');
+    await app.sees('Online');
+    await day.everythingStops();
+    await app.sees('Connecting…');
+    expect(await app.evaluate(`__halvek.run('open settings')`)).toEqual({ say: 'Opening settings.' });
+    await day.everythingComesBack();
+    await app.sees('Online', 90_000);
+    await phone.connect();
+    await phone.call('snapshot');
+    await decisions.connected();
+
+    // The browser goes, and the work goes on
+    const atWork = () =>
+      app.evaluate(`Promise.all([evu.plugins.integrationStatus(), evu.bots.activeRuns(), evu.app.snapshot()]).then(
+        ([{ statuses }, { runs }, { panes }]) => [
+          statuses[0].pid, runs[0].runId, ...panes.flatMap(({ id, adapter, status }) => (adapter === 'browser' ? [] : [id, status])),
+        ])`);
+    const before = await atWork();
+    await app.crash('Browser.crash');
+    expect(await atWork()).toEqual(before);
+    await app.click('Card Log · Moves');
+    await (await app.pageAt('http://card-log.plugin.localhost/')).sees('Moved: Greeting');
+    await app.evaluate(`Promise.all([evu.webSessions.list(), evu.app.snapshot()]).then(([{ accounts }, { workspaces }]) =>
+      evu.webSessions.openAccount({ accountId: accounts[0].id, workspaceId: workspaces[0].id }))`);
+    await app.pageAt(site.origin);
+
+    // The evening
+    day.mark('evening');
+    await app.waitFor(`evu.bots.schedules().then(({ schedules }) => schedules[0].lastStatus === 'ok')`);
+    const asked = Date.now();
+    await app.quit();
+    expect(Date.now() - asked).toBeLessThan(6000); // 4 s, and what a busy machine adds
+    await until('the end of all processes', () => startedIn(folder).length === 0, 5000);
+    expect(privateFolders(folder)).toEqual([]);
+    expect(app.log).not.toMatch(/exception|rejection/i);
+    expect(day.failures()).toBeNull();
+  },
+);
+
+test.skipIf(lacks('certificates'))(
+  'killed at any moment of the day, it starts again with all that was there, and nothing of before runs on',
+  { timeout: 200_000 + ROUNDS * 40_000 },
+  async () => {
+    const day = await prepareDay();
+    const { folder, relay } = day;
+    let app = await day.start();
+    const { phone } = await day.setUp(app);
+    const kept = () =>
+      app.evaluate(`Promise.all([evu.bots.list(), evu.bots.taughtSkills(), evu.bots.schedules(), evu.plugins.list(),
+        evu.webSessions.list(), evu.remote.listDevices()]).then(([{ bots }, skills, { schedules }, { plugins }, { accounts, grants }, phones]) =>
+        [bots, skills, schedules, plugins, accounts, grants, phones].map((list) => list.length))`);
+    const before = await kept();
+    expect(before).toEqual([2, 1, 1, 1, 1, 1, 1]);
+
+    for (let round = 0; round < ROUNDS; round++) {
+      const missionId = await day.begin(app);
+      await wait(Math.random() * 10_000);
+      const stranded = startedIn(folder);
+      const homes = privateFolders(folder);
+      await app.stop('SIGKILL');
+      app = await day.start();
+      await until('the end of all that ran before', () => !stranded.some(({ pid }) => isRunning(pid)), 5000);
+      await until('the end of their homes', () => !privateFolders(folder).some((name) => homes.includes(name)), 5000);
+      for (const name of ['evu.db', 'context.db']) {
+        const database = new DatabaseSync(`${folder}/data/${name}`, { readOnly: true });
+        expect(database.prepare('PRAGMA integrity_check').get()).toEqual({ integrity_check: 'ok' });
+        database.close();
+      }
+      expect(await kept()).toEqual(before);
+      const { missions, panes } = await app.evaluate('evu.app.snapshot()');
+      expect(missions.find(({ id }: { id: string }) => id === missionId).status).toBe('paused');
+      expect(panes.filter(({ status }: { status: string }) => status === 'thinking')).toEqual([]);
+      expect((await app.evaluate('evu.bots.activeRuns()')).runs).toEqual([]);
+      await until('the link to the phone', () => relay.hasDesktop);
+      await phone.call('snapshot');
+    }
+  },
+);
