@@ -61,6 +61,26 @@ test('a message to a finished mission reopens it, from its maestro pane too', as
   expect(state.maestros.liveMaestro('m1')).toBe(maestro.run);
 });
 
+test('the message that reopens a mission outlives a start that fails or is paused, and is told once', async () => {
+  const { state, maestro } = maestroState({ missions: [aMission({ status: 'done' })] });
+  maestro.detection = { installed: true, ready: false, reason: 'Not logged in' };
+  await state.missions.sendUserMessage('m1', 'Add a footer');
+  expect(state.missions.requireMission('m1').status).toBe('failed');
+
+  maestro.detection = { installed: true, ready: true };
+  const sent = state.missions.sendUserMessage('m1', 'A blue one');
+  state.missions.pauseMission('m1');
+  await sent;
+  expect(maestro.runs).toEqual([]);
+
+  await state.missions.resumeMission('m1');
+  expect(maestro.run.options.brief).toContain('User message: Add a footer\n\nA blue one');
+  state.missions.pauseMission('m1');
+  await state.missions.resumeMission('m1');
+  expect(maestro.runs).toHaveLength(2);
+  expect(maestro.run.options.brief).not.toContain('footer');
+});
+
 test('a finished mission without budget stays closed and says why', async () => {
   const { state, snapshot, pushed } = maestroState({ missions: [aMission({ status: 'done', usd: 2, maxUsd: 2 })] });
   snapshot.settings.locale = 'en';

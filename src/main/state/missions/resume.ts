@@ -7,6 +7,9 @@ import { executorPaneAlive, externalKillText, resumeText } from './resumeText.ts
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store }: StateContext): MissionResume => {
+  /** The messages that have reopened missions, until a maestro begins with them: its start can fail or be cut short. */
+  const unread = new Map<string, string>();
+
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
   /** Work that ended with the old run has to be done again. */
@@ -40,12 +43,16 @@ export const createResume = ({ state, store }: StateContext): MissionResume => {
         : mission.status === 'paused' || state.missions.missionReopenable(missionId);
     if (!mayResume) return mission;
 
+    const messages = [unread.get(missionId), userMessage].filter((text) => text !== undefined);
+    const message = messages.length > 0 ? messages.join('\n\n') : undefined;
+    if (message !== undefined) unread.set(missionId, message);
+
     const budgetResume = missionStoppedByBudget(mission);
     if (mission.status !== 'paused') {
       reopenTasks(missionId, externalKill !== undefined);
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
     }
-    if (userMessage !== undefined) {
+    if (message !== undefined) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
       state.maestros.stopMaestro(missionId);
     }
@@ -53,14 +60,16 @@ export const createResume = ({ state, store }: StateContext): MissionResume => {
 
     const tasks = tasksOf(missionId);
     const isDelivered = tasks.length > 0 && tasks.every(({ status }) => status === 'done');
-    if (userMessage === undefined && isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0) {
+    if (message === undefined && isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0) {
       return state.missions.finishMission(missionId);
     }
     if (mission.maestro === 'mock') return state.missions.startMission(missionId);
     const text = externalKill
       ? externalKillResumeContext(missionId, externalKill.code)
-      : resumeContext(missionId, budgetResume, userMessage);
-    return state.maestros.runMaestroMission(mission, text, true);
+      : resumeContext(missionId, budgetResume, message);
+    await state.maestros.runMaestroMission(mission, text, true);
+    if (state.maestros.liveMaestro(missionId)) unread.delete(missionId);
+    return mission;
   };
 
   return {
