@@ -29,7 +29,7 @@ export interface Panes {
   closePane(paneId: string): Promise<boolean>;
   /**
    * Closes every pane that matches, also those that open meanwhile. For the end of a whole workspace or mission: no card
-   * is released and no observer is told.
+   * is released.
    */
   closePanesWhere(matches: (pane: Pane) => boolean): Promise<void>;
 

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { MissionStatus } from '@halvek/shared/domain/mission';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import type { BrowserPanesPort } from './annotations.ts';
 import { normalizeAppUrl } from './appUrl.ts';
@@ -121,6 +122,14 @@ describe('opening and closing', () => {
     panes.close = async () => void state.workspaces.openWorkspace('/project');
     await state.workspaces.closeWorkspace('w1');
     expect(state.workspaces.findWorkspace('w1')?.closed).toBeUndefined();
+  });
+
+  test('a mission that is about to start does not begin in a workspace that closes', async () => {
+    const { state, maestro } = maestroState({ missions: [aMission()] });
+    const start = state.missions.startMission('m1');
+    await state.workspaces.closeWorkspace('w1');
+    expect(await start).toMatchObject({ status: 'draft' });
+    expect(maestro.runs).toEqual([]);
   });
 
   test('a new folder gets its own record, and a tab switch moves nothing but the active id', () => {
