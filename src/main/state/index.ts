@@ -107,15 +107,20 @@ export class AppState extends Engines {
   }: AppStateOptions) {
     super();
     followLanguage(() => this.uiLocale());
-    let isUnsaved = false;
+    let unsaved: Pushes['state:unsaved'] = false;
+    /** Again after each save: a window may have been opened meanwhile. */
+    const tellUnsaved = (what: typeof unsaved) => {
+      if (what || unsaved) broadcast('state:unsaved', what);
+      unsaved = what;
+    };
     this.#saves = new SaveQueue({
       save: (dirty) => {
         repo.save(snapshot, dirty);
-        if (isUnsaved) broadcast('state:unsaved', (isUnsaved = false));
+        tellUnsaved(repo.losesSecrets ? 'secrets' : false);
       },
       onError: (error) => {
         console.error('[state] save failed; trying again:', error);
-        broadcast('state:unsaved', (isUnsaved = true));
+        tellUnsaved('changes');
       },
       now,
     });

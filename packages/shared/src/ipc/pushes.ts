@@ -49,8 +49,11 @@ export interface DesktopStrip extends Pick<
 export interface WindowPushes {
   /** Whole values of the keys that changed. */
   'state:patch': Partial<AppSnapshot>;
-  /** Whether changes could not be written, such as to a full disk. The app goes on trying. */
-  'state:unsaved': boolean;
+  /**
+   * "changes" could not be written, such as to a full disk; the app goes on trying. New "secrets" are in memory only
+   * while the keyring is locked.
+   */
+  'state:unsaved': 'changes' | 'secrets' | false;
   'mission:update': Mission;
   'task:update': Task;
   'pane:event': PaneEvent;

@@ -9,6 +9,8 @@ import type { Dirty } from './domains.ts';
 /** One that also keeps what bots say and learn has the operations of `RowStores`, too. */
 export interface StateRepository {
   readonly serviceCredentials: ServiceCredentials;
+  /** Whether secrets that the user has entered are lost when the app ends, as the keyring is locked. */
+  readonly losesSecrets?: boolean;
   load(): Promise<AppSnapshot>;
   /** Written when it returns; throws after a rollback. */
   save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;

@@ -29,8 +29,7 @@ const WITH_SECRETS = new Set(['workspaces', 'plugins', 'meta']);
 
 /** The same for rows of the snapshot. */
 export const keepDamaged = (db: DatabaseSync, texts: SealedTexts, damaged: readonly Damaged[], now: number): void => {
-  const seal = ({ table, key, text }: Damaged) =>
-    (WITH_SECRETS.has(table) && texts.seal(text, `damaged/${table}/${key}`)) || text;
+  const seal = ({ table, text }: Damaged) => (WITH_SECRETS.has(table) && texts.sealText(text)) || text;
   setAside(
     db,
     damaged.map((row) => ({ ...row, text: seal(row) })),

@@ -78,6 +78,9 @@ export const createSqliteRepository = ({
   return {
     db,
     serviceCredentials,
+    get losesSecrets() {
+      return texts.losesSecrets;
+    },
     async load() {
       if (!db.prepare('SELECT 1 FROM meta').get()) {
         const text = readIfPresent(path.join(folder, JSON_FILE));

@@ -199,7 +199,9 @@ test('secrets lie sealed in the file, survive a start without the keyring, and a
   expect(closed.settings.openaiApiKey).toBe('');
   expect(withoutKeyring.serviceCredentials.key).toBe('');
   closed.settings = { ...closed.settings, geminiApiKey: 'NEW-KEY' };
+  expect(withoutKeyring.losesSecrets).toBe(false);
   withoutKeyring.save(closed);
+  expect(withoutKeyring.losesSecrets).toBe(true);
   expect(allBytes()).not.toContain('NEW-KEY');
 
   const repo = open();
@@ -209,6 +211,7 @@ test('secrets lie sealed in the file, survive a start without the keyring, and a
   edit("UPDATE meta SET value = json_set(value, '$.openaiApiKey', 'CLEAR') WHERE key = 'settings'");
   const unsealed = open({ secrets: null });
   unsealed.save(await unsealed.load());
+  expect(unsealed.losesSecrets).toBe(false);
   for (const { db } of opened) db.close(); // a reader would keep the old text in the log
   expect((await open().load()).settings.openaiApiKey).toBe('CLEAR');
   expect(allBytes()).not.toContain('CLEAR');

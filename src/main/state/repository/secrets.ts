@@ -13,6 +13,8 @@ export class SealedTexts {
   readonly #sealed = new Map<string, string>();
   /** By place: what cannot be opened this time. It goes back into the file until the user enters a new value. */
   readonly #unopened = new Map<string, string>();
+  /** The places of new secrets that are in memory only. */
+  readonly #unkept = new Set<string>();
   /** Whether `open` has met a secret in the clear that can be sealed now. */
   metClear = false;
 
@@ -21,12 +23,22 @@ export class SealedTexts {
     this.#secrets = secrets;
   }
 
-  /** "" when it cannot be sealed: the secret is then in memory only, never in the file. */
+  /** Whether secrets that the user has entered are lost when the app ends. */
+  get losesSecrets(): boolean {
+    return this.#unkept.size > 0;
+  }
+
+  /** What the file holds at this place. Never a new secret that cannot be sealed. */
   seal = (clear: string, place: string): string => {
-    const sealed = clear && this.#sealText(clear);
-    if (!sealed) return this.#unopened.get(place) ?? '';
-    this.#unopened.delete(place);
-    return sealed;
+    const sealed = this.sealText(clear);
+    if (sealed) {
+      this.#unopened.delete(place);
+      return sealed;
+    }
+    const kept = this.#unopened.get(place) ?? '';
+    if (clear === '' || clear === kept) this.#unkept.delete(place);
+    else this.#unkept.add(place);
+    return kept;
   };
 
   open = (stored: string, place: string): string => {
@@ -47,11 +59,10 @@ export class SealedTexts {
     }
   };
 
-  #sealText(clear: string): string {
-    const known = this.#sealed.get(clear);
-    if (known !== undefined) return known;
-    if (!this.#secrets) console.error('[state] without the keyring, a new secret lasts until the app ends');
-    const sealed = this.#secrets ? SEALED + this.#secrets.seal(clear).toString('base64') : '';
+  /** "" when there is nothing to seal, or no keyring. */
+  sealText(clear: string): string {
+    if (!clear || !this.#secrets) return '';
+    const sealed = this.#sealed.get(clear) ?? SEALED + this.#secrets.seal(clear).toString('base64');
     this.#sealed.set(clear, sealed);
     return sealed;
   }
@@ -73,7 +84,7 @@ const SECRET_FIELDS = new Set<string>([...SECRET_SETTINGS, 'personalAccessToken'
 export const sealClearSecrets = (state: unknown, texts: SealedTexts): string | null => {
   let found = false;
   const seal = (value: string) => {
-    const sealed = value.startsWith(SEALED) ? '' : texts.seal(value, '');
+    const sealed = value.startsWith(SEALED) ? '' : texts.sealText(value);
     found ||= sealed !== '';
     return sealed || value;
   };
