@@ -208,9 +208,16 @@ const withHook = async (name: string, script: string) => {
   return repository;
 };
 
-test('a failing checkout hook does not block a merge into the current branch', async () => {
-  const { root } = await withHook('post-checkout', 'exit 1');
-  expect(await new WorktreeService(root).merge('mission/a')).toMatchObject({ ok: true });
+test('a failing checkout hook blocks no new worktree and no merge, but is not taken for a missing branch', async () => {
+  const { root, git } = await withHook('post-checkout', 'exit 1');
+  const worktrees = new WorktreeService(root);
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+  expect(existsSync((await worktrees.create('mission/b')).path)).toBe(true);
+  git('branch', 'other');
+  expect(await worktrees.merge('mission/a', 'other')).toMatchObject({ ok: true });
+  expect(git('branch', '--show-current')).toMatch(/^other/);
+  for (const elsewhere of ['missing', 'mission/b'])
+    expect(await worktrees.merge('mission/a', elsewhere)).toMatchObject({ ok: false });
 });
 
 test.each(['pre-merge-commit', 'commit-msg'])('a merge that hangs in %s is cancelled and undone', async (hook) => {

@@ -82,11 +82,11 @@ export class WorktreeService {
         // there at the moment.
         const isOurs = known.path.endsWith(join(this.#worktreesName, basename(path)));
         if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
-        await this.#change('worktree', 'add', '--force', path, branch);
+        await this.#checkOut(branch, path, 'worktree', 'add', '--force', path, branch);
       } else if (await this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`)) {
-        await this.#change('worktree', 'add', path, branch);
+        await this.#checkOut(branch, path, 'worktree', 'add', path, branch);
       } else {
-        await this.#change('worktree', 'add', '-b', branch, path, from);
+        await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
       const warning = await this.#alignSubmodules(path, await this.#top(), true);
@@ -155,7 +155,7 @@ export class WorktreeService {
       const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
       const switches = target !== before || !(await this.#currentBranch()); // a checkout runs hooks, which may fail
       try {
-        if (switches) await this.#change('checkout', target, '--');
+        if (switches) await this.#checkOut(target, this.#root, 'checkout', target, '--');
         if (!(await this.#currentBranch())) {
           throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
         }
@@ -167,6 +167,17 @@ export class WorktreeService {
       const warning = await this.#alignSubmodules(await this.#top(), await this.folderOf(from), false);
       return result(true, `${from} → ${target}${warning ? `. ${warning}` : ''}`);
     });
+  }
+
+  /** When a `post-checkout` hook fails, as that of a missing git-lfs does, git fails too, but has done its work. */
+  async #checkOut(branch: string, folder: string, ...args: string[]): Promise<void> {
+    try {
+      await this.#change(...args);
+    } catch (error) {
+      this.#signal?.throwIfAborted();
+      const present = await git(folder, 'branch', '--show-current').catch(() => ''); // it may not exist
+      if (present.trim() !== branch) throw error;
+    }
   }
 
   async #mergeOrUndo(from: string): Promise<void> {
