@@ -14,15 +14,19 @@ export const stripAnsi = (text: string): string => text.replace(CONTROL_SEQUENCE
 const TEXT_WINDOW = 4000;
 const GATE_WINDOW = 1500;
 
-/** Finds the question that a program waits on, in the end of its raw output. A menu may be better read elsewhere. */
-export const detectPrompt = (raw: string, findMenu = printedMenu): PendingPrompt | null => {
+/** Finds the question that a program waits on, in the end of its raw output. Some may be better read elsewhere. */
+export const detectPrompt = (
+  raw: string,
+  findMenu = printedMenu,
+  findLimit = detectUsageLimit,
+): PendingPrompt | null => {
   const text = stripAnsi(raw).slice(-TEXT_WINDOW);
   const lines = text.split('\n').map((line) => line.trimEnd());
   const lastLine = lines.findLast(Boolean)?.trim() ?? '';
   return (
     detectStartupGate(text) ??
     findMenu(lines) ??
-    detectUsageLimit(lines) ??
+    findLimit(lines) ??
     (YES_NO_QUESTION.test(lastLine) ? { kind: 'confirm', question: lastLine, choices: ['yes', 'no'] } : null) ??
     (isPasswordPrompt(lastLine) ? { kind: 'password', question: lastLine, choices: [] } : null)
   );
@@ -103,7 +107,8 @@ export const printedMenu = (lines: readonly string[]): PendingPrompt | null => {
   return { kind: 'choice', question: above.filter(Boolean).join('\n').trim(), choices: menu.map(({ label }) => label) };
 };
 
-const USAGE_LIMIT_RE = /you['’]ve\s+(?:hit|used|reached)\s+your\s+(?:usage\s+)?limit/i;
+/** Where a CLI moves the cursor from word to word, its output has no blanks. */
+const USAGE_LIMIT_RE = /you['’]ve\s*(?:hit|used|reached)\s*your\s*(?:usage\s*)?limit/i;
 
 export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {
   const last = lines.slice(-14);

@@ -115,6 +115,16 @@ test('a menu that blinks is found, stays through a late line of the transcript, 
   expect(prompts()).toEqual(['choice', null]);
 });
 
+test('a used-up limit is read from the screen, until it is answered', async () => {
+  const { session, print } = withScreen('claude');
+  const words = "You've hit your usage limit · resets 3pm".replaceAll(' ', '\x1b[1C');
+  print(`\x1b[2J\x1b[9H❯\x1b[1CGo\x1b[10H${words}\x1b[12HWorked for 1s\x1b[22H────\x1b[23H❯\x1b[1C`);
+  expect(session.pending).toMatchObject({ kind: 'text', question: "You've hit your usage limit · resets 3pm" });
+  session.write('go on\r');
+  print('\x1b[23H❯\x1b[1C\x1b[K');
+  expect(session.pending).toBeNull();
+});
+
 test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
   const { session, print, typed } = withScreen('gemini');
   const sent = session.send('hello');

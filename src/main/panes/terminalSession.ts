@@ -7,7 +7,14 @@ import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
 import { hasKnownScreen, inputLineOn, isSameQuestion, type Menu, menuOn, waitsForPrompt } from './agentScreen.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
-import { agentBusyIn, detectPrompt, looksLikeAgentIdle, looksLikeShellPrompt, printedMenu } from './detect.ts';
+import {
+  agentBusyIn,
+  detectPrompt,
+  detectUsageLimit,
+  looksLikeAgentIdle,
+  looksLikeShellPrompt,
+  printedMenu,
+} from './detect.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
@@ -224,7 +231,21 @@ export class TerminalSession {
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
       menuOn(this.#rows()) ?? (hasKnownScreen(this.#adapterId) ? null : printedMenu(lines));
-    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu);
+    // The output tells that it was said since the last answer, and the screen in which words.
+    const findLimit = (lines: readonly string[]) => {
+      const found = detectUsageLimit(lines);
+      return found && hasKnownScreen(this.#adapterId) ? this.#limitOnScreen() : found;
+    };
+    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu, findLimit);
+  }
+
+  #limitOnScreen(): PendingPrompt | null {
+    const rows = this.#rows();
+    const paragraphs = rows
+      .slice(0, inputLineOn(rows)?.row)
+      .join('\n')
+      .split(/\n{2,}/);
+    return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;
   }
 
   #lookForPrompt() {
