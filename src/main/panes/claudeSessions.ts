@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
+import { emptyMetrics, type Pane, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { readJson } from '../cli/logins.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { countOf, objectOf, textOf } from '../common/jsonFields.ts';
@@ -17,8 +17,10 @@ import type { PaneWatcher } from './terminalSession.ts';
 export class ClaudeSessions implements PaneWatcher {
   readonly #pane: Pick<Pane, 'id' | 'cwd' | 'model'>;
   readonly #sink: PaneSink;
-  readonly #onSession: (sessionId: string) => void;
+  readonly #onSession: (sessionId: string, spent?: PaneMetrics) => void;
   readonly #startedAt = Date.now();
+  /** When the present session was last seen to go on. */
+  #seenAt = this.#startedAt;
   #sessionId: string;
   #watcher: ClaudeUsageWatcher;
   #processFile: string | undefined;
@@ -29,7 +31,7 @@ export class ClaudeSessions implements PaneWatcher {
     pane: Pick<Pane, 'id' | 'cwd' | 'model'>,
     sessionId: string,
     sink: PaneSink,
-    onSession: (sessionId: string) => void,
+    onSession: (sessionId: string, spent?: PaneMetrics) => void,
   ) {
     this.#pane = pane;
     this.#sessionId = sessionId;
@@ -47,9 +49,11 @@ export class ClaudeSessions implements PaneWatcher {
     this.#watcher.look();
     if (this.#isLooking) return;
     this.#isLooking = true;
+    const now = Date.now();
     const sessionId = await this.#presentSession();
     this.#isLooking = false;
-    if (sessionId && sessionId !== this.#sessionId && !this.#disposed) this.#goOnWith(sessionId);
+    if (sessionId === this.#sessionId) this.#seenAt = now;
+    else if (sessionId && !this.#disposed) this.#goOnWith(sessionId);
   }
 
   async #presentSession(): Promise<string | undefined> {
@@ -73,13 +77,25 @@ export class ClaudeSessions implements PaneWatcher {
     const { id: paneId, cwd, model } = this.#pane;
     this.flush();
     this.#watcher.dispose();
-    // The new transcript may have begun before we saw it. One from before the pane is a session that was resumed.
-    const path = claudeSessionFile(cwd, sessionId);
-    const isNew = !existsSync(path) || statSync(path).birthtimeMs > this.#startedAt;
-    this.#watcher = new ClaudeUsageWatcher(paneId, cwd, model, this.#sink, sessionId, isNew);
     this.#sessionId = sessionId;
-    this.start();
-    this.#sink({ type: 'metrics', paneId, metrics: emptyMetrics() }); // its context is empty
+    // The transcript of a new session may have begun before we saw it. An older one was resumed.
+    const path = claudeSessionFile(cwd, sessionId);
+    const isNew = !existsSync(path) || statSync(path).birthtimeMs > this.#seenAt;
+    if (isNew) {
+      this.#watcher = new ClaudeUsageWatcher(paneId, cwd, model, this.#sink, sessionId, true);
+      this.start();
+      this.#sink({ type: 'metrics', paneId, metrics: emptyMetrics() }); // its context is empty
+      return;
+    }
+    let isTold = false;
+    const sink: PaneSink = (event) => {
+      // Its first totals are those of its past, which was spent elsewhere or is counted already.
+      if (event.type === 'metrics' && !isTold) this.#onSession(sessionId, event.metrics);
+      isTold ||= event.type === 'metrics';
+      this.#sink(event);
+    };
+    this.#watcher = new ClaudeUsageWatcher(paneId, cwd, model, sink, sessionId);
+    this.#watcher.start();
   }
 
   flush(): void {

@@ -7,7 +7,7 @@ import { countOf, isObject, type JsonObject, listOf, objectOf, textOf } from '..
 import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
-import { JsonlFollower } from './jsonl.ts';
+import { JsonlFollower, type JsonlReader } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
 /** Claude Code may write its transcript only with the first prompt, which can be hours away. */
@@ -33,6 +33,8 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   readonly #subAgents = new Map<string, JsonlFollower>();
   /** Until they have ended, the end of a turn is not the end of the work. */
   #hasBackgroundAgents = false;
+  /** How many files still have an earlier part to be read. Until then the totals are incomplete. */
+  #histories = 0;
   #isFollowing = false;
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
@@ -43,8 +45,16 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#fallbackModel = fallbackModel;
     this.#sink = sink;
     this.#path = claudeSessionFile(cwd, sessionId);
-    const reader = { record: this.#consume, historyRead: () => this.#tellMetrics() };
-    this.#follower = new JsonlFollower(this.#path, reader, isNew ? 0 : sizeOf(this.#path));
+    this.#follower = this.#followerOf(this.#path, this.#consume, isNew ? 0 : sizeOf(this.#path));
+  }
+
+  #followerOf(path: string, record: JsonlReader['record'], historyBytes: number): JsonlFollower {
+    if (historyBytes) this.#histories++;
+    const historyRead = () => {
+      this.#histories--;
+      this.#tellMetrics();
+    };
+    return new JsonlFollower(path, { record, historyRead }, historyBytes);
   }
 
   start(): void {
@@ -80,7 +90,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
         if (!isHistory) this.#tellMetrics();
       };
       const path = join(folder, name);
-      const follower = new JsonlFollower(path, { record, historyRead: () => this.#tellMetrics() }, sizeOf(path));
+      const follower = this.#followerOf(path, record, sizeOf(path));
       this.#subAgents.set(name, follower);
       follower.start();
     }
@@ -180,6 +190,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   }
 
   #tellMetrics() {
+    if (this.#histories) return;
     const usd = [...this.#tokensByModel].reduce((sum, [model, tokens]) => sum + computeUsd(model, tokens), 0);
     this.#metrics.usd = roundHalfUp(usd, 4);
     this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: { ...this.#metrics } });

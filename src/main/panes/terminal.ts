@@ -1,7 +1,7 @@
 import { stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { adapterFor } from '@halvek/adapters/adapters';
-import type { Pane } from '@halvek/shared/domain/pane';
+import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexKey.ts';
 import type { EvuAgentHarness } from '../cli/evuAgent.ts';
 import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
@@ -24,8 +24,8 @@ import { say } from './texts.ts';
 import { isPlainTerminal } from './typist.ts';
 
 export interface TerminalHooks {
-  /** Told the CLI's own session id, with which the pane goes on after a restart. */
-  onSession?: (paneId: string, sessionId: string) => void;
+  /** Told the CLI's own session id, with which the pane goes on after a restart, and what a resumed session had spent. */
+  onSession?: (paneId: string, sessionId: string, spent?: PaneMetrics) => void;
   mcpConfig?: (pane: Pane) => Promise<PaneMcpConfig | string | undefined> | PaneMcpConfig | string | undefined;
   extraEnv?: (pane: Pane) => Promise<Record<string, string>> | Record<string, string>;
   evuHarness?: () => Promise<EvuAgentHarness>;
@@ -183,7 +183,7 @@ export class PtyPaneService implements PaneService {
 
   #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, eventsPath?: string): PaneWatcher | undefined {
     const { id, adapter, cwd, model, sessionId } = pane;
-    const onSessionId = (found: string) => this.#hooks.onSession?.(id, found);
+    const onSessionId = (found: string, spent?: PaneMetrics) => this.#hooks.onSession?.(id, found, spent);
     if (adapter === 'claude' && sessionId) return new ClaudeSessions(pane, sessionId, sink, onSessionId);
     if (adapter === 'codex') {
       const known = resumes && sessionId ? { sessionId } : {};

@@ -1,6 +1,7 @@
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { PaneMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
@@ -161,6 +162,26 @@ describe('Claude Code', () => {
       ['s1', 's2'],
       ['thinking', 'idle'],
     ]);
+  });
+
+  test('after "/resume", what that session had spent is told apart', async () => {
+    write(claudeSessionFile('/shop', 'old'), sample('claudeTranscript'));
+    write(claudeSessionFile('/shop', 'old').replace('.jsonl', '/subagents/agent-1.jsonl'), jsonl(user('Look'), ended));
+    const onSession = vi.fn<(id: string, spent?: PaneMetrics) => void>();
+    const { birthtimeMs } = statSync(claudeSessionFile('/shop', 'old'));
+    await expect.poll(() => Date.now()).toBeGreaterThan(birthtimeMs);
+    const watcher = start(new ClaudeSessions({ id: 'p', cwd: '/shop', model: 'sonnet' }, 's1', sink, onSession));
+    const name = (sessionId: string) =>
+      write(join(root, '.claude/sessions/1.json'), JSON.stringify({ sessionId, startedAt: Date.now() }));
+    name('s1');
+    await watcher.look();
+    name('old');
+    await watcher.look();
+    await expect.poll(metrics).toHaveLength(1);
+    expect(metrics()[0]!.inputTokens).toBe(totals.inputTokens + 1000);
+    expect(onSession.mock.calls).toEqual([['s1'], ['old', metrics()[0]]]);
+    appendFileSync(claudeSessionFile('/shop', 'old'), jsonl(user('Hi'), ended));
+    await expect.poll(() => metrics().at(-1)!.inputTokens).toBe(totals.inputTokens + 2000);
   });
 
   test('a transcript that is begun only after hours is still found', async () => {

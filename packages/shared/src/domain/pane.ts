@@ -67,6 +67,7 @@ export const Pane = z.object({
   status: PaneStatus,
   metrics: PaneMetrics, // `usageBase` plus the CLI session that runs now
   usageBase: PaneMetrics.optional(), // what earlier CLI sessions of the pane spent
+  resumedUsage: PaneMetrics.optional(), // what the present session had spent before the pane went over to it
   bypassPermissions: z.boolean(),
   sessionId: z.string().nullable().default(null), // the CLI's session, resumed after a restart
   webAccountId: z.string().nullable().default(null), // whose browser profile a browser pane uses

@@ -29,7 +29,7 @@ interface PanesOptions {
 export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast, listen }: PanesOptions) => {
   const sink = (event: PaneEvent) => state().panes.onPaneEvent(event);
   const terminal = new PtyPaneService(sink, {
-    onSession: (paneId, sessionId) => state().restart.stampPaneSession(paneId, sessionId),
+    onSession: (...session) => state().restart.stampPaneSession(...session),
     mcpConfig: hooks.paneMcpConfig,
     extraEnv: hooks.paneExtraEnv,
     evuHarness: hooks.evuHarness,

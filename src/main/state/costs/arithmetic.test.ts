@@ -4,8 +4,10 @@ import { aMission, aPane } from '../testing.ts';
 import {
   addSessionMetrics,
   backfillVanishedMissionSpend,
+  beginSession,
   isOverBudget,
   missionTotals,
+  paneTotals,
   roundUsd,
 } from './arithmetic.ts';
 
@@ -18,6 +20,16 @@ test('a new session adds to the earlier ones, but its context is its own', () =>
   ).toEqual(metrics({ usd: 0.3, turns: 5, contextTokens: 50, contextPeak: 60, requests: 11 }));
   expect(addSessionMetrics(base, metrics({ credits: 3 })).credits).toBe(3);
   expect(roundUsd(0.12345)).toBe(0.1235);
+});
+
+test("what a resumed session had spent before is not the pane's, nor what it had spent itself counted twice", () => {
+  const pane = aPane({ metrics: metrics({ usd: 2, turns: 1 }) });
+  beginSession(pane, metrics({ usd: 5, turns: 7 }));
+  expect(paneTotals(pane, metrics({ usd: 5, turns: 7, contextTokens: 90 }))).toMatchObject({ usd: 2, turns: 1 });
+  pane.metrics = paneTotals(pane, metrics({ usd: 5.5, turns: 8, contextTokens: 90 }));
+  expect(pane.metrics).toEqual(metrics({ usd: 2.5, turns: 2, contextTokens: 90 }));
+  beginSession(pane);
+  expect(paneTotals(pane, metrics({ usd: 1 }))).toMatchObject({ usd: 3.5 });
 });
 
 test.each([

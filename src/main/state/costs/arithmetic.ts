@@ -32,6 +32,21 @@ export const addSessionMetrics = (base: PaneMetrics, session: PaneMetrics): Pane
   ...((base.credits ?? session.credits) !== undefined && { credits: (base.credits ?? 0) + (session.credits ?? 0) }),
 });
 
+/** The pane's program goes over to another session. `spent`: what that one counts already, if it is resumed. */
+export const beginSession = (pane: Pane, spent?: PaneMetrics): void => {
+  pane.usageBase = { ...pane.metrics };
+  if (spent) pane.resumedUsage = spent;
+  else delete pane.resumedUsage;
+};
+
+/** What the pane has spent in all. `session` holds the totals of the session that its program runs now. */
+export const paneTotals = ({ usageBase, resumedUsage }: Pane, session: PaneMetrics): PaneMetrics => {
+  const own = { ...session };
+  for (const field of ['inputTokens', 'outputTokens', 'cacheRead', 'cacheWrite', 'usd', 'turns', 'requests'] as const)
+    own[field] = Math.max(0, session[field] - (resumedUsage?.[field] ?? 0));
+  return usageBase ? addSessionMetrics(usageBase, own) : own;
+};
+
 /** One more request of a process that reports each of them, and not its totals. */
 export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: string): PaneMetrics => {
   const contextTokens = usage.input + usage.cacheRead + usage.cacheWrite;

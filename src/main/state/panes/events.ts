@@ -1,7 +1,7 @@
 import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { StateContext } from '../core/context.ts';
-import { addSessionMetrics } from '../costs/arithmetic.ts';
+import { paneTotals } from '../costs/arithmetic.ts';
 import { say } from '../texts.ts';
 import { decide } from './checkpoint.ts';
 import type { Panes } from './index.ts';
@@ -25,10 +25,9 @@ export const paneEvents = (
     store.persistRow('panes', pane.id);
   };
 
-  /** `session` holds the totals of the CLI session that runs now. */
   const onMetrics = (pane: Pane, session: PaneMetrics) => {
     const previous = pane.metrics;
-    pane.metrics = pane.usageBase ? addSessionMetrics(pane.usageBase, session) : session;
+    pane.metrics = paneTotals(pane, session);
     state.costs.rollUpMissionCost(pane);
     state.evoHook((evidence) => evidence.onPaneMetrics(pane, previous, pane.metrics));
     store.persistRow('panes', pane.id);

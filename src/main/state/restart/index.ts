@@ -1,5 +1,6 @@
-import type { Pane } from '@halvek/shared/domain/pane';
+import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
+import { beginSession } from '../costs/arithmetic.ts';
 import { repairAfterRestart } from './repair.ts';
 import { restorePanes } from './restore.ts';
 import { paneUsageResumes } from '../../cli/sessionFiles.ts';
@@ -13,8 +14,8 @@ export interface Restart {
   restorePanes(): Promise<void>;
   /** Whether there is memory for a dormant pane to start its program. */
   admitPaneWake(pane: Pane): Promise<boolean>;
-  /** Remembers which session its program runs, so that a restart can resume it. */
-  stampPaneSession(paneId: string, sessionId: string): void;
+  /** Remembers which session its program runs, so that a restart can resume it. `spent`: what it counts already. */
+  stampPaneSession(paneId: string, sessionId: string, spent?: PaneMetrics): void;
 }
 
 export const createRestart = (ctx: StateContext): Restart => {
@@ -26,11 +27,11 @@ export const createRestart = (ctx: StateContext): Restart => {
     lastPaneNumber,
     restorePanes: () => restorePanes(ctx, admitPaneWake),
     admitPaneWake,
-    stampPaneSession(paneId, sessionId) {
+    stampPaneSession(paneId, sessionId, spent) {
       const pane = state.panes.findPane(paneId);
       if (!pane || pane.sessionId === sessionId) return;
-      // After "/clear": the new session's counters begin at zero, and what was spent stays spent.
-      if (pane.adapter === 'claude' && pane.sessionId) pane.usageBase = { ...pane.metrics };
+      // After "/clear" or "/resume", what was spent stays spent.
+      if (pane.adapter === 'claude' && pane.sessionId) beginSession(pane, spent);
       pane.sessionId = sessionId;
       store.persistRow('panes', paneId);
     },

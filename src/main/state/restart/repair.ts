@@ -5,7 +5,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { releaseCards } from '../board/release.ts';
 import type { StateDomain } from '../core/domains.ts';
-import { backfillVanishedMissionSpend, retireSpend } from '../costs/arithmetic.ts';
+import { backfillVanishedMissionSpend, beginSession, retireSpend } from '../costs/arithmetic.ts';
 
 /** Labels begin above it. */
 const FIRST_PANE_NUMBER = 810;
@@ -31,8 +31,8 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
 
   for (const pane of snapshot.panes) {
     // Its program starts a new session, whose counters begin at zero.
-    if (!isDeepStrictEqual(pane.usageBase, pane.metrics) && !resumes(pane)) {
-      pane.usageBase = { ...pane.metrics };
+    if ((pane.resumedUsage || !isDeepStrictEqual(pane.usageBase, pane.metrics)) && !resumes(pane)) {
+      beginSession(pane);
       changed.add('panes');
     }
     pane.status = 'starting';
