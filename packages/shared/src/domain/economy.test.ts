@@ -6,6 +6,7 @@ test.each([
   ['composer-2.5-fast', 'fast'],
   ['opus', 'frontier'],
   ['claude-haiku-4-5-20251001', 'fast'],
+  ['claude-haiku-5-5', 'fast'],
   ['constructor', 'standard'],
 ])('the tier of "%s" is %s', (model, tier) => {
   expect(tierFor(model)).toBe(tier);

@@ -26,6 +26,7 @@ export const MODEL_TIER: Readonly<Record<string, ModelTier>> = {
   'gpt-5.6-luna': 'standard',
   'grok-4.5': 'standard',
   auto: 'standard',
+  'claude-haiku-5-5': 'fast',
   'claude-haiku-4-5': 'fast',
   'gpt-6-luna': 'fast',
   'gemini-3.8-flash': 'fast',
