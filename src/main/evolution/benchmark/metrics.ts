@@ -59,3 +59,7 @@ export const measure = (run: BenchmarkRun): Measured => {
     },
   };
 };
+
+/** A case has no verdict when a turn fails, runs out of time or money, or gives no readable answer. */
+export const firstError = ({ runs }: BenchmarkRun): string | null =>
+  [...runs.baseline.values(), ...runs.candidate.values()].find(({ result }) => result === 'error')?.note ?? null;

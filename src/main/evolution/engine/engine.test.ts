@@ -117,6 +117,15 @@ test('a model that fails leaves no candidate, and the next request is taken', as
   expect(service.requestAnalysis({ agentId: 'pilot' })).toMatchObject({ accepted: false, code: 'evolution_open' });
 });
 
+test('a benchmark whose cases could not be judged says why', async () => {
+  const fails = { results: { default: 'error' } } as const;
+  const { analyse, last, service } = await setUp({}, { baseline: fails, candidate: fails });
+  expect(await analyse()).toMatch(/^Needs your approval: Only 0 of 5 case/);
+  expect(service.evolutionDetail(last().id).benchmark!.assessment!.reasons.at(-1)).toBe(
+    'Runner error: fake baseline error on failure',
+  );
+});
+
 test('a change of permissions waits for the user, whatever the settings and the maestro say', async () => {
   const requireApprovalFor = { security: false, production: false, permissions: false, tools: false };
   const app = await setUp({ ...AUTO, requireApprovalFor }, proposing('sensitive.permissions', ['deploy']));

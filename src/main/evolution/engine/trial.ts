@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { EvolutionBenchmark, EvolutionCandidate } from '@halvek/shared/domain/evolution/candidate';
 import { type EvolutionSettings, resolveEvolutionPolicy } from '@halvek/shared/domain/evolution/settings';
 import { buildCases } from '../benchmark/cases.ts';
-import { measure } from '../benchmark/metrics.ts';
+import { firstError, measure } from '../benchmark/metrics.ts';
 import { type BenchmarkRun, runBenchmark, storedCase } from '../benchmark/run.ts';
 import type { EvolutionContext } from '../contract.ts';
 import { messageOf } from '../error.ts';
@@ -60,23 +60,29 @@ const begin = (context: EvolutionContext, waiting: EvolutionCandidate, settings:
   return { candidate: ledger.advance(testing, 'BENCHMARKING'), benchmark, cases, budgetUsd };
 };
 
-/** Stores the judgement on what was measured, or on a runner that failed, and brings the candidate to its review. */
+interface Outcome {
+  /** null: the runner failed. */
+  measured: Measured | null;
+  /** Why it did, or why a case could not be judged. */
+  failure: string | null;
+}
+
+/** Stores the judgement, and brings the candidate to its review. */
 const conclude = (
   context: EvolutionContext,
   running: EvolutionCandidate,
   benchmark: EvolutionBenchmark,
   settings: EvolutionSettings,
-  outcome: Measured | { failure: string },
+  { measured, failure }: Outcome,
 ) =>
   context.ledger.atomically(() => {
     const { repo, ledger, now } = context;
     const genomes = genomesOf(context, running);
-    const measured = 'failure' in outcome ? null : outcome;
     const changes = genomeChanges(genomes.baseline, genomes.candidate);
     const { assessment, requiredApprovals } = assess(measured, changes, settings);
     const { score, significant, verdict, flags, coverage = null } = assessment;
     const status = !coverage?.cases ? 'error' : verdict === 'reject' ? 'failed' : 'passed';
-    const reasons = [...assessment.reasons, ...('failure' in outcome ? [`Runner error: ${outcome.failure}`] : [])];
+    const reasons = [...assessment.reasons, ...(failure ? [`Runner error: ${failure}`] : [])];
     repo.putBenchmark({
       ...benchmark,
       status,
@@ -115,14 +121,14 @@ export const benchmarkAndDecide = async (context: EngineContext, waiting: Evolut
     return isWanted();
   };
   const outcome = await runBenchmark({ cases, runtime, genomes, budgetUsd, goesOn })
-    .then((run) => {
+    .then((run): Outcome => {
       keepRun(run);
-      return measure(run);
+      return { measured: measure(run), failure: firstError(run) };
     })
-    .catch((error) => ({ failure: messageOf(error) }));
+    .catch((error): Outcome => ({ measured: null, failure: messageOf(error) }));
 
   if (!isWanted()) return keep({ status: 'error', finishedAt: now() });
-  if (signal.aborted && 'failure' in outcome) return; // the next start ends it, as after a crash
+  if (signal.aborted && !outcome.measured) return; // the next start ends it, as after a crash
   const concluded = conclude(context, candidate, benchmark, settings, outcome);
   decide(context, concluded.candidate, concluded.assessment, settings);
   loopGuard(context, candidate.agentId, settings);
@@ -137,7 +143,8 @@ export const endInterruptedBenchmarks = (context: EvolutionContext): void => {
     ledger.atomically(() => {
       if (left.status !== 'BENCHMARKING')
         return repo.putBenchmark({ ...benchmark, status: 'error', finishedAt: now() });
-      const { candidate, assessment } = conclude(context, left, benchmark, settings(), { failure: APP_CLOSED });
+      const outcome: Outcome = { measured: null, failure: APP_CLOSED };
+      const { candidate, assessment } = conclude(context, left, benchmark, settings(), outcome);
       leaveInReview(context, candidate, assessment);
     });
   }
