@@ -36,10 +36,11 @@ export function VersionPanel({ view, versionId, onClose }: VersionPanelProps) {
   const t = useText();
   const { day } = useDates();
   const { data, loading } = useAgentQuery(`version:${versionId}`, () => evu.evolution.version({ versionId }));
+  const parent = parentOf(view, versionId);
+  const comparison = useComparison(parent?.id, versionId);
   const version = versionOf(view, versionId);
   if (!version) return <p className="empty">{t('evolution.notice.notFound')}</p>;
 
-  const parent = parentOf(view, versionId);
   const candidate = candidateOfVersion(view, versionId);
   const standing = standingOf(view, version);
   const own = fitnessOf(view, versionId);
@@ -72,23 +73,26 @@ export function VersionPanel({ view, versionId, onClose }: VersionPanelProps) {
           <SubScoreStack scores={own?.fitness} prev={before} />
           {total === null && <p className="dim text-11">{t('evolution.fitness.notEnough')}</p>}
         </PanelSection>
-        {parent && <Changes from={parent.id} to={versionId} />}
+        {parent && <Changes {...comparison} />}
         <Runs versionId={versionId} data={data} loading={loading} />
-        <div className="row wrap">
-          {candidate && (
-            <Button variant="outline" onClick={() => openDetail(candidate.id)}>
-              {t('evolution.version.openEvolution')}
-              <ButtonIcon Icon={ArrowRight} />
-            </Button>
-          )}
-          {parent && (
-            <CompareButton
-              from={parent.id}
-              to={versionId}
-              text={t('evolution.version.compareWith', { label: parent.label })}
-            />
-          )}
-        </div>
+        {/* Not before all above them is there: they would move away under the pointer. */}
+        {!loading && !comparison.loading && (
+          <div className="row wrap">
+            {candidate && (
+              <Button variant="outline" onClick={() => openDetail(candidate.id)}>
+                {t('evolution.version.openEvolution')}
+                <ButtonIcon Icon={ArrowRight} />
+              </Button>
+            )}
+            {parent && (
+              <CompareButton
+                from={parent.id}
+                to={versionId}
+                text={t('evolution.version.compareWith', { label: parent.label })}
+              />
+            )}
+          </div>
+        )}
       </div>
       <footer className="panel-foot relative grid gap-2 empty:hidden">
         {candidate && isOpen(candidate) && (
@@ -109,9 +113,8 @@ export function VersionPanel({ view, versionId, onClose }: VersionPanelProps) {
   );
 }
 
-function Changes({ from, to }: { from: string; to: string }) {
+function Changes({ data, error }: Pick<ReturnType<typeof useComparison>, 'data' | 'error'>) {
   const t = useText();
-  const { data, error } = useComparison(from, to);
   const body = () => {
     if (!data) return error ? <LoadError /> : <Skeleton className="h-10" />;
     return data.diff.length > 0 ? <DiffSummary diff={data.diff} /> : <p className="dim">{t('evolution.diff.none')}</p>;
