@@ -59,7 +59,7 @@ export function RequestAnalysisButton({ agentId, paused }: { agentId: string; pa
         {t(busy ? 'evolution.header.analyzing' : 'evolution.action.requestAnalysis')}
       </Button>
       {(blocked ?? note ?? outcome) && (
-        <p role="status" className="dim max-w-64 text-right text-10">
+        <p role="status" className="dim max-w-64 text-right text-10 in-[header]:-ml-34">
           {blocked ?? note ?? outcome}
         </p>
       )}
