@@ -1,9 +1,11 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { forgetGroup, signalGroup, trackGroup } from '../../cli/processGroup.ts';
 import { commandFor } from '../../cli/program.ts';
 import type { After } from '../after.ts';
+import { say } from '../texts.ts';
 import { splitLines } from './lines.ts';
 import { encode } from './protocol.ts';
 
@@ -48,7 +50,10 @@ export class SidecarProcess {
       windowsHide: true,
       detached: process.platform !== 'win32',
     });
-    await once(child, 'spawn');
+    await once(child, 'spawn').catch((cause: NodeJS.ErrnoException) => {
+      if (cause.code !== 'ENOENT') throw cause;
+      throw new Error(existsSync(cwd) ? say('noProgram', { command: bin }) : say('noFolder'), { cause });
+    });
     return new SidecarProcess(child, listeners);
   }
 

@@ -101,7 +101,10 @@ test('one that crashes is started again ever later, then given up with its last 
 
 test('a missing command is an error at once, and is not tried again', async () => {
   const { status, pass } = await aSidecar('', { command: 'no-such-program' });
-  expect(status()).toMatchObject({ state: 'error', lastError: expect.stringContaining('ENOENT') });
+  expect(status()).toMatchObject({
+    state: 'error',
+    lastError: expect.stringContaining('"no-such-program" was not found'),
+  });
   expect(pass(1000)).toBe(false);
 });
 
