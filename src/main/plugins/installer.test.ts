@@ -42,6 +42,7 @@ test('a reinstall keeps the settings, also from its own folder; only an id is re
   const { store, state, archive, temporary, plugins, home } = aPluginStore();
   const value = archive('a.zip', {
     'README.txt': '',
+    '__MACOSX/top/._install.SH': '',
     'top/evu.plugin.json': manifestOf()['evu.plugin.json']!,
     'top/install.SH': 'curl x | sh',
     'top/dist/deep.sh': 'sudo x',
