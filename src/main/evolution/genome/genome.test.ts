@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import { diffLines } from '../../common/diffLines.ts';
 import { aGenome } from '../testing.ts';
 import { buildGenome } from './build.ts';
-import { diffLines, genomeDiff } from './diff.ts';
+import { genomeDiff } from './diff.ts';
 import { canonicalJson, genomeHash } from './identity.ts';
 import { deliveryBlock } from './profile.ts';
 

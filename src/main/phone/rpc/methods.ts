@@ -7,6 +7,7 @@ import type { AppState } from '../../state/index.ts';
 import { RemoteError } from '../remoteError.ts';
 import { REMOTE_LIMITS } from '../wire/limits.ts';
 import type { Method, Params, Result } from '../wire/methods.ts';
+import { ScreenReader } from './screenReader.ts';
 import type { RemotePeerSession } from './session.ts';
 import { pageMessages, toMissionSummary, toRemoteBoard, toRemoteMessage, toRemoteSnapshot } from './views.ts';
 
@@ -110,7 +111,8 @@ export const methodHandlers = ({ state, chat, transcribe }: PhoneServices): Meth
 
     'pane.scrollback': ({ paneId, maxChars }) => {
       if (!state.panes.findPane(paneId)) throw notFound('Pane', paneId);
-      return { text: stripAnsi(state.panes.scrollback(paneId)).slice(-maxChars).toWellFormed() };
+      const screen = state.panes.screenText(paneId)?.replace(/\n{3,}/g, '\n\n');
+      return { text: (screen ?? stripAnsi(state.panes.scrollback(paneId))).slice(-maxChars).toWellFormed() };
     },
     'pane.send': async ({ paneId, text, submit }) => {
       requireOpenPane(paneId);
@@ -135,7 +137,7 @@ export const methodHandlers = ({ state, chat, transcribe }: PhoneServices): Meth
       if (subscriptions.has(paneId)) return {};
       const max = REMOTE_LIMITS.paneMaxSubscriptionsPerDevice;
       if (subscriptions.size >= max) throw new RemoteError('BUSY', `At most ${max} pane subscriptions per device.`);
-      subscriptions.set(paneId, { buffer: '' });
+      subscriptions.set(paneId, { buffer: '', reader: new ScreenReader(state.panes.screenText(paneId) ?? '') });
       return {};
     },
     'pane.unsubscribe': ({ paneId }, phone) => {

@@ -73,17 +73,26 @@ export class PhonePushes {
       const subscription = phone.subscriptions.get(paneId);
       if (!subscription) continue;
       subscription.buffer = (subscription.buffer + stripAnsi(chunk)).slice(-MAX_BATCH_CHARS);
-      subscription.timer ??= setTimeout(
-        () => this.#flushOutput(phone, paneId, subscription),
-        REMOTE_LIMITS.paneOutputThrottleMs,
-      );
+      this.#flushSoon(phone, paneId, subscription);
     }
+  }
+
+  #flushSoon(phone: RemotePeerSession, paneId: string, subscription: PaneSubscription): void {
+    subscription.timer ??= setTimeout(
+      () => this.#flushOutput(phone, paneId, subscription),
+      REMOTE_LIMITS.paneOutputThrottleMs,
+    );
   }
 
   #flushOutput(phone: RemotePeerSession, paneId: string, subscription: PaneSubscription): void {
     if (!this.#state.getSettings().remoteAllowPaneControl) return phone.unsubscribeAll();
-    const chunks = splitChunks(subscription.buffer, REMOTE_LIMITS.paneOutputChunkMaxChars);
+    const { buffer, reader } = subscription;
+    const screen = this.#state.panes.screenText(paneId);
+    const text = screen === null ? buffer : reader.read(screen);
     Object.assign(subscription, { buffer: '', timer: undefined });
-    for (const chunk of chunks) phone.tell('pane.output', { paneId, chunk });
+    for (const chunk of splitChunks(text, REMOTE_LIMITS.paneOutputChunkMaxChars)) {
+      phone.tell('pane.output', { paneId, chunk });
+    }
+    if (screen !== null && reader.isMoving) this.#flushSoon(phone, paneId, subscription);
   }
 }

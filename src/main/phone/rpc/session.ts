@@ -3,11 +3,14 @@ import { createRemoteEnvelopeSender, type RemoteBody } from '../wire/envelope.ts
 import type { RemoteClaim } from '../wire/frames.ts';
 import type { RemoteEvents } from '../wire/records.ts';
 import type { RemoteReplayGuard } from '../wire/replayGuard.ts';
+import type { ScreenReader } from './screenReader.ts';
 import { RemoteUploads } from './uploads.ts';
 
 /** Output that waits for its turn to be sent. */
 export interface PaneSubscription {
   buffer: string;
+  /** For a pane that keeps a screen. */
+  reader: ScreenReader;
   timer?: NodeJS.Timeout | undefined;
 }
 
