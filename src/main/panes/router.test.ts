@@ -130,7 +130,7 @@ test('a pane without a program says so and stays', async () => {
   await router.create({}, paneRecord({ id: 'lost', adapter: 'gemini' }));
   vi.unstubAllEnvs();
   expect(events.filter(({ paneId }) => paneId === 'lost')).toEqual([
-    { type: 'error', paneId: 'lost', message: expect.stringContaining('não consegui subir "gemini":') },
+    { type: 'error', paneId: 'lost', message: expect.stringMatching(/^não consegui subir "gemini": .*Provedores/) },
     { type: 'status', paneId: 'lost', status: 'error' },
   ]);
   expect(await router.send('lost', 'hello')).toBe(false);

@@ -1,6 +1,8 @@
 import { stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { AgentCommand } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
+import { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexKey.ts';
 import type { EvuAgentHarness } from '../cli/evuAgent.ts';
@@ -131,7 +133,7 @@ export class PtyPaneService implements PaneService {
     let terminal: Terminal;
     try {
       terminal = new Terminal({
-        ...(await findProgram(command.bin, command.args, env.PATH, pane.cwd)),
+        ...(await findProgram(command, pane, env.PATH)),
         cwd: pane.cwd,
         env,
         onData: (chunk) => session.onData(chunk),
@@ -271,10 +273,10 @@ const isFolder = (path: string) =>
   );
 
 /** The terminal itself would not complain: a missing program ends at once, with a line on the screen. */
-const findProgram = async (bin: string, args: string[], path: string | undefined, cwd: string) => {
+const findProgram = async ({ bin, args }: AgentCommand, { adapter, cwd }: Pane, path: string | undefined) => {
   const command = await commandFor(bin, args);
   if (process.platform === 'win32') return command;
   const file = await resolveOnPath(bin, path, cwd);
-  if (!file) throw new Error('the program was not found on the PATH');
+  if (!file) throw new Error(say(VendorAdapterId.safeParse(adapter).success ? 'notInstalled' : 'notOnPath'));
   return { ...command, file };
 };

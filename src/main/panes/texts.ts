@@ -8,5 +8,10 @@ export const say = sentences({
   },
   user: { en: 'user', pt: 'usuário' },
   interrupted: { en: 'interrupted', pt: 'interrompido' },
+  notOnPath: { en: 'the program was not found on the PATH', pt: 'o programa não foi encontrado no PATH' },
+  notInstalled: {
+    en: 'the program was not found on the PATH. Settings → Providers & accounts shows how to install it',
+    pt: 'o programa não foi encontrado no PATH. Configurações → Provedores e contas mostra como instalá-lo',
+  },
   notLaunched: { en: 'could not start "{{program}}": {{reason}}', pt: 'não consegui subir "{{program}}": {{reason}}' },
 });
