@@ -1,4 +1,6 @@
+import { create } from 'zustand';
 import type { NewPanePick } from './frame/index.ts';
+import { ipcMessage } from './kit/errors.ts';
 import { useApp } from './store/app.ts';
 
 /**
@@ -21,7 +23,10 @@ export const createPane = async (pick?: NewPanePick): Promise<boolean> => {
   return true;
 };
 
+/** Why the last pane could not be opened, until the person has seen it. */
+export const usePaneRefusal = create<{ reason: string | null }>()(() => ({ reason: null }));
+
 /** For a button or a key: it never fails. */
 export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
-  await createPane(pick).catch((error: unknown) => console.error(error));
+  await createPane(pick).catch((error: unknown) => usePaneRefusal.setState({ reason: ipcMessage(error) }));
 };

@@ -45,9 +45,15 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'vercel:connect': ({ workspaceId, connection }) => workspaces.connectVercel(workspaceId, connection),
     'vercel:disconnect': ({ workspaceId, connectionId }) => workspaces.disconnectVercel(workspaceId, connectionId),
 
-    'pane:create': (input) => {
+    'pane:create': async (input) => {
       panes.assertPaneModel(input);
-      return panes.createPane(input);
+      try {
+        return await panes.createPane(input);
+      } catch (error) {
+        const path = workspaces.findWorkspace(input.workspaceId)?.path;
+        if (path === undefined || existsSync(path)) throw error;
+        throw new Error(say('folderGone', { path }), { cause: error });
+      }
     },
     'pane:close': async ({ paneId }) => ({ closed: await panes.closePane(paneId) }),
     'pane:send': async ({ paneId, prompt, attachments: files }) => ({

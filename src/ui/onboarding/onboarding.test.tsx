@@ -136,6 +136,8 @@ test('the list of first steps points at the next one, and celebrates the last', 
   fireEvent.keyDown(document.body, { key: 'Escape' });
   await press('Collapse checklist');
   await press('4 of 6 milestones');
+  act(() => useApp.getState().toggleSidebar()); // it would cover the panes
+  await press('4 of 6 milestones');
 
   vi.useFakeTimers();
   const { boardCards, boardColumns, missions: all } = sampleSnapshot; // a finished one, and cards in QA

@@ -20,9 +20,10 @@ import {
   Smartphone,
   Store,
 } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useEvolutionApprovals } from '../../evolution/index.ts';
 import { IconButton } from '../../kit/index.ts';
+import { usePaneRefusal } from '../../newPane.ts';
 import { type AppScreen, useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
@@ -37,6 +38,7 @@ import type { NewPanePick } from './newPaneGroups.ts';
 import { OpenFolder } from './OpenFolder.tsx';
 import { PluginViewActions } from './PluginViewActions.tsx';
 import { subscribePluginViews } from './pluginViews.ts';
+import { Refusal } from './Refusal.tsx';
 import { WorkspaceTabs } from './WorkspaceTabs.tsx';
 
 type OpenPane = (pick?: NewPanePick) => void;
@@ -72,6 +74,7 @@ function Starters({ onNewPane }: { onNewPane: OpenPane }) {
   const voiceOpen = useApp((state) => state.voiceOpen);
   const setVoiceOpen = useApp((state) => state.setVoiceOpen);
   const workspace = useActiveWorkspace();
+  const paneRefusal = usePaneRefusal((state) => state.reason);
   return (
     <div className="bar-group">
       <TextAction icon={FolderOpen} label={t('workspacebar.files')} onClick={() => setScreen('cockpit')} />
@@ -103,6 +106,7 @@ function Starters({ onNewPane }: { onNewPane: OpenPane }) {
         </IconButton>
       )}
       <TextAction
+        id="new-pane"
         icon={Plus}
         label={t('workspacebar.newPane')}
         accent
@@ -111,8 +115,19 @@ function Starters({ onNewPane }: { onNewPane: OpenPane }) {
           onNewPane();
         }}
       />
+      {paneRefusal !== null && <PaneRefusal reason={paneRefusal} />}
       <NewPaneMenu onPick={onNewPane} />
     </div>
+  );
+}
+
+/** Also for a pane that was asked for by a key. */
+function PaneRefusal({ reason }: { reason: string }) {
+  const [place] = useState(() => document.getElementById('new-pane')!.getBoundingClientRect());
+  return (
+    <Refusal below={place} onDismiss={() => usePaneRefusal.setState({ reason: null })}>
+      {reason}
+    </Refusal>
   );
 }
 

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, CircleDashed, Sparkles, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, IconButton } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { type Milestone, useTour } from '../tour.ts';
 import { JOURNEY_MILESTONES, STEP_FOR_MILESTONE } from './journey.ts';
@@ -19,6 +20,10 @@ export function JourneyChecklist() {
   useEffect(() => {
     if (!useTour.getState().checklistDismissed) setChecklistOpen(true);
   }, [setChecklistOpen]);
+  const isRailFolded = useApp((state) => state.sidebarCollapsed);
+  useEffect(() => {
+    if (isRailFolded) setChecklistOpen(false); // the list has its room in the sidebar, and would cover the panes
+  }, [isRailFolded, setChecklistOpen]);
   const isComplete = done === total && !checklistDismissed;
   if (isComplete && !celebrating) setCelebrating(true);
   useEffect(() => {
@@ -36,7 +41,7 @@ export function JourneyChecklist() {
   const label = t('onboarding.journey.label', { done, total });
   if (!checklistOpen) {
     return (
-      <button type="button" className="journey-button" onClick={() => setChecklistOpen(true)}>
+      <button type="button" className="journey-button" title={label} onClick={() => setChecklistOpen(true)}>
         <CircleDashed className="icon" />
         {label}
       </button>
