@@ -8,6 +8,7 @@ import {
   errorText,
   FIELD_LOOK,
   IconButton,
+  LoadFailure,
   LoadingLines,
   ScreenHead,
   Tabs,
@@ -72,8 +73,8 @@ export function ContextScreen() {
   const isOff = status?.enabled === false;
 
   const body = () => {
-    if (!workspace) return <Centered title={t('memory.noWorkspace')} />;
-    if (error) return <Centered title={t('contextEngine.loadError')} hint={error} />;
+    if (!workspace) return <Centered icon={<Database className="icon" />} title={t('memory.noWorkspace')} />;
+    if (error) return <LoadFailure title={t('contextEngine.loadError')} hint={error} onRetry={reload} />;
     if (isOff) return <EngineOff />;
     if (!status) return <LoadingLines className="p-4" />;
     if (tab === 'overview') return <OverviewTab workspaceId={workspace.id} status={status} />;

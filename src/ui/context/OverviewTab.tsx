@@ -1,9 +1,9 @@
 import type { ContextEngineStatus } from '@halvek/shared/domain/contextEngine/status';
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, errorText, useTwoClicks } from '../kit/index.ts';
+import { Button, errorText, Problem, useTwoClicks } from '../kit/index.ts';
 import { fmtBytes } from './format.ts';
-import { Failure, Tile, TILES, WarningBox } from './parts.tsx';
+import { Tile, TILES, WarningBox } from './parts.tsx';
 import { RetrievalQualitySection } from './RetrievalQualitySection.tsx';
 import { useText } from './texts.ts';
 
@@ -82,7 +82,7 @@ function DangerZone({ workspaceId }: { workspaceId: string }) {
           {removed !== null && t('contextEngine.compactedResult', { count: removed })}
         </span>
       </div>
-      {failure?.workspaceId === workspaceId && <Failure text={failure.text} />}
+      <Problem>{failure?.workspaceId === workspaceId && failure.text}</Problem>
     </section>
   );
 }

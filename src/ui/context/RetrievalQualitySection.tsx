@@ -1,8 +1,8 @@
 import type { ContextEngineGate } from '@halvek/shared/ipc/records';
 import { useCallback } from 'react';
-import { LoadingLines, useLoaded } from '../kit/index.ts';
+import { LoadingLines, Problem, useLoaded } from '../kit/index.ts';
 import { fmtRate, fmtScore } from './format.ts';
-import { Failure, Table, Tile, TILES } from './parts.tsx';
+import { Table, Tile, TILES } from './parts.tsx';
 import { useText } from './texts.ts';
 
 const COUNTERS = ['total', 'empty', 'underfilled', 'staleDropped'] as const;
@@ -11,7 +11,7 @@ const GATE_TONE = { open: 'online', shut: 'dim', unknown: 'warn' };
 export function RetrievalQualitySection({ workspaceId }: { workspaceId: string }) {
   const t = useText();
   const { data, error } = useLoaded(useCallback(() => evu.contextEngine.quality({ workspaceId }), [workspaceId]));
-  if (error) return <Failure text={error} />;
+  if (error) return <Problem>{error}</Problem>;
   if (!data) return <LoadingLines className="quality-loading" />;
   const { overall, bySource, gates } = data;
   return (

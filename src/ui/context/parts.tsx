@@ -1,7 +1,7 @@
 /** What the tabs share. All that models have written is shown as plain text. */
 import { ChevronDown, ChevronRight, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Centered, LoadingLines } from '../kit/index.ts';
+import { Centered, LoadingLines, Problem } from '../kit/index.ts';
 import { useText } from './texts.ts';
 
 export interface Scope {
@@ -50,17 +50,9 @@ interface RecordsProps<T> {
 
 /** A list, or why there is none. */
 export function Records<T>({ data, error, empty, emptyIcon, children }: RecordsProps<T>) {
-  if (error) return <Failure className="p-4" text={error} />;
+  if (error) return <Problem className="p-4">{error}</Problem>;
   if (!data) return <LoadingLines className="p-4" />;
   return data.length > 0 ? children(data) : <Centered icon={emptyIcon} title={empty} />;
-}
-
-export function Failure({ text, className = '' }: { text: string; className?: string }) {
-  return (
-    <p className={`error wrap-anywhere ${className}`} role="alert">
-      {text}
-    </p>
-  );
 }
 
 interface TableProps {

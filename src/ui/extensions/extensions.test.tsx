@@ -51,8 +51,10 @@ test('an install of skills says what came of it; a refused link stays in its fie
 test('a skill is read and removed', async () => {
   open(<SkillsScreen />);
   fireEvent.click((await screen.findAllByText('View'))[1]!);
-  expect((await screen.findByRole('dialog')).textContent).toContain('name: pdf');
-  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+  const dialog = await screen.findByRole('dialog');
+  expect(dialog.textContent).toContain('name: pdf');
+  await waitFor(() => expect(document.activeElement).toBe(dialog)); // from then on it hears keys
+  fireEvent.keyDown(dialog, { key: 'Escape' });
   fireEvent.click(screen.getAllByLabelText('Remove')[1]!);
   await screen.findByText('Installed · 1');
   expect(screen.queryByRole('dialog')).toBeNull();

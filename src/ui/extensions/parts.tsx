@@ -1,19 +1,13 @@
 /** What the screens of the marketplace, the skills and the plug-ins share. */
 import { Check, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { BackButton, Badge } from '../kit/index.ts';
-import { useApp } from '../store/app.ts';
+import { Badge, PageHead, Problem } from '../kit/index.ts';
 
 export function ListPage({ title, subtitle, children }: { title: string; subtitle: string; children: ReactNode }) {
-  const setScreen = useApp((state) => state.setScreen);
   return (
     <div className="page">
-      <div className="page-column settings-wide">
-        <BackButton onClick={() => setScreen('cockpit')} />
-        <header className="page-title">
-          <h1>{title}</h1>
-          <p>{subtitle}</p>
-        </header>
+      <div className="page-column page-wide">
+        <PageHead title={title} subtitle={subtitle} />
         <div className="grid grid-cols-1 gap-4">{children}</div>
       </div>
     </div>
@@ -65,8 +59,9 @@ export interface Outcome {
 }
 
 export function OutcomeLine({ ok, text, detail }: Outcome) {
+  if (!ok) return <Problem title={detail}>{text}</Problem>;
   return (
-    <p role={ok ? 'status' : 'alert'} title={detail} className={`wrap-anywhere ${ok ? 'online' : 'error'}`}>
+    <p role="status" title={detail} className="online wrap-anywhere">
       {text}
     </p>
   );

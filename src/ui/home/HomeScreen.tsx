@@ -13,7 +13,7 @@ export function HomeScreen() {
     <>
       <ScreenHead icon={House} title={t('home.title')} />
       <div className="page">
-        <div className="page-column grid grid-cols-1 gap-8 pt-6 [--page-width:976px]">
+        <div className="page-column page-wide grid grid-cols-1 gap-8 pt-6">
           <EconomySection />
           <ContextSection />
           <SubscriptionsSection />

@@ -1,5 +1,5 @@
-import { CircleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Problem } from './Problem.tsx';
 
 /** The look of inputs, selects and text areas. */
 export const FIELD_LOOK = 'input w-auto py-0';
@@ -42,12 +42,9 @@ export function Field({ id, label, hint, error, errorTestId, aside, children, cl
           {hint}
         </p>
       )}
-      {error && (
-        <p id={`${id}-error`} className="field-error" role="alert" data-testid={errorTestId}>
-          <CircleAlert className="icon icon-12" />
-          {error}
-        </p>
-      )}
+      <Problem id={`${id}-error`} data-testid={errorTestId}>
+        {error}
+      </Problem>
     </div>
   );
 }

@@ -15,6 +15,7 @@ import {
   Markdown,
   MenuButton,
   MenuItem,
+  PageHead,
   Row,
   Section,
   Skeleton,
@@ -60,11 +61,8 @@ const answer = ask(\`everyone\`); // a long line that has to scroll sideways, as
 export function KitPage() {
   return (
     <div className="page isolate h-screen">
-      <div className="page-column settings-wide">
-        <header className="page-title">
-          <h1>Kit</h1>
-          <p>Every shared control in every state.</p>
-        </header>
+      <div className="page-column page-wide">
+        <PageHead title="Kit" subtitle="Every shared control in every state." />
         <Buttons />
         <Fields />
         <Choices />

@@ -1,11 +1,13 @@
-import type { ReactNode } from 'react';
+import { CircleAlert } from 'lucide-react';
+import type { ComponentProps } from 'react';
 
-/** What went wrong, if anything did. */
-export function Problem({ children, className = '' }: { children: ReactNode; className?: string }) {
+/** What went wrong, if anything did: next to its cause, in words. */
+export function Problem({ children, className = '', ...rest }: ComponentProps<'p'>) {
   return (
     children && (
-      <p className={`field-error wrap-anywhere ${className}`} role="alert">
-        {children}
+      <p {...rest} className={`field-error ${className}`} role="alert">
+        <CircleAlert className="icon icon-12" />
+        <span className="grow wrap-anywhere">{children}</span>
       </p>
     )
   );

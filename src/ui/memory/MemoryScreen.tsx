@@ -2,7 +2,16 @@ import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { Brain, Clock, FileCode, RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, Centered, IconButton, LoadingLines, ScreenHead, useTicker, fmtDate } from '../kit/index.ts';
+import {
+  Button,
+  Centered,
+  IconButton,
+  LoadFailure,
+  LoadingLines,
+  ScreenHead,
+  useTicker,
+  fmtDate,
+} from '../kit/index.ts';
 import { useActiveWorkspace } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { FactDetail } from './FactDetail.tsx';
@@ -44,21 +53,7 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
 
   const main = () => {
     if (!workspace) return <Centered icon={<Brain className="icon" />} title={t('memory.noWorkspace')} />;
-    if (error) {
-      const retry = (
-        <Button variant="outline" onClick={loadPresent}>
-          {t('common.retry')}
-        </Button>
-      );
-      return (
-        <Centered
-          icon={<Brain className="icon text-error" />}
-          title={t('memory.loadError')}
-          hint={error}
-          action={retry}
-        />
-      );
-    }
+    if (error) return <LoadFailure title={t('memory.loadError')} hint={error} onRetry={loadPresent} />;
     if (!tree) return <LoadingLines className="p-4" />;
     if (!hasFacts)
       return <Centered icon={<DormantBrain />} title={t('memory.emptyTitle')} hint={t('memory.emptyHint')} />;

@@ -1,7 +1,7 @@
 import { ArrowLeft, ExternalLink, RotateCw, SlidersHorizontal } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
 import { pluginViewIcon, usePluginViews } from '../frame/index.ts';
-import { Badge, Button, IconButton, ipcMessage, NativeHole } from '../kit/index.ts';
+import { Badge, Button, IconButton, ipcMessage, NativeHole, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
@@ -74,11 +74,7 @@ function ActiveView({ pluginId, viewId }: { pluginId: string; viewId: string }) 
           </Button>
         )}
       </header>
-      {error && (
-        <p role="alert" className="error px-4 py-2">
-          {error}
-        </p>
-      )}
+      <Problem className="px-4 py-2">{error}</Problem>
       {available ? (
         <NativeHole
           className="bg-base"

@@ -3,10 +3,9 @@ import { Network, Puzzle, SlidersHorizontal, Trash2 } from 'lucide-react';
 import { createElement, useState } from 'react';
 import { Warnings } from '../extensions/parts.tsx';
 import { pluginViewIcon } from '../frame/index.ts';
-import { Badge, Button, IconButton } from '../kit/index.ts';
+import { Badge, Button, Disclosure, IconButton } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { Disclosure } from './Disclosure.tsx';
 import { capitalize, contributesSummary, usesBridge } from './manifest.ts';
 import { PluginIntegrationStatusView } from './PluginIntegrationStatusView.tsx';
 import { PluginSettingsForm } from './PluginSettingsForm.tsx';
@@ -73,7 +72,7 @@ export function InstalledRow({ plugin, busy, statusOf, onToggle, onRemove, onSav
       </div>
       {settings.length > 0 && (
         <div className={PART}>
-          <Disclosure open={settingsOpen} onChange={setSettingsOpen} className="-ml-2 justify-self-start">
+          <Disclosure open={settingsOpen} onChange={setSettingsOpen}>
             <SlidersHorizontal className="icon icon-12" />
             {t('plugins.settingsTitle')}
           </Disclosure>

@@ -1,11 +1,8 @@
 import type { PluginIntegrationStatus } from '@halvek/shared/domain/plugin';
 import { RotateCw } from 'lucide-react';
 import { useState } from 'react';
-import { OutcomeLine } from '../extensions/parts.tsx';
-import { Badge, Button } from '../kit/index.ts';
+import { Badge, Button, Disclosure, Problem, useAction } from '../kit/index.ts';
 import { useText } from '../texts.ts';
-import { Disclosure } from './Disclosure.tsx';
-import { useRequest } from './useRequest.ts';
 
 const STATES = {
   disabled: ['plugins.integrationStateDisabled', undefined],
@@ -26,7 +23,7 @@ interface StatusProps {
 /** How a plug-in's program is doing. */
 export function PluginIntegrationStatusView({ name, status, onRestart }: StatusProps) {
   const t = useText();
-  const { busy, error, send } = useRequest();
+  const { busy, error, run } = useAction();
   const [logOpen, setLogOpen] = useState(false);
   const { state = 'disabled', missingSettings = [], lastError, log = [] } = status ?? {};
   const [stateKey, color] = STATES[state];
@@ -41,7 +38,7 @@ export function PluginIntegrationStatusView({ name, status, onRestart }: StatusP
           {missingSettings.length > 0 &&
             ` · ${t('plugins.integrationMissingSettings', { keys: missingSettings.join(', ') })}`}
         </Badge>
-        <Button variant="outline" size="xs" disabled={busy || state === 'disabled'} onClick={() => send(onRestart)}>
+        <Button variant="outline" size="xs" disabled={busy || state === 'disabled'} onClick={() => run(onRestart)}>
           {busy ? <span className="spinner" /> : <RotateCw className="icon icon-12" />}
           {t(busy ? 'plugins.integrationRestarting' : 'plugins.integrationRestart')}
         </Button>
@@ -49,8 +46,8 @@ export function PluginIntegrationStatusView({ name, status, onRestart }: StatusP
           {t('plugins.integrationLogTitle')}
         </Disclosure>
       </div>
-      {lastError && <OutcomeLine ok={false} text={lastError} />}
-      {error && <OutcomeLine ok={false} text={error} />}
+      <Problem>{lastError}</Problem>
+      <Problem>{error}</Problem>
       {logOpen && (
         // Reversed around one child, so that it opens at the newest line and follows it.
         <div className="bg-base rounded-6 text-11 mb-2 flex max-h-56 flex-col-reverse overflow-auto px-3 py-2">

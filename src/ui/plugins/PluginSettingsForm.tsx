@@ -2,9 +2,8 @@ import type { PluginManifestSetting } from '@halvek/shared/domain/plugin';
 import { Eye, EyeOff } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
 import { OutcomeLine } from '../extensions/parts.tsx';
-import { Button, describedBy, FIELD_CLASS, IconButton } from '../kit/index.ts';
+import { Button, describedBy, FIELD_CLASS, IconButton, Problem, useAction } from '../kit/index.ts';
 import { useText } from '../texts.ts';
-import { useRequest } from './useRequest.ts';
 
 type Values = Record<string, string>;
 
@@ -17,7 +16,7 @@ interface FormProps {
 /** Checks nothing: what is missing, the plug-in's integrations say. */
 export function PluginSettingsForm({ declared, stored, onSave }: FormProps) {
   const t = useText();
-  const { busy, error, send } = useRequest();
+  const { busy, error, run } = useAction();
   const [saved, setSaved] = useState(false);
   const [edits, setEdits] = useState<{ of: Values; values: Values } | null>(null);
   const edited = edits?.of === stored ? edits.values : {}; // a new record of the plug-in takes their place
@@ -27,7 +26,7 @@ export function PluginSettingsForm({ declared, stored, onSave }: FormProps) {
   const save = (event: SubmitEvent) => {
     event.preventDefault();
     setSaved(false);
-    void send(() => onSave(draft).then(() => setSaved(true)));
+    void run(() => onSave(draft).then(() => setSaved(true)));
   };
   return (
     <form className="grid grid-cols-1 gap-3 pb-2" noValidate onSubmit={save}>
@@ -48,7 +47,7 @@ export function PluginSettingsForm({ declared, stored, onSave }: FormProps) {
             {t(busy ? 'plugins.settingsSaving' : 'plugins.settingsSave')}
           </Button>
           {saved && !busy && <OutcomeLine ok text={t('plugins.settingsSaved')} />}
-          {error && <OutcomeLine ok={false} text={error} />}
+          <Problem>{error}</Problem>
         </div>
       </div>
     </form>

@@ -1,9 +1,9 @@
 import type { InstalledPlugin, PluginCatalogEntry, PluginIntegrationStatus } from '@halvek/shared/domain/plugin';
-import { Download, ShieldCheck } from 'lucide-react';
+import { Download, Puzzle, ShieldCheck } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { InstalledBadge, ListPage, OutcomeLine, Tags, Tile, Tiles } from '../extensions/parts.tsx';
+import { InstalledBadge, ListPage, Tags, Tile, Tiles } from '../extensions/parts.tsx';
 import { useInstallerWords } from '../extensions/useInstall.ts';
-import { Badge, Button, ipcMessage, Tabs } from '../kit/index.ts';
+import { Badge, Button, Centered, ipcMessage, Problem, Tabs } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { ImportPanel } from './ImportPanel.tsx';
@@ -74,10 +74,10 @@ export function PluginsScreen() {
         value={tab}
         onChange={setTab}
       />
-      {error && <OutcomeLine ok={false} text={error} />}
+      <Problem>{error}</Problem>
       {tab === 'catalog' ? (
         <>
-          {catalog.length === 0 && <p className="empty">{t('plugins.catalogEmpty')}</p>}
+          {catalog.length === 0 && <Centered icon={<Puzzle className="icon" />} title={t('plugins.catalogEmpty')} />}
           <Tiles>
             {catalog.map((entry) => (
               <CatalogTile
@@ -92,7 +92,9 @@ export function PluginsScreen() {
         </>
       ) : (
         <>
-          {installed.length === 0 && <p className="empty">{t('plugins.installedEmpty')}</p>}
+          {installed.length === 0 && (
+            <Centered icon={<Puzzle className="icon" />} title={t('plugins.installedEmpty')} />
+          )}
           <ul className="grid grid-cols-1 gap-2 empty:hidden">
             {installed.map((plugin) => {
               const { pluginId, enabled } = plugin;

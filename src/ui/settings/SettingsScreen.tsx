@@ -1,5 +1,5 @@
 import { RemoteSettingsSection, UpdateSettingsSection } from '../frame/index.ts';
-import { BackButton, Button, Choice, Section, Toggle } from '../kit/index.ts';
+import { Button, Choice, PageHead, Section, Toggle } from '../kit/index.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
@@ -27,11 +27,8 @@ export function SettingsScreen() {
   };
   return (
     <div className="page">
-      <div className="page-column settings-wide">
-        <BackButton onClick={() => setScreen('cockpit')} />
-        <header className="page-title mb-4">
-          <h1>{t('settings.title')}</h1>
-        </header>
+      <div className="page-column page-wide">
+        <PageHead title={t('settings.title')} />
         <Section title={t('onboarding.tour.replayTitle')} hint={t('onboarding.tour.replayHint')}>
           <Button variant="outline" className="justify-self-start" onClick={replayTour}>
             {t('onboarding.tour.replay')}

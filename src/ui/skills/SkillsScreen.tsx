@@ -4,7 +4,7 @@ import { Download, FileCode, Link, Trash2, Upload } from 'lucide-react';
 import { type SubmitEvent, useEffect, useState } from 'react';
 import { ListPage, type Outcome, OutcomeLine, Tags, Warnings } from '../extensions/parts.tsx';
 import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
-import { Badge, Button, describedBy, Field, FIELD_CLASS, IconButton, Modal } from '../kit/index.ts';
+import { Badge, Button, Centered, describedBy, Field, FIELD_CLASS, IconButton, Modal } from '../kit/index.ts';
 import { useText } from './texts.ts';
 
 const loggedOnly = (error: unknown) => console.error(error);
@@ -31,7 +31,7 @@ export function SkillsScreen() {
       <h2 className="label mt-2">
         {t('skills.installed')} · {skills?.length ?? 0}
       </h2>
-      {skills?.length === 0 && <p className="empty">{t('skills.empty')}</p>}
+      {skills?.length === 0 && <Centered icon={<FileCode className="icon" />} title={t('skills.empty')} />}
       <ul className="grid grid-cols-1 gap-2">
         {skills?.map((skill) => (
           <li key={skill.id} className="card flex items-start gap-3 px-4">

@@ -1,9 +1,9 @@
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
-import { CircleAlert, Paperclip } from 'lucide-react';
+import { Paperclip } from 'lucide-react';
 import { useId, useState } from 'react';
-import { BackButton, Button, Choice, Field, FIELD_CLASS, ipcMessage } from '../kit/index.ts';
+import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import {
@@ -87,12 +87,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <BackButton onClick={onBack} />
-          <header className="page-title">
-            <span className="label">{squad.outcome}</span>
-            <h1>{squad.name}</h1>
-            <p>{squad.description}</p>
-          </header>
+          <PageHead onBack={onBack} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
               chosen={figmaSourceIds}
@@ -128,12 +123,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
               />
               <AttachmentChips files={attachments.files} onRemove={attachments.remove} />
             </Field>
-            {dictation.error && (
-              <p className="field-error -mt-4" role="alert">
-                <CircleAlert className="icon icon-12" />
-                {dictation.error}
-              </p>
-            )}
+            <Problem className="-mt-4">{dictation.error}</Problem>
 
             <div className="columns">
               <Group label={t('squads.mode')} hint={t(`squads.modeHint.${mode}`)}>
@@ -198,11 +188,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       </div>
       <footer className="action-bar">
         <div className="wrap">
-          {refusal !== null && (
-            <p className="error w-full" role="alert">
-              {refusal}
-            </p>
-          )}
+          <Problem className="w-full">{refusal}</Problem>
           <Button variant="primary" size="md" disabled={starting || !brief.trim()} onClick={start}>
             {starting && <i className="spinner" />}
             {t('squads.start')}

@@ -1,5 +1,5 @@
-import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { Problem } from '../kit/index.ts';
 
 export interface GroupProps {
   label: ReactNode;
@@ -18,12 +18,7 @@ export function Group({ label, hint, error, children }: GroupProps) {
       </span>
       <div>{children}</div>
       {hint && <p className="field-hint">{hint}</p>}
-      {error && (
-        <p className="field-error" role="alert">
-          <CircleAlert className="icon icon-12" />
-          {error}
-        </p>
-      )}
+      <Problem>{error}</Problem>
     </div>
   );
 }

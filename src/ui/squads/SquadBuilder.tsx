@@ -4,7 +4,7 @@ import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import { own } from '@halvek/shared/values';
 import { Check } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
-import { BackButton, Badge, Button, Choice, describedBy, Field, FIELD_CLASS } from '../kit/index.ts';
+import { Badge, Button, Choice, describedBy, Field, FIELD_CLASS, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useModelOptions } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
@@ -78,12 +78,12 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <BackButton onClick={onBack} />
-          <header className="page-title">
-            <span className="label">{t('squads.custom')}</span>
-            <h1>{editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}</h1>
-            <p>{t('squads.builder.subtitle')}</p>
-          </header>
+          <PageHead
+            onBack={onBack}
+            label={t('squads.custom')}
+            title={editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}
+            subtitle={t('squads.builder.subtitle')}
+          />
           <div className="form">
             <div className="columns">
               <Field id={`${id}-name`} label={t('squads.builder.name')} error={nameError}>
@@ -226,11 +226,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
       </div>
       <footer className="action-bar">
         <div className="wrap">
-          {serverError && (
-            <p className="error w-full" role="alert">
-              {serverError}
-            </p>
-          )}
+          <Problem className="w-full">{serverError}</Problem>
           <Button variant="primary" size="md" disabled={saving} onClick={save}>
             {saving && <i className="spinner" />}
             {editing ? t('squads.builder.save') : t('squads.builder.create')}

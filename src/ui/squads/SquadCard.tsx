@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { Copy, type LucideIcon, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, IconButton, ipcCode, TierBadge, useTwoClicks } from '../kit/index.ts';
+import { Badge, Button, IconButton, ipcCode, Problem, TierBadge, useTwoClicks } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
@@ -38,11 +38,7 @@ export function SquadCard({ squad, onRun, onEdit, onDuplicate }: SquadCardProps)
           <CardAction title={t('squads.duplicate')} onClick={onDuplicate} icon={Copy} />
         )}
       </div>
-      {error && (
-        <p className="error" role="alert">
-          {error}
-        </p>
-      )}
+      <Problem>{error}</Problem>
       <div className="grid content-start gap-1">
         <h2>{name}</h2>
         <p>{description}</p>

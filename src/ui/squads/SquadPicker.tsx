@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { BackButton, Button } from '../kit/index.ts';
+import { Button, PageHead } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { mergeSquads } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
@@ -40,19 +40,13 @@ function SquadList({ onOpen }: { onOpen: (view: View) => void }) {
   const build = (base: Squad | null, editing: boolean) => onOpen({ name: 'builder', base, editing });
   return (
     <div className="page">
-      <div className="page-column squad-list">
-        <BackButton onClick={() => useApp.getState().setScreen('cockpit')} />
-        <div className="row items-end gap-4">
-          <header className="page-title grow">
-            <span className="label">{t('missions.new')}</span>
-            <h1>{t('squads.title')}</h1>
-            <p>{t('squads.subtitle')}</p>
-          </header>
-          <Button variant="outline" className="mb-6" onClick={() => build(null, false)}>
-            <Plus className="icon icon-12" />
+      <div className="page-column page-wide">
+        <PageHead label={t('missions.new')} title={t('squads.title')} subtitle={t('squads.subtitle')}>
+          <Button variant="outline" onClick={() => build(null, false)}>
+            <Plus className="icon" />
             {t('squads.newSquad')}
           </Button>
-        </div>
+        </PageHead>
         <ul className="squad-cards">
           {mergeSquads(catalog, customSquads).map((squad) => (
             <SquadCard

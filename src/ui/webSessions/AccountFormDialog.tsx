@@ -6,9 +6,8 @@ import {
   webOriginOf,
 } from '@halvek/shared/domain/web/account';
 import { parseTypedUrl } from '@halvek/shared/values';
-import { ChevronRight } from 'lucide-react';
 import { type ComponentProps, type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Field, Problem, useAction } from '../kit/index.ts';
+import { Button, describedBy, Dialog, Disclosure, Field, Problem, useAction } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 import { createAccount, updateAccount } from './actions.ts';
 
@@ -99,14 +98,9 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
           placeholder: t('webSessions.form.labelPlaceholder'),
         })}
         {field('site', { ...ADDRESS, disabled: Boolean(account), placeholder: t('webSessions.form.sitePlaceholder') })}
-        <Button
-          className="-ml-2 justify-self-start"
-          aria-expanded={isAdvanced}
-          onClick={() => setAdvanced(!isAdvanced)}
-        >
-          <ChevronRight className={`icon ${isAdvanced ? 'rotate-90' : ''}`} />
+        <Disclosure open={isAdvanced} onChange={setAdvanced}>
           {t('webSessions.form.advanced')}
-        </Button>
+        </Disclosure>
         {isAdvanced && (
           <>
             {field('loginUrl', { ...ADDRESS, placeholder: form.site && `${site ?? ''}/login` })}

@@ -89,5 +89,5 @@ test('switched off, the screen says so and offers nothing', async () => {
   const guards = { ...defaultWebSessionGuards(), enabled: false };
   await show({ 'web:accounts': { accounts: [], grants: [], guards, ready: true } });
   expect(screen.getByText('Web accounts are switched off')).toBeTruthy();
-  expect(screen.queryAllByRole('button')).toEqual([]);
+  expect(screen.getAllByRole('button').map(({ textContent }) => textContent)).toEqual(['Back']);
 });

@@ -2,7 +2,16 @@ import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import { Check, Globe, Plus, ShieldCheck, TriangleAlert, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { Button, ConfirmDialog, IconButton, SearchField, Skeleton, useTicker } from '../kit/index.ts';
+import {
+  Button,
+  ConfirmDialog,
+  IconButton,
+  LoadFailure,
+  PageHead,
+  SearchField,
+  Skeleton,
+  useTicker,
+} from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { AccountCard } from './AccountCard.tsx';
@@ -65,27 +74,15 @@ export function WebSessionsScreen() {
         </div>
       );
     if (state === 'error' && availability === 'unavailable') return <StateBlock of="unavailable" />;
-    if (state === 'error')
-      return (
-        <div className="empty" role="alert">
-          <b>{t('webSessions.loadError')}</b>
-          <Button variant="outline" onClick={retry}>
-            {t('common.retry')}
-          </Button>
-        </div>
-      );
+    if (state === 'error') return <LoadFailure title={t('webSessions.loadError')} onRetry={retry} />;
     if (accounts.length === 0) return <StateBlock of="empty">{add(t('webSessions.empty.add'), 'outline')}</StateBlock>;
     return <Accounts accounts={accounts} query={query.trim()} onEdit={(account) => setForm({ account })} />;
   };
 
   return (
     <div className="page">
-      <div className="page-column grid max-w-[1072px] grid-cols-[minmax(0,1fr)] gap-4">
-        <header className="row wrap items-end">
-          <div className="page-title m-0 mt-2 min-w-72 flex-1">
-            <h1>{t('webSessions.title')}</h1>
-            <p>{t('webSessions.subtitle')}</p>
-          </div>
+      <div className="page-column page-wide">
+        <PageHead title={t('webSessions.title')} subtitle={t('webSessions.subtitle')}>
           {isOn && accounts.length > 0 && (
             <SearchField
               label={t('webSessions.search.label')}
@@ -95,22 +92,24 @@ export function WebSessionsScreen() {
             />
           )}
           {isOn && add(t('webSessions.add'), 'primary')}
-        </header>
-        <p className="row dim items-start">
-          <ShieldCheck className="icon accent mt-0.5" />
-          <span>
-            <b className="ink font-medium">{t('webSessions.privacy.title')}.</b> {t('webSessions.privacy.body')}
-          </span>
-        </p>
-        <Notice />
-        {availability === 'unavailable' && state === 'ready' && (
-          <p className="banner banner-warn rounded-md" role="status">
-            <TriangleAlert className="icon" />
-            {t('webSessions.unavailable.title')}. {t('webSessions.unavailable.body')}
+        </PageHead>
+        <div className="grid grid-cols-[minmax(0,1fr)] gap-4">
+          <p className="row dim items-start">
+            <ShieldCheck className="icon accent mt-0.5" />
+            <span>
+              <b className="ink font-medium">{t('webSessions.privacy.title')}.</b> {t('webSessions.privacy.body')}
+            </span>
           </p>
-        )}
-        {isOn && <WaitingLogins />}
-        {body()}
+          <Notice />
+          {availability === 'unavailable' && state === 'ready' && (
+            <p className="banner banner-warn rounded-md" role="status">
+              <TriangleAlert className="icon" />
+              {t('webSessions.unavailable.title')}. {t('webSessions.unavailable.body')}
+            </p>
+          )}
+          {isOn && <WaitingLogins />}
+          {body()}
+        </div>
       </div>
       {form && <AccountFormDialog account={form.account} onClose={() => setForm(null)} />}
     </div>

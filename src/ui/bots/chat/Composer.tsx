@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button, IconButton, takeLostFocus } from '../../kit/index.ts';
+import { Button, IconButton, Problem, takeLostFocus } from '../../kit/index.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
@@ -149,11 +149,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
           )}
         </div>
       </div>
-      {files.error && (
-        <p className="field-error mt-1.5" role="alert">
-          {files.error}
-        </p>
-      )}
+      <Problem className="mt-1.5">{files.error}</Problem>
       <p id={hintId} className="faint mt-1.5 text-11">
         {dragging ? t('bots.chat.attachment.dropHere') : (disabledReason ?? t('bots.chat.hint'))}
       </p>

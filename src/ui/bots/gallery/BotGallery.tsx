@@ -4,13 +4,14 @@ import { useState } from 'react';
 import {
   Button,
   IconButton,
+  LoadFailure,
   MenuButton,
   MenuItem,
+  PageHead,
   Problem,
   SearchField,
   Skeleton,
   Tabs,
-  takeLostFocus,
   useAction,
 } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -55,13 +56,7 @@ export function BotGallery({
   return (
     <div className="page">
       <div className="page-column bots-gallery">
-        <header className="row wrap mb-4 items-end">
-          <div className="page-title m-0 mt-2 min-w-72 flex-1">
-            <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
-              {t('bots.title')}
-            </h1>
-            <p>{t('bots.subtitle')}</p>
-          </div>
+        <PageHead title={t('bots.title')} subtitle={t('bots.subtitle')}>
           <div className="row">
             <SearchField
               label={t('bots.search.label')}
@@ -75,9 +70,9 @@ export function BotGallery({
               {t('bots.new')}
             </Button>
           </div>
-        </header>
+        </PageHead>
         <Tabs
-          className="mb-3 -ml-2.5"
+          className="mb-3"
           label={t('bots.title')}
           value={filter}
           onChange={(chosen) => useBots.setState({ filter: chosen })}
@@ -99,14 +94,7 @@ export function BotGallery({
             ))}
           </div>
         )}
-        {state === 'error' && (
-          <div className="empty" role="alert">
-            <b>{t('bots.loadError')}</b>
-            <Button variant="outline" onClick={onRetry}>
-              {t('common.retry')}
-            </Button>
-          </div>
-        )}
+        {state === 'error' && <LoadFailure title={t('bots.loadError')} onRetry={onRetry} />}
         {state === 'ready' && shown.length === 0 && (
           <div className="empty">
             <Search className="icon" />

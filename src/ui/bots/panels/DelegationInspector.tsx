@@ -1,9 +1,18 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { type BotDelegation, isRefusedAtCreation } from '@halvek/shared/domain/bot/delegation';
 import { resolveBotModel } from '@halvek/shared/domain/bot/model';
-import { ArrowRight, Check, ChevronDown, ChevronRight, Copy, X } from 'lucide-react';
+import { ArrowRight, Check, Copy, X } from 'lucide-react';
 import { Fragment, useEffect, useRef, useState } from 'react';
-import { Badge, Button, IconButton, Markdown, useCopy, useReturnFocus, useTicker } from '../../kit/index.ts';
+import {
+  Badge,
+  Button,
+  Disclosure,
+  IconButton,
+  Markdown,
+  useCopy,
+  useReturnFocus,
+  useTicker,
+} from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { HopRow } from '../delegation/HopRow.tsx';
 import {
@@ -109,7 +118,6 @@ function Entry({ hop, now }: { hop: BotDelegation; now: number }) {
   const callee = useBot(hop.toBotId);
   const { isCopied, copy } = useCopy();
   const [isRaw, setRaw] = useState(false);
-  const Chevron = isRaw ? ChevronDown : ChevronRight;
   return (
     <section className="inspector-entry">
       <header className="row">
@@ -159,10 +167,9 @@ function Entry({ hop, now }: { hop: BotDelegation; now: number }) {
           {!callee?.model && <Badge>{t('bots.builder.model.auto')}</Badge>}
         </span>
       </HopRow>
-      <Button size="xs" className="-ml-2 justify-self-start" aria-expanded={isRaw} onClick={() => setRaw(!isRaw)}>
-        <Chevron className="icon icon-12" />
+      <Disclosure open={isRaw} onChange={setRaw}>
         {t('bots.inspector.transcript')}
-      </Button>
+      </Disclosure>
       {isRaw && (
         <pre className="mono max-h-56 overflow-auto rounded-6 bg-raised p-2 text-11 wrap-anywhere whitespace-pre-wrap">
           {rawTranscript(hop)}

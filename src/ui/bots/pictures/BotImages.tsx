@@ -1,7 +1,7 @@
 import type { BotMessage, BotMessageImage } from '@halvek/shared/domain/bot/conversation';
 import { Download, ImageOff } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ipcMessage } from '../../kit/index.ts';
+import { Button, ipcMessage, Problem } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { Enlargeable } from './Enlargeable.tsx';
 import { useStoredImage } from './useStoredImage.ts';
@@ -51,11 +51,7 @@ function BotImage({ conversationId, image }: { conversationId: string; image: Bo
           <Download className="icon icon-12" />
           {t(outcome.saved ? 'bots.chat.image.saved' : 'bots.chat.image.save')}
         </Button>
-        {outcome.error && (
-          <p className="field-error" role="alert">
-            {outcome.error}
-          </p>
-        )}
+        <Problem>{outcome.error}</Problem>
       </figcaption>
     </figure>
   );

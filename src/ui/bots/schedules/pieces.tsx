@@ -3,8 +3,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { ChevronLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, IconButton, Switch, takeLostFocus } from '../../kit/index.ts';
-import { useText } from '../texts.ts';
+import { IconButton, LoadFailure, Switch, takeLostFocus } from '../../kit/index.ts';
 
 export interface PanelProps {
   bot: Bot;
@@ -51,23 +50,13 @@ interface NotLoadedProps {
 }
 
 export function NotLoaded({ state, loading, failed, onRetry }: NotLoadedProps) {
-  const t = useText();
   if (state === 'loading')
     return (
       <p className="empty" role="status">
         {loading}
       </p>
     );
-  return (
-    state === 'error' && (
-      <div className="empty" role="alert">
-        <b>{failed}</b>
-        <Button variant="outline" onClick={onRetry}>
-          {t('common.retry')}
-        </Button>
-      </div>
-    )
-  );
+  return state === 'error' && <LoadFailure title={failed} onRetry={onRetry} />;
 }
 
 /** One pair of a `dl`. */

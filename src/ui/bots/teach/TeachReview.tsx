@@ -44,8 +44,8 @@ export function TeachReview({
   const problem = showErrors && !isValid(form) ? t('bots.teach.review.fixErrors') : error;
   return (
     <FormPage label={t('bots.teach.review.title')} busy={busy} problem={problem} buttons={buttons}>
-      <header className="page-title mb-0">
-        <h1 ref={takeLostFocus} tabIndex={-1} className="outline-none">
+      <header className="page-title">
+        <h1 ref={takeLostFocus} tabIndex={-1}>
           {t('bots.teach.review.title')}
         </h1>
         <p>{t('bots.teach.review.subtitle')}</p>

@@ -1,7 +1,7 @@
 import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
 import { Ban, Check, CircleQuestionMark, Paperclip } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { Button, IconButton, ipcMessage } from '../../kit/index.ts';
+import { Button, IconButton, ipcMessage, Problem } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
@@ -97,9 +97,7 @@ export function OpenQuestion({ card, question }: QuestionProps) {
       />
       <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />
       {errors.map((error) => (
-        <p key={String(error)} className="field-error" role="alert">
-          {error}
-        </p>
+        <Problem key={String(error)}>{error}</Problem>
       ))}
       <div className="row justify-end">
         <Button disabled={busy} onClick={() => run(() => evu.board.skipQuestion(card.id, question.id))}>

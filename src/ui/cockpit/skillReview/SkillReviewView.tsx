@@ -18,9 +18,9 @@ export function SkillReviewView() {
   const steps = derivePhases(review);
   return (
     <div className="page">
-      <div className="page-column review">
+      <div className="page-column page-wide review">
         <header className="row items-end">
-          <div className="page-title my-0 grow">
+          <div className="page-title">
             <span className="label">{t('skillReview.title')}</span>
             <h1 className="cut">{name}</h1>
           </div>

@@ -1,7 +1,7 @@
 import type { RemoteDevice, RemoteStatus } from '@halvek/shared/ipc/remote';
-import { CircleAlert, Smartphone, Trash2 } from 'lucide-react';
+import { Smartphone, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, parseBrowserError, Row, Section, Switch } from '../../kit/index.ts';
+import { Badge, Button, parseBrowserError, Problem, Row, Section, Switch } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { CONNECTION_ACCENT, remoteErrorI18nKey, useRemote } from './remote.ts';
 
@@ -80,12 +80,7 @@ function Link({ status: { connection, allowPaneControl } }: { status: RemoteStat
           />
         ))}
       </div>
-      {failure && (
-        <p className="field-error" role="alert">
-          <CircleAlert className="icon icon-12" />
-          {t(remoteErrorI18nKey(failure))}
-        </p>
-      )}
+      <Problem>{failure && t(remoteErrorI18nKey(failure))}</Problem>
     </Section>
   );
 }

@@ -1,12 +1,7 @@
-import { CircleAlert } from 'lucide-react';
+import { Problem } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 
 export function AnswerError({ message }: { message?: string }) {
   const t = useText();
-  return (
-    <p className="field-error" role="alert">
-      <CircleAlert className="icon icon-12" />
-      {message ?? t('telemetrySetup.error')}
-    </p>
-  );
+  return <Problem>{message ?? t('telemetrySetup.error')}</Problem>;
 }

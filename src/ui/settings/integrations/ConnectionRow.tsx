@@ -1,7 +1,7 @@
 import type { IntegrationTestResult } from '@halvek/shared/domain/integrations';
 import { LogIn, RefreshCw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, IconButton, openLink, Row } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, IconButton, openLink, Problem, Row } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { ChoiceRow, SecretInput, TextAreaField, TextField } from '../fields.tsx';
 import { ConnectionTest, type TestState } from './ConnectionTest.tsx';
@@ -95,11 +95,7 @@ export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>
         />
       </Row>
       <ConnectionTest texts="settings.integrations" state={test} onTest={onTest} envVar={provider.envVar} />
-      {failed && (
-        <p className="error" role="alert">
-          {t('settings.integrations.backendUnavailable')}
-        </p>
-      )}
+      <Problem>{failed && t('settings.integrations.backendUnavailable')}</Problem>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
 import { type LucideIcon, Plus } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
-import { Button, Section } from '../../kit/index.ts';
+import { Button, Problem, Section } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
 import { type TextKey, useText } from '../../texts.ts';
@@ -93,11 +93,7 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
       const connection = stored().find((other) => other.id === id);
       if (connection) await provider.connect(workspaceId, { ...connection, ...fields });
     });
-  const failure = addFailed && (
-    <p className="error" role="alert">
-      {t('settings.integrations.backendUnavailable')}
-    </p>
-  );
+  const failure = <Problem>{addFailed && t('settings.integrations.backendUnavailable')}</Problem>;
 
   return (
     <Section title={t(`${texts}.titleForWorkspace`, { workspace: workspace.name })} hint={t(`${texts}.hint`)}>

@@ -2,7 +2,7 @@ import type { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { Check, LogIn, Sparkles, TriangleAlert, X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Badge, Button } from '../../kit/index.ts';
+import { Badge, Button, Problem } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 
 interface ProviderRowProps {
@@ -54,11 +54,7 @@ export function ProviderRow(props: ProviderRowProps) {
       )}
       {needsSetup && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
       {connected && cli.accountLabel && <p className="dim">{cli.accountLabel}</p>}
-      {loginFailed && (
-        <p className="error" role="alert">
-          {t('settings.loginError')}
-        </p>
-      )}
+      <Problem>{loginFailed && t('settings.loginError')}</Problem>
       {children && <div className="provider-key">{children}</div>}
     </li>
   );
