@@ -6,6 +6,7 @@ import { countOf, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf }
 import { createConfigDir, jsonText } from '../homes/configDir.ts';
 import { addUsage, delta, NO_TOKENS, type Reader, readUsage, remainder, type StreamEvent, used } from './events.ts';
 import { asNoCommand, modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
+import { ResponseOutput } from './responseOutput.ts';
 import { UsageDeduper } from './usageDeduper.ts';
 
 const READING_TOOLS = ['Read', 'Glob', 'Grep'];
@@ -83,6 +84,7 @@ const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonOb
 
 export const createClaudeReader = (): Reader => {
   const responses = new UsageDeduper();
+  const response = new ResponseOutput();
   /** Of this turn. Each block of a response repeats its usage, and the result holds all of it again. */
   let counted = NO_TOKENS;
   /** The CLI tells the cost of its whole process. */
@@ -99,6 +101,7 @@ export const createClaudeReader = (): Reader => {
     });
     if (listOf(content).some(({ type }) => type === 'text')) cameInPieces = false;
     const tokens = usage && responses.isNew(textOf(id)) ? readUsage(usage) : null;
+    if (tokens && !event['parent_tool_use_id']) response.begin(tokens.output);
     counted = addUsage(counted, tokens);
     return [...blocks, ...used(tokens)];
   };
@@ -121,7 +124,11 @@ export const createClaudeReader = (): Reader => {
     if (event['subtype'] === 'api_retry') return [{ kind: 'retry', afterSec: countOf(event['retry_delay_ms']) / 1000 }];
     if (event['type'] !== 'stream_event' || event['parent_tool_use_id']) return [];
     const { type, text } = objectOf(objectOf(event['event'])['delta']);
-    if (type !== 'text_delta') return [];
+    if (type !== 'text_delta') {
+      const more = { ...NO_TOKENS, output: response.more(event) };
+      counted = addUsage(counted, more);
+      return used(more);
+    }
     cameInPieces = true;
     return delta(textOf(text));
   };

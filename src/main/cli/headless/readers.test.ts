@@ -30,12 +30,14 @@ test("Claude's text and tokens come once, and each turn costs its share of the p
   });
   const result = (total: number, usage = {}) => ({ type: 'result', total_cost_usd: total, usage });
   const piece = { type: 'stream_event', event: { delta: { type: 'text_delta', text: 'Streamed' } } };
-  const turn = [piece, block('Streamed'), block('Whole'), result(1, { input_tokens: 1000, output_tokens: 50 })];
+  const end = { type: 'stream_event', event: { type: 'message_delta', usage: { output_tokens: 40 } } };
+  const turn = [piece, block('Streamed'), block('Whole'), end, result(1, { input_tokens: 1000, output_tokens: 50 })];
   expect([...turn, result(2.5), result(0.5)].flatMap(read)).toMatchObject([
     { text: 'Streamed' },
     { tokens: { input: 1000, output: 1 } },
     { text: 'Whole' },
-    { tokens: { input: 0, output: 49 } },
+    { tokens: { input: 0, output: 39 } },
+    { tokens: { input: 0, output: 10 } },
     { costUsd: 1 },
     { costUsd: 1.5 },
     { costUsd: 0.5 },
