@@ -75,5 +75,5 @@ const toolResult = ({ content, is_error: isError }: JsonObject) => {
 const turnEnd = ({ num_turns: turns, total_cost_usd: cost }: JsonObject) => {
   const usd = numberOf(cost);
   const told = usd === undefined ? '' : ` · $${usd.toFixed(4)} (${say('toldByCli')})`;
-  return `${NEWLINE}${paint('amber', say('turnDone'))} ${paint('dim', `· ${say('turns', { turns: shownOf(turns) })}${told}`)}${NEWLINE}`;
+  return `${NEWLINE}${paint('amber', say('turnDone'))} ${paint('dim', `· ${say('turns', { count: shownOf(turns) })}${told}`)}${NEWLINE}`;
 };

@@ -86,6 +86,6 @@ const end = (event: JsonObject) => {
   const reason = shownOf(event['stopReason'], '');
   const failed = grokFailure(event) !== null;
   const counts = usage ? ` · ${usage.input + usage.cacheRead} in · ${usage.output} out` : '';
-  const many = turns === undefined ? '' : ` · ${say('turns', { turns })}`;
+  const many = turns === undefined ? '' : ` · ${say('turns', { count: turns })}`;
   return turnEnd(failed, `${counts}${many}${failed ? ` · ${reason}` : ''}`);
 };
