@@ -56,7 +56,7 @@ test.skipIf(lacks('certificates'))(
     const { phone, companion } = await day.setUp(app);
     await enterSecrets(app, site.origin);
     await day.begin(app);
-    await until('the customer’s note', () => site.got('/customers/18/notes').length > 0);
+    await day.isNoted();
 
     // Strangers at every door but the test's own
     const ownDoor = Number(readFileSync(portFile(folder), 'utf8').split('\n')[0]);

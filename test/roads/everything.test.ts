@@ -11,7 +11,7 @@ const VOICE_NOTE = Buffer.from('1a45dfa3', 'hex');
 
 test.skipIf(lacks('certificates'))(
   'a mission, bots, a plug-in, a phone, a companion and the assistant share one day',
-  { timeout: 300_000 },
+  { timeout: 400_000 },
   async () => {
     const day = await prepareDay();
     const { site, voice } = day;
@@ -28,7 +28,7 @@ test.skipIf(lacks('certificates'))(
     const follower = (words: string) => companion.evaluate(`heard.some(({ message }) => message?.text === '${words}')`);
 
     // Everybody is at work
-    await until('the customer’s note', () => site.got('/customers/18/notes').length > 0);
+    await day.isNoted();
     await until('the plan, at the phone', () =>
       phone.heard('mission.message').some(({ message }) => message.text === 'Planned.'),
     );

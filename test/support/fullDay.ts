@@ -20,7 +20,7 @@ import { openWorkspace, prepareProject, startMission } from './agentsAtWork.ts';
 import { freePort, openCompanion } from './companion.ts';
 import { pairPhone } from './pairPhone.ts';
 import { reviewNote, saveNote, showNote } from './teachNote.ts';
-import { type App, startApp } from './window.ts';
+import { type App, startApp, until } from './window.ts';
 
 export const BRIDGE_TOKEN = 'bridge-token-of-the-day';
 export const PLUGIN_KEY = 'plugin-key-of-the-day';
@@ -169,6 +169,9 @@ export const prepareDay = async () => {
       await page.evaluate(`follow('hello', 'mission:message')`);
       return { phone, companion: page };
     },
+
+    /** The bot has used its skill. On a busy machine so many programs take long to start at once. */
+    isNoted: () => until('the customer’s note', () => site.got('/customers/18/notes').length > 0, 150_000),
 
     /** Starts the mission and the scheduled bot. */
     begin: async (app: App): Promise<string> => {
