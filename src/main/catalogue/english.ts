@@ -1,5 +1,5 @@
-/** The catalogue as an English window shows it. Models always read the wording of `squads.ts` and `skills.ts`. */
-import type { Skill, Squad } from '@halvek/shared/domain/squad';
+/** The catalogue as an English window shows it. Models always read the wording of the files beside. */
+import type { Agent, Skill, Squad } from '@halvek/shared/domain/squad';
 import { currentLanguage } from '../common/sentences.ts';
 
 const SQUADS: Readonly<Record<string, Pick<Squad, 'description' | 'briefTemplate'> & { outcome?: string }>> = {
@@ -34,6 +34,11 @@ const SQUADS: Readonly<Record<string, Pick<Squad, 'description' | 'briefTemplate
   },
 };
 
+const AGENTS: Readonly<Record<string, string>> = {
+  security:
+    'Information security specialist. Audits all code before the Reviewer: when it fails, puts the vulnerability on the card and sends it back to be mended.',
+};
+
 const SKILLS: Readonly<Record<string, string>> = {
   'design-dna': 'Extracts palette, typography and spacing from a reference.',
   styleboard: 'Builds the styleboard before any component is written.',
@@ -49,6 +54,9 @@ const SKILLS: Readonly<Record<string, string>> = {
 
 export const shownSquad = (squad: Squad): Squad =>
   currentLanguage() === 'en' ? { ...squad, ...SQUADS[squad.id] } : squad;
+
+export const shownAgent = (agent: Agent): Agent =>
+  currentLanguage() === 'en' ? { ...agent, description: AGENTS[agent.id] ?? agent.description } : agent;
 
 export const shownSkill = (skill: Skill): Skill =>
   currentLanguage() === 'en' ? { ...skill, description: SKILLS[skill.id] ?? skill.description } : skill;

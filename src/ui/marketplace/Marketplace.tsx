@@ -5,8 +5,7 @@ import { InstalledBadge, ListPage, Tile, Tiles } from '../extensions/parts.tsx';
 import { Button, Tabs, TierBadge } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { mergeSquads } from '../store/selectors.ts';
-import { useLocale } from '../texts.ts';
-import { SKILLS_IN_ENGLISH, useText } from './texts.ts';
+import { useText } from './texts.ts';
 
 const TABS = ['squads', 'skills', 'recipes'] as const;
 
@@ -22,7 +21,6 @@ interface Item {
 /** The catalogue's squads, skills and recipes. All can be used as they are: "Install" only marks the tile. */
 export function Marketplace() {
   const t = useText();
-  const isEnglish = useLocale() === 'en';
   const catalog = useApp((state) => state.catalog);
   const customSquads = useApp((state) => state.customSquads);
   const [tab, setTab] = useState<(typeof TABS)[number]>('squads');
@@ -32,7 +30,6 @@ export function Marketplace() {
     squads: mergeSquads(catalog, customSquads).map((squad) => ({ ...squad, eyebrow: squad.outcome })),
     skills: (catalog?.skills ?? []).map(({ source, ...skill }) => ({
       ...skill,
-      description: (isEnglish && SKILLS_IN_ENGLISH[skill.id]) || skill.description,
       eyebrow: source,
       tier: source === 'marketplace' ? 'pro' : 'free',
       builtIn: source === 'builtin',

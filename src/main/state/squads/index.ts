@@ -5,7 +5,7 @@ import type { Squad } from '@halvek/shared/domain/squad';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
 import { CATALOG, resolveEffectiveCatalog } from '../../catalogue/catalogue.ts';
-import { shownSkill, shownSquad } from '../../catalogue/english.ts';
+import { shownAgent, shownSkill, shownSquad } from '../../catalogue/english.ts';
 import { squadById as templateById } from '../../catalogue/squads.ts';
 import type { StateContext } from '../core/context.ts';
 import { SquadError } from '../core/errors.ts';
@@ -80,7 +80,7 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
     },
 
     catalog: () => ({
-      agents: resolveEffectiveCatalog(CATALOG.agents, isAgentAdapterUsable),
+      agents: resolveEffectiveCatalog(CATALOG.agents, isAgentAdapterUsable).map(shownAgent),
       squads: [...CATALOG.squads.map(shownSquad), ...snapshot.customSquads],
       recipes: [...CATALOG.recipes],
       skills: CATALOG.skills.map(shownSkill),

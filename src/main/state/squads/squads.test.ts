@@ -1,6 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { expect, test } from 'vitest';
 import { aCli, aMission, aSquad, testState } from '../testing.ts';
+import { followLanguage } from '../../common/sentences.ts';
 import { speakPortuguese } from '../testLanguage.ts';
 
 speakPortuguese();
@@ -53,4 +54,13 @@ test('the catalogue shows agents on our own CLI until theirs is found', async ()
   state.attachCliDetector(async () => [aCli(), aCli({ adapter: 'codex', needsSetup: true })]);
   await state.models.refreshClis();
   expect(['pilot', 'refactorer'].map(adapterOf)).toEqual(['claude', 'evu']);
+});
+
+test('an English window shows no Portuguese sentence of the catalogue', () => {
+  const { state } = testState();
+  followLanguage(() => 'en');
+  const { agents, squads, recipes, skills } = state.squads.catalog();
+  const sentences = [...agents, ...squads, ...skills].map(({ description }) => description);
+  sentences.push(...squads.map(({ briefTemplate }) => briefTemplate), ...recipes.map(({ notes }) => notes));
+  expect(sentences.filter((sentence) => /[ãõçáéíóú]/.test(sentence))).toEqual([]);
 });
