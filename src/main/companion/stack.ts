@@ -57,6 +57,7 @@ export const startBridgeStack = async (options: StackOptions, { port, token }: S
   const audit = new AuditTrail(snapshot);
   const services: RunningServicesService = new RunningServicesService({
     getPane: (paneId) => state.panes.findPane(paneId),
+    screenText: (paneId) => state.panes.screenText(paneId),
     ignorePorts: () => [usualPort, bridgePort],
     onChange: createPreviewPublisher((missionId) =>
       events.sendEach('preview:services', (host) => buildPreviewPayload(services, missionId, host)),

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { networkInterfaces } from 'node:os';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { aPane } from '../../state/testing.ts';
 import { testBridge } from '../testing.ts';
 import { rewriteClientUrl } from './routes.ts';
@@ -41,6 +41,29 @@ test('a service is forgotten only after a minute down, with its pane closed', as
   expect(await after({ isUp: false, closedAt: 1 })).toEqual(['http://localhost:3000/docs Swagger UI down']);
   expect(await after({ now: 60_001, closedAt: null })).toHaveLength(1);
   expect(await after({ closedAt: 1 })).toEqual([]);
+});
+
+test("an agent's screen is read, as its output has no lines", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let screen = '';
+  const services = new RunningServicesService({
+    getPane: () => aPane(),
+    screenText: () => screen,
+    ignorePorts: () => [],
+    onChange: () => {},
+    probe: async () => true,
+  });
+  onTestFinished(() => services.stop());
+  const found = () => services.list().map(({ url, label }) => `${url} ${label}`);
+  services.handlePaneEvent({ type: 'data', paneId: 'p1', chunk: '\x1b[7;3Hhttp://localhost:5' });
+  screen = '● Vite runs at http://localhost:5'; // half a sentence
+  vi.advanceTimersByTime(1000);
+  screen += '173/ now.\n❯';
+  vi.advanceTimersByTime(1000);
+  expect(found()).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  expect(found()).toEqual(['http://localhost:5173/ Front-end (Vite)']);
 });
 
 test('a declaration wins over what was found, and a bad one changes nothing', async () => {

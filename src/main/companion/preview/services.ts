@@ -1,5 +1,6 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { ScreenReader } from '../../panes/screenReader.ts';
 import { defaultProbe } from './probe.ts';
 import { canonicalHost, type Hit, inferKind, OutputSniffer, type ServiceKind } from './sniff.ts';
 
@@ -22,6 +23,8 @@ interface Entry extends Omit<RunningService, 'url'> {
 
 interface ServicesOptions {
   getPane: (paneId: string) => Pick<Pane, 'missionId' | 'closedAt'> | undefined;
+  /** null for a pane whose output is plain lines. */
+  screenText?: (paneId: string) => string | null;
   /** The bridge's own: it is no service of the project. */
   ignorePorts: () => readonly number[];
   /** Something that a companion sees of this mission's services has changed. */
@@ -30,6 +33,15 @@ interface ServicesOptions {
   now?: () => number;
 }
 
+interface Sniffer {
+  output: OutputSniffer;
+  /** Claude Code and Codex print no line feed at all: of an agent's pane, the screen is read. */
+  screen: ScreenReader | null;
+  timer?: NodeJS.Timeout | undefined;
+}
+
+/** While an agent prints. */
+const SCREEN_LOOK_MS = 1000;
 const PROBE_INTERVAL_MS = 10_000;
 /** A service that is down this long, and whose pane is closed, is forgotten. */
 const DROP_AFTER_MS = 60_000;
@@ -52,7 +64,7 @@ export class RunningServicesService {
   readonly #options: Required<ServicesOptions>;
   readonly #detected = new Map<string, Entry>();
   readonly #declared = new Map<string, Entry>();
-  readonly #sniffers = new Map<string, OutputSniffer>();
+  readonly #sniffers = new Map<string, Sniffer>();
   /** By host and port: each waits once, however many entries want it. */
   readonly #toProbe = new Map<string, Set<Entry>>();
   readonly #probers = new Set<Promise<void>>();
@@ -60,20 +72,43 @@ export class RunningServicesService {
   #isInPass = false;
 
   constructor(options: ServicesOptions) {
-    this.#options = { probe: defaultProbe, now: Date.now, ...options };
+    this.#options = { screenText: () => null, probe: defaultProbe, now: Date.now, ...options };
   }
 
   stop(): void {
     clearInterval(this.#timer);
+    for (const { timer } of this.#sniffers.values()) clearTimeout(timer);
     for (const table of [this.#detected, this.#declared, this.#sniffers, this.#toProbe]) table.clear();
   }
 
   handlePaneEvent(event: PaneEvent): void {
     const { paneId } = event;
-    if (event.type === 'exit') this.#sniffers.delete(paneId);
+    if (event.type === 'exit') {
+      clearTimeout(this.#sniffers.get(paneId)?.timer);
+      this.#sniffers.delete(paneId);
+    }
     if (event.type !== 'data') return;
-    if (!this.#sniffers.has(paneId)) this.#sniffers.set(paneId, new OutputSniffer());
-    const hits = this.#sniffers.get(paneId)!.read(event.chunk);
+    const sniffer = this.#sniffers.get(paneId) ?? this.#newSniffer(paneId);
+    if (sniffer.screen) this.#lookSoon(paneId, sniffer);
+    else this.#found(paneId, sniffer.output.read(event.chunk));
+  }
+
+  #newSniffer(paneId: string): Sniffer {
+    const hasScreen = this.#options.screenText(paneId) !== null;
+    const sniffer = { output: new OutputSniffer(), screen: hasScreen ? new ScreenReader('') : null };
+    this.#sniffers.set(paneId, sniffer);
+    return sniffer;
+  }
+
+  #lookSoon(paneId: string, sniffer: Sniffer): void {
+    sniffer.timer ??= setTimeout(() => {
+      sniffer.timer = undefined;
+      this.#found(paneId, sniffer.output.read(sniffer.screen!.read(this.#options.screenText(paneId) ?? '')));
+      if (sniffer.screen!.isMoving) this.#lookSoon(paneId, sniffer);
+    }, SCREEN_LOOK_MS).unref();
+  }
+
+  #found(paneId: string, hits: readonly Hit[]): void {
     if (hits.length === 0) return;
     const missionId = this.#options.getPane(paneId)?.missionId ?? null;
     const ignored = this.#options.ignorePorts();

@@ -3,11 +3,11 @@ import { applyControl } from '../../companion/studio/control.ts';
 import type { MissionChatService } from '../../missionChat/chat.ts';
 import { MissionAttachmentRegistry } from '../../missionChat/uploads.ts';
 import { stripAnsi } from '../../panes/detect.ts';
+import { ScreenReader } from '../../panes/screenReader.ts';
 import type { AppState } from '../../state/index.ts';
 import { RemoteError } from '../remoteError.ts';
 import { REMOTE_LIMITS } from '../wire/limits.ts';
 import type { Method, Params, Result } from '../wire/methods.ts';
-import { ScreenReader } from './screenReader.ts';
 import type { RemotePeerSession } from './session.ts';
 import { pageMessages, toMissionSummary, toRemoteBoard, toRemoteMessage, toRemoteSnapshot } from './views.ts';
 

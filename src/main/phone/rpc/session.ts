@@ -1,9 +1,9 @@
+import type { ScreenReader } from '../../panes/screenReader.ts';
 import type { Box } from '../wire/box.ts';
 import { createRemoteEnvelopeSender, type RemoteBody } from '../wire/envelope.ts';
 import type { RemoteClaim } from '../wire/frames.ts';
 import type { RemoteEvents } from '../wire/records.ts';
 import type { RemoteReplayGuard } from '../wire/replayGuard.ts';
-import type { ScreenReader } from './screenReader.ts';
 import { RemoteUploads } from './uploads.ts';
 
 /** Output that waits for its turn to be sent. */

@@ -1,6 +1,6 @@
-import { diffLines, type DiffLine } from '../../common/diffLines.ts';
+import { diffLines, type DiffLine } from '../common/diffLines.ts';
 
-/** Those that a phone has room for, and a comparison no time. */
+/** The end is what is new; a comparison of a thousand lines would take 14 ms. */
 const MAX_LINES = 200;
 
 const linesOf = (screen: string) =>
@@ -13,8 +13,8 @@ const pick = (kind: DiffLine['kind'], before: readonly string[], after: readonly
   diffLines(before, after).flatMap((line) => (line.kind === kind ? line.text : []));
 
 /**
- * Tells an agent's screen as text that only grows, which is how a phone shows it. The agents draw by cursor moves, turn
- * spinners and let sentences grow: so a line is told once it has stood still from one look to the next.
+ * Tells an agent's screen as text that only grows, for whoever reads output line by line. The agents draw by cursor moves,
+ * turn spinners and let sentences grow: so a line is told once it has stood still from one look to the next.
  */
 export class ScreenReader {
   #seen: string[];
