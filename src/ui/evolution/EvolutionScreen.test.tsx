@@ -100,6 +100,14 @@ test('an analysis is followed to its end', async () => {
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Request analysis' }).disabled).toBe(false);
 });
 
+test('a paused agent says when it goes on', async () => {
+  start();
+  await graph();
+  await press(/Revisor/);
+  const sentence = await screen.findByText(/^The last 3 attempts didn't beat v1.1/);
+  expect(sentence.textContent).toContain('Resumes in 5 days.');
+});
+
 test('the timeline loses no event between its pages when a new one comes', async () => {
   const bridge = start();
   await press('Timeline', 'tab');

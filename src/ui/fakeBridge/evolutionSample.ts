@@ -6,7 +6,7 @@ import type {
   EvolutionHypothesis,
 } from '@halvek/shared/domain/evolution/candidate';
 import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
-import { AgentGenome, type AgentLineage, type AgentVersion } from '@halvek/shared/domain/evolution/genome';
+import { AgentGenome, type AgentLineage, type AgentVersion, NO_GAIN } from '@halvek/shared/domain/evolution/genome';
 import type { VersionFitness } from '@halvek/shared/domain/evolution/views';
 
 const DAY = 86_400_000;
@@ -229,7 +229,7 @@ export const createEvolutionSample = () => {
       baselineVersionId: idOf(agentId, 'v1.0'),
       activeVersionId: idOf(agentId, history.find(([, , status]) => status === 'PROMOTED')![0]),
       pausedUntil: isPaused ? daysAgo(-5) : null,
-      pauseReason: null,
+      pauseReason: isPaused ? NO_GAIN : null,
       createdAt: daysAgo(40),
       updatedAt: daysAgo(1),
     });

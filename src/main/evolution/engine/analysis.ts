@@ -12,12 +12,13 @@ import {
   type AgentVersion,
   isOpen,
   isPaused,
+  NO_GAIN,
 } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionAnalysisRefusal } from '@halvek/shared/domain/evolution/views';
 import type { Input } from '@halvek/shared/ipc/channels/index';
 import { buildGenome, EDITABLE_FIELDS } from '../genome/build.ts';
 import { genomeHash } from '../genome/identity.ts';
-import { NO_GAIN, requiredApprovalsFor } from '../judgement/assess.ts';
+import { requiredApprovalsFor } from '../judgement/assess.ts';
 import { isKnown, wholePercent } from '../judgement/numbers.ts';
 import { detectPatterns } from '../judgement/patterns.ts';
 import { about } from '../service/ledger.ts';

@@ -4,9 +4,9 @@ import {
   type EvolutionCandidate,
   isBlocking,
 } from '@halvek/shared/domain/evolution/candidate';
+import { NO_GAIN } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionSettings } from '@halvek/shared/domain/evolution/settings';
 import type { EvolutionContext } from '../contract.ts';
-import { NO_GAIN } from '../judgement/assess.ts';
 import { isOfActiveVersion } from '../service/guards.ts';
 import type { EngineContext } from './contract.ts';
 import { DAY_MS } from './scan.ts';

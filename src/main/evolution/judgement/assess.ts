@@ -5,7 +5,12 @@ import {
   isBlocking,
 } from '@halvek/shared/domain/evolution/candidate';
 import type { EvolutionMetric } from '@halvek/shared/domain/evolution/execution';
-import type { ApprovalCategory, GenomeChange, GenomeField } from '@halvek/shared/domain/evolution/genome';
+import {
+  type ApprovalCategory,
+  type GenomeChange,
+  type GenomeField,
+  NO_GAIN,
+} from '@halvek/shared/domain/evolution/genome';
 import {
   type EvolutionPolicy,
   type EvolutionSettings,
@@ -17,8 +22,6 @@ import { evolutionScore, perRun } from './score.ts';
 
 /** A person decides on these whatever the settings say. */
 const ALWAYS_HUMAN_FIELDS: readonly GenomeField[] = ['sensitive.permissions', 'sensitive.secrets'];
-
-export const NO_GAIN = 'No statistically meaningful improvement detected';
 
 /** What a benchmark has found. */
 export interface Measured {

@@ -1,4 +1,5 @@
 import type { EvolutionCandidate } from '@halvek/shared/domain/evolution/candidate';
+import { NO_GAIN } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionAgentView } from '@halvek/shared/domain/evolution/views';
 import { Hourglass, Pause, TrendingDown } from 'lucide-react';
 import { Button } from '../../kit/index.ts';
@@ -21,6 +22,8 @@ export function AgentBanners({ view, pauseAfter }: { view: EvolutionAgentView; p
   const { summary, lineage, candidates, insights } = view;
   const regression = insights.find(({ kind }) => kind === 'regression');
   const parent = parentOf(view, lineage.activeVersionId);
+  // The engine's own reason says less than our sentence, and only in English.
+  const reason = lineage.pauseReason === NO_GAIN ? null : lineage.pauseReason;
   const pause = { count: pauseAfter, label: summary.activeVersion.label, when: relative(lineage.pausedUntil) };
 
   return (
@@ -30,7 +33,7 @@ export function AgentBanners({ view, pauseAfter }: { view: EvolutionAgentView; p
           <Pause className="icon" aria-hidden />
           <div className={TEXT}>
             <strong>{t('evolution.paused.title')}</strong>
-            <p className="dim text-11">{lineage.pauseReason ?? t('evolution.paused.sub', pause)}</p>
+            <p className="dim text-11">{reason ?? t('evolution.paused.sub', pause)}</p>
           </div>
           <RequestAnalysisButton agentId={summary.agentId} paused />
         </div>

@@ -196,5 +196,8 @@ export type AgentLineage = z.infer<typeof AgentLineage>;
 export const isPaused = ({ pausedUntil }: Pick<AgentLineage, 'pausedUntil'>, now: number): boolean =>
   pausedUntil !== null && pausedUntil > now;
 
+/** Why the engine pauses an agent. */
+export const NO_GAIN = 'No statistically meaningful improvement detected';
+
 /** The maestro and the assistant: they never get a lineage or executions. */
 export const UNTRACKED_AGENT_IDS: readonly string[] = ['maestro', 'halvek'];
