@@ -92,15 +92,6 @@ describe('a maestro with a full context', () => {
     expect(pushed('user:notify')).toMatchObject([{ level: 'error', message: expect.stringContaining('No login.') }]);
   });
 
-  test('fails its mission and tells the user when the start of the new one throws', async () => {
-    const { state, mission, run, pushed } = withEngine();
-    vi.spyOn(console, 'error').mockImplementationOnce(() => {});
-    run.mockRejectedValue(new Error('No space left'));
-    await state.contextFeed.recycleMaestro('m1');
-    expect(mission).toMatchObject({ status: 'failed', summary: 'No space left' });
-    expect(pushed('user:notify')).toMatchObject([{ level: 'error', message: expect.stringContaining('No space') }]);
-  });
-
   test('goes on while a pane waits for its answer', async () => {
     const { state, panes, recycle, stop } = withEngine();
     panes.prompts.set('p1', { question: 'Sure?', choices: [], kind: 'text' } as never);

@@ -55,12 +55,8 @@ export const createRecycler = ({ state, now }: StateContext): ContextFeed['recyc
     // This ends the caller too, a tool of the maestro: so nobody else would tell of a failed start.
     state.maestros.stopMaestro(missionId);
     state.missions.clearTimers(missionId);
-    try {
-      const { status } = await state.maestros.runMaestroMission(mission, brief.text, true);
-      if (status === 'failed') state.maestros.maestroNotResumed(mission);
-    } catch (error) {
-      state.maestros.maestroStartFailed(missionId, error);
-    }
+    const { status } = await state.maestros.runMaestroMission(mission, brief.text, true);
+    if (status === 'failed') state.maestros.maestroNotResumed(mission);
     return { ok: true, briefTokens: brief.tokens };
   };
 };

@@ -31,15 +31,6 @@ export const missionFailures = ({ state, now }: StateContext) => {
     failMission,
     maestroNotResumed,
 
-    /** A start failed that nobody waits for. */
-    maestroStartFailed: (missionId: string, error: unknown) => {
-      console.error(`[maestro] mission ${missionId} did not start again:`, error);
-      const mission = state.missions.findMission(missionId);
-      if (!mission || MISSION_ENDED.includes(mission.status)) return;
-      failMission(mission, error instanceof Error ? error.message : String(error));
-      maestroNotResumed(mission);
-    },
-
     /** The maestro was killed from outside, but its executors live: a new one takes over. */
     async resumeKilled(mission: Mission, code: number) {
       mission.status = 'failed'; // only a stopped mission can be resumed

@@ -16,10 +16,8 @@ export interface MaestroRuns {
     maestroPanes: MaestroPanesPort | null,
     systemLocale: string,
   ): void;
-  /** Starts the mission's agent CLI. `resumeText` tells it where the work stands. */
+  /** Starts the mission's agent CLI. `resumeText` tells it where the work stands. When it can't, the mission fails. */
   runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean): Promise<Mission>;
-  /** For a start that nobody waits for: the mission fails, and the user is told. */
-  maestroStartFailed(missionId: string, error: unknown): void;
   /** Tells the user of a mission that has failed in a start that nobody waits for. */
   maestroNotResumed(mission: Mission): void;
   /** Ends the mission's maestro, or its start, and never resumes it by itself. */

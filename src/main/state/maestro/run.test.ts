@@ -219,7 +219,7 @@ test.each([
   if (fails) vi.spyOn(maestro, 'configure').mockRejectedValue(new Error('No space left'));
   const second = state.missions.startMission('m1');
   if (!fails) state.tasks.setMissionPlan('m1', ['One']);
-  expect(await Promise.allSettled([second])).toMatchObject([{ status: fails ? 'rejected' : 'fulfilled' }]);
+  expect(await second).toMatchObject(fails ? { status: 'failed', summary: 'No space left' } : { status: 'planning' });
   expect(first.isStopped).toBe(true);
   expect(state.maestros.liveMaestro('m1')).toBe(fails ? null : maestro.runs[1]);
 });

@@ -23,9 +23,6 @@ import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
 import type { IntegrationMcp } from './ports.ts';
 
-/** A start that can't succeed, with the sentence that becomes the mission's summary. */
-class NotStarted extends Error {}
-
 /** null when none of the connected services can be used. */
 const usable = <Entry>(mcp: IntegrationMcp<Entry> | undefined) => (mcp?.prompt.length ? mcp : null);
 
@@ -89,16 +86,18 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     }
     state.maestroPanes?.setStatus(missionId, 'error');
     if (!shouldRespawnMaestro(missionId, handle, code)) return failures.maestroGaveUp(mission, code);
-    failures.resumeKilled(mission, code).catch((error) => failures.maestroStartFailed(missionId, error));
+    failures
+      .resumeKilled(mission, code)
+      .catch((error) => console.error(`[maestro] mission ${missionId} was not resumed:`, error));
   };
 
-  /** Finds what the start needs. The mission gets another backend when its own CLI can't run any more. */
+  /** Finds what the start needs; why it fails becomes the mission's summary. The mission gets another backend when its own CLI can't run any more. */
   const prepare = async (mission: Mission) => {
     const { bridge } = state;
     const workspace = state.workspaces.findWorkspace(mission.workspaceId);
-    if (!workspace) throw new NotStarted(say('workspaceGone'));
-    if (!ctx.exists(workspace.path)) throw new NotStarted(say('folderGone', { path: workspace.path }));
-    if (!registry || !bridge) throw new NotStarted(say('noOrchestration'));
+    if (!workspace) throw new Error(say('workspaceGone'));
+    if (!ctx.exists(workspace.path)) throw new Error(say('folderGone', { path: workspace.path }));
+    if (!registry || !bridge) throw new Error(say('noOrchestration'));
 
     const clis = await state.models.refreshClis().catch(() => state.models.clis ?? []);
     const adapter = backendAdapter(mission.maestro);
@@ -112,10 +111,10 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
       mission.maestro === 'mock' ? null : state.maestros.resolveMaestroModel(mission.maestro, squad, mission);
 
     const maestro = registry.get(mission.maestro);
-    if (!maestro) throw new NotStarted(`Maestro backend "${mission.maestro}" is not available.`);
+    if (!maestro) throw new Error(`Maestro backend "${mission.maestro}" is not available.`);
     const env = state.models.maestroEnv();
     const { ready, reason } = await maestro.detect(env);
-    if (!ready) throw new NotStarted(reason || say('maestroUnavailable'));
+    if (!ready) throw new Error(reason || say('maestroUnavailable'));
     return { bridge, workspace, squad, maestro, model, env };
   };
 
@@ -254,7 +253,6 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
   return {
     stopMaestro,
     shouldRespawnMaestro,
-    maestroStartFailed: failures.maestroStartFailed,
     maestroNotResumed: failures.maestroNotResumed,
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
 
@@ -289,8 +287,9 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
           return mission;
         }
         stopMaestro(missionId); // that of an earlier run: its end would change nothing any more
-        if (!(error instanceof NotStarted)) throw error;
-        failures.failMission(mission, error.message);
+        console.error(`[maestro] mission ${missionId} did not start:`, error);
+        state.maestroPanes?.setStatus(missionId, 'error');
+        failures.failMission(mission, error instanceof Error ? error.message : String(error));
       }
       return mission;
     },
