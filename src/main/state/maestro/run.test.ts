@@ -38,7 +38,7 @@ test('a start that cannot succeed fails the mission with the reason', async () =
     prepare?.(made);
     expect(await made.state.missions.startMission('m1')).toMatchObject({ status: 'failed', finishedAt: null });
     expect(made.snapshot.panes).toEqual([]);
-    expect(made.pushed('mission:update')).toHaveLength(1);
+    expect(made.pushed('mission:update')).toHaveLength(2);
     return made.snapshot.missions[0]?.summary;
   };
   expect(await summaryOf({ workspaceId: 'gone' })).toBe('Workspace da missão não existe mais.');
@@ -219,7 +219,7 @@ test.each([
   if (fails) vi.spyOn(maestro, 'configure').mockRejectedValue(new Error('No space left'));
   const second = state.missions.startMission('m1');
   if (!fails) state.tasks.setMissionPlan('m1', ['One']);
-  expect(await second).toMatchObject(fails ? { status: 'failed', summary: 'No space left' } : { status: 'planning' });
+  expect(await second).toMatchObject(fails ? { status: 'failed', summary: 'No space left' } : { status: 'running' });
   expect(first.isStopped).toBe(true);
   expect(state.maestros.liveMaestro('m1')).toBe(fails ? null : maestro.runs[1]);
 });

@@ -270,16 +270,16 @@ export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
     },
 
     async runMaestroMission(mission, resumeText = '', resuming = false) {
-      const { id: missionId, status } = mission;
+      const { id: missionId } = mission;
       const run = (runNumbers.get(missionId) ?? 0) + 1;
       runNumbers.set(missionId, run);
-      // A maestro that is being replaced may still move its mission on.
-      const isWanted = () => mayStart(missionId, run) && (mission.status === status || isOpen(mission));
+      const isWanted = () => mayStart(missionId, run) && isOpen(mission);
+      mission.status = 'planning'; // at once: to look for the CLIs can take seconds
+      state.missions.missionChanged(mission);
       try {
         const prepared = await prepare(mission);
         if (!isWanted()) return mission;
-        mission.status = 'planning';
-        state.missions.missionChanged(mission);
+        state.missions.missionChanged(mission); // it may have another backend now
         await launch(mission, prepared, { run, resumeText, resuming });
       } catch (error) {
         if (!isWanted()) {

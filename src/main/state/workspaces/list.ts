@@ -108,9 +108,6 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       // Meanwhile it may have been opened again, a mission may have begun, or another close was faster.
       if (workspace.lastOpenedAt !== openedAt || !mayClose(workspace)) return closeResult();
 
-      for (const { id, status } of missionsOf(workspaceId)) {
-        if (status !== 'done') state.maestros.stopMaestro(id); // it may be about to start
-      }
       releaseTasks(workspaceId);
       workspace.closed = true;
       if (snapshot.activeWorkspaceId === workspaceId) {

@@ -124,12 +124,13 @@ describe('opening and closing', () => {
     expect(state.workspaces.findWorkspace('w1')?.closed).toBeUndefined();
   });
 
-  test('a mission that is about to start does not begin in a workspace that closes', async () => {
+  test('a mission that is about to start keeps its workspace open', async () => {
     const { state, maestro } = maestroState({ missions: [aMission()] });
     const start = state.missions.startMission('m1');
     await state.workspaces.closeWorkspace('w1');
-    expect(await start).toMatchObject({ status: 'draft' });
-    expect(maestro.runs).toEqual([]);
+    expect(state.workspaces.findWorkspace('w1')?.closed).toBeUndefined();
+    await start;
+    expect(maestro.runs).toHaveLength(1);
   });
 
   test('a new folder gets its own record, and a tab switch moves nothing but the active id', () => {
