@@ -1,10 +1,11 @@
 import { statSync } from 'node:fs';
-import { open, readdir, stat } from 'node:fs/promises';
+import { open, readdir, readFile, readlink, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
+import { emptyMetrics, type PaneMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
 import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
+import { descendantsOf } from '../cli/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
@@ -34,10 +35,13 @@ export interface CodexWatchOptions {
   root?: string;
   /** Follow exactly this session; else the one that begins now in the pane's folder. */
   sessionId?: string | undefined;
+  /** Its program, whose open files tell when it goes over to another session. Only Linux shows them. */
+  pid?: number;
   /** Also tell the status and the tools in use. */
   emitStatus?: boolean;
   onBound?: () => void;
-  onSessionId?: (sessionId: string) => void;
+  /** `spent`: what a session counts already to which the program has gone back. */
+  onSessionId?: (sessionId: string, spent?: PaneMetrics) => void;
   onRequest?: (usage: CodexUsage, atMs: number) => void;
 }
 
@@ -59,8 +63,12 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #sink: PaneSink;
   readonly #options: CodexWatchOptions;
   readonly #root: string;
-  readonly #metrics = emptyMetrics();
+  #metrics = emptyMetrics();
   #startedAt = 0;
+  /** When the present session was last seen to go on. */
+  #seenAt = 0;
+  #isLooking = false;
+  #pids: number[] | undefined;
   #bound: { path: string; follower: JsonlFollower } | undefined;
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
@@ -120,14 +128,47 @@ export class CodexUsageWatcher implements PaneWatcher {
     return { path, id: ids.find(Boolean), startedAt };
   }
 
-  #bind({ path, id }: Session, historyBytes: number) {
+  #bind({ path, id }: Pick<Session, 'path' | 'id'>, historyBytes: number, isGoneBackTo = false) {
     claimedFiles.add(path);
-    const reader = { record: this.#consume, historyRead: () => this.#tellMetrics() };
-    const follower = new JsonlFollower(path, reader, historyBytes);
+    const historyRead = () => {
+      if (isGoneBackTo && id) this.#options.onSessionId?.(id, { ...this.#metrics });
+      this.#tellMetrics();
+    };
+    const follower = new JsonlFollower(path, { record: this.#consume, historyRead }, historyBytes);
     this.#bound = { path, follower };
     this.#options.onBound?.();
-    if (id) this.#options.onSessionId?.(id);
+    if (!isGoneBackTo && id) this.#options.onSessionId?.(id);
     follower.start();
+  }
+
+  /** After "/new" or "/resume", the program writes another rollout. */
+  async look(): Promise<void> {
+    const { pid } = this.#options;
+    if (!pid || !this.#bound || this.#isLooking) return;
+    this.#isLooking = true;
+    const now = Date.now();
+    this.#pids ??= [pid, ...(await descendantsOf(pid))];
+    const path = await lastOpenRollout(this.#pids);
+    const isOther = path !== undefined && path !== this.#bound.path;
+    const meta = isOther ? objectOf(parseObject(await firstLine(path))) : {};
+    const past = isOther ? await bytesBefore(this.#seenAt, path) : 0;
+    this.#isLooking = false;
+    if (path === this.#bound.path) this.#seenAt = now;
+    const { id, source } = objectOf(meta['payload']);
+    // Sub-agents have rollouts of their own, with another source.
+    if (!path || this.#disposed || claimedFiles.has(path) || source !== 'cli') return;
+
+    this.flush();
+    this.#release();
+    this.#metrics = emptyMetrics();
+    this.#lastTotal = '';
+    this.#bind({ path, id: textOf(id) }, past, past > 0);
+  }
+
+  #release() {
+    if (!this.#bound) return;
+    this.#bound.follower.dispose();
+    claimedFiles.delete(this.#bound.path);
   }
 
   flush(): void {
@@ -137,9 +178,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   dispose(): void {
     this.#disposed = true;
     clearTimeout(this.#poll);
-    if (!this.#bound) return;
-    this.#bound.follower.dispose();
-    claimedFiles.delete(this.#bound.path);
+    this.#release();
   }
 
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {
@@ -228,6 +267,29 @@ const newestRollouts = async (folder: string, depth = 3): Promise<string[]> => {
   const deeper = await Promise.all(folders.map((name) => newestRollouts(join(folder, name), depth - 1)));
   const rollouts = names(false).filter((name) => name.startsWith('rollout-') && name.endsWith('.jsonl'));
   return [...deeper.flat(), ...rollouts.map((name) => join(folder, name))];
+};
+
+/** Of the rollouts that these processes hold open, the one written last. */
+const lastOpenRollout = async (pids: readonly number[]): Promise<string | undefined> => {
+  const openFiles = pids.map(async (pid) => {
+    const names = await readdir(`/proc/${pid}/fd`).catch(() => []);
+    return Promise.all(names.map((name) => readlink(`/proc/${pid}/fd/${name}`).catch(() => '')));
+  });
+  const paths = (await Promise.all(openFiles)).flat().filter((path) => /\/rollout-[^/]*\.jsonl$/.test(path));
+  const times = new Map(await Promise.all(paths.map(async (path) => [path, await modifiedAt(path)] as const)));
+  return [...times.keys()].toSorted((a, b) => times.get(a)! - times.get(b)!).at(-1);
+};
+
+/** How much of a rollout was written before that time. The program opens an old one only to write to it. */
+const bytesBefore = async (time: number, path: string): Promise<number> => {
+  const content = await readFile(path).catch(() => Buffer.alloc(0));
+  let offset = 0;
+  while (offset < content.length) {
+    const writtenAt = /"timestamp":"([^"]+)"/.exec(content.toString('latin1', offset, offset + 100))?.[1];
+    if (!writtenAt || Date.parse(writtenAt) >= time) break;
+    offset = content.indexOf('\n', offset) + 1 || content.length;
+  }
+  return offset;
 };
 
 const modifiedAt = (path: string) =>

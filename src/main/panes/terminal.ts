@@ -156,7 +156,7 @@ export class PtyPaneService implements PaneService {
     });
     this.#sessions.set(pane.id, { session, hasPrivateHome: config.privateDir !== undefined });
 
-    session.start(this.#watcherFor(pane, session.onWatched, resumes, evuFiles.evuEventsPath));
+    session.start(this.#watcherFor(pane, session.onWatched, resumes, terminal.pid, evuFiles.evuEventsPath));
   }
 
   /** Finds our own agent CLI and writes the two files that it is given; answers its path. */
@@ -183,13 +183,13 @@ export class PtyPaneService implements PaneService {
     return harness.binPath;
   }
 
-  #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, eventsPath?: string): PaneWatcher | undefined {
+  #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, pid: number, eventsPath?: string): PaneWatcher | undefined {
     const { id, adapter, cwd, model, sessionId } = pane;
     const onSessionId = (found: string, spent?: PaneMetrics) => this.#hooks.onSession?.(id, found, spent);
     if (adapter === 'claude' && sessionId) return new ClaudeSessions(pane, sessionId, sink, onSessionId);
     if (adapter === 'codex') {
       const known = resumes && sessionId ? { sessionId } : {};
-      return new CodexUsageWatcher(id, cwd, model, sink, { ...known, emitStatus: true, onSessionId });
+      return new CodexUsageWatcher(id, cwd, model, sink, { ...known, pid, emitStatus: true, onSessionId });
     }
     return eventsPath ? new EvuAgentEventsWatcher(id, model, sink, eventsPath) : undefined;
   }

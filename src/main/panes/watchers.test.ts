@@ -1,4 +1,15 @@
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { PaneMetrics } from '@halvek/shared/domain/pane';
@@ -250,6 +261,34 @@ describe('Codex', () => {
     await expect.poll(metrics).toMatchObject([{ requests: 2, outputTokens: 90 }]);
     expect(story()).toEqual([]);
   });
+
+  test.runIf(process.platform === 'linux')(
+    'after "/new" and "/resume", the file that the program writes is followed',
+    async () => {
+      const onSessionId = vi.fn<(id: string, spent?: PaneMetrics) => void>();
+      const turn = sample('codexRollout').slice(sample('codexRollout').indexOf('\n') + 1);
+      write(rollout('one'), meta('one') + turn);
+      const watcher = watch({ pid: process.pid, onSessionId });
+      await expect.poll(() => metrics().length).toBe(2);
+      const goOnWith = async (id: string) => {
+        const file = openSync(rollout(id), 'a'); // as the program does
+        onTestFinished(() => closeSync(file));
+        await watcher.look();
+        return file;
+      };
+      const first = await goOnWith('one');
+      write(rollout('two'), meta('two') + turn);
+      await goOnWith('two');
+      await expect.poll(() => metrics().length).toBe(4);
+      await watcher.look();
+      const started = { timestamp: new Date(), type: 'event_msg', payload: { type: 'task_started' } };
+      writeSync(first, `${JSON.stringify(started)}\n`);
+      await watcher.look();
+      await expect.poll(() => metrics().length).toBe(5);
+      expect(onSessionId.mock.calls).toEqual([['one'], ['two'], ['one', metrics().at(-1)]]);
+      await expect.poll(() => story().at(-1)).toBe('thinking');
+    },
+  );
 
   test('two panes in one folder follow a session each, and free it when they close', async () => {
     const bound: string[] = [];

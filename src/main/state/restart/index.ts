@@ -30,8 +30,8 @@ export const createRestart = (ctx: StateContext): Restart => {
     stampPaneSession(paneId, sessionId, spent) {
       const pane = state.panes.findPane(paneId);
       if (!pane || pane.sessionId === sessionId) return;
-      // After "/clear" or "/resume", what was spent stays spent.
-      if (pane.adapter === 'claude' && pane.sessionId) beginSession(pane, spent);
+      // After "/clear", "/new" or "/resume", what was spent stays spent.
+      if (pane.sessionId) beginSession(pane, spent);
       pane.sessionId = sessionId;
       store.persistRow('panes', paneId);
     },
