@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aMission, aPane, testState } from '../testing.ts';
 
 test('a mission stops exactly at its ceiling, and late spend is still counted', async () => {
-  const { state, snapshot, panes } = testState({
+  const { state, snapshot, panes, pushed } = testState({
     missions: [aMission({ status: 'running', maxUsd: 1 })],
     panes: [
       aPane({ id: 'busy', missionId: 'm1' }),
@@ -30,6 +30,7 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   });
   spend('busy', 0.7);
   expect(snapshot.missions[0]).toMatchObject({ usd: 1.2, status: 'aborted' });
+  expect(pushed('user:notify')).toMatchObject([{ missionId: 'm1', message: expect.stringContaining('Budget cap') }]);
   await Promise.resolve();
   expect(panes.interrupted).toEqual(['busy']);
   expect(snapshot.panes).toHaveLength(3);

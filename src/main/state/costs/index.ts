@@ -28,6 +28,7 @@ export const createCosts = (ctx: StateContext): Costs => {
     Object.assign(mission, missionTotals(mission, store.snapshot.panes));
     state.missionUsageSampler?.sampleMission(mission);
     if (!isOverBudget(mission)) return store.push('mission:update', mission);
+    state.notify(state.missions.budgetBlockedMessage(), 'warn', { missionId: mission.id }); // else its pane falls silent
     state.missions
       .abortMission(mission.id, BUDGET_ABORT_SUMMARY, true)
       .catch((error) => console.error(`[costs] mission ${mission.id} did not stop at its ceiling:`, error));
