@@ -1,31 +1,22 @@
 import type { EvidenceRef } from '@halvek/shared/domain/evolution/candidate';
 import type { ApprovalCategory } from '@halvek/shared/domain/evolution/genome';
 import { ArrowLeft, type LucideIcon } from 'lucide-react';
-import { Button } from '../../kit/index.ts';
+import { LoadFailure, Problem } from '../../kit/index.ts';
 import { back } from '../data/store.ts';
 import { useText } from '../texts.ts';
 
 /** Nothing without a text. */
 export function Alert({ text }: { text: string | null }) {
-  return (
-    text && (
-      <p role="alert" className="error evo-prose text-12">
-        {text}
-      </p>
-    )
-  );
+  return <Problem className="evo-prose">{text}</Problem>;
 }
 
 export function LoadError({ retry }: { retry?: () => void }) {
   const t = useText();
-  const alert = <Alert text={t('evolution.error.load')} />;
-  if (!retry) return alert;
+  const text = t('evolution.error.load');
+  if (!retry) return <Alert text={text} />;
   return (
-    <div className="empty flex-1">
-      {alert}
-      <Button variant="outline" onClick={retry}>
-        {t('evolution.error.retry')}
-      </Button>
+    <div className="min-h-0 flex-1">
+      <LoadFailure title={text} onRetry={retry} />
     </div>
   );
 }
