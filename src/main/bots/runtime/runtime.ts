@@ -39,12 +39,14 @@ const within = async <T>(ms: number, signal: AbortSignal, wait: (signal: AbortSi
   return wait(AbortSignal.any([signal, late.signal])).finally(() => clock.stop());
 };
 
-const orNull = <T>(work: Promise<T>, signal: AbortSignal) =>
-  new Promise<T | null>((resolve, reject) => {
-    work.then(resolve, reject);
-    signal.addEventListener('abort', () => resolve(null));
-    if (signal.aborted) resolve(null);
-  });
+const orNull = <T>(work: Promise<T>, signal: AbortSignal): Promise<T | null> => {
+  const { promise: aborted, resolve } = Promise.withResolvers<null>();
+  const stop = () => resolve(null);
+  signal.addEventListener('abort', stop);
+  if (signal.aborted) stop();
+  // A combined signal stays in memory for as long as somebody listens to it.
+  return Promise.race([work, aborted]).finally(() => signal.removeEventListener('abort', stop));
+};
 
 /**
  * Runs turns on the agent CLIs. A turn waits for its bot's earlier turns, then for a seat, and only then takes a
