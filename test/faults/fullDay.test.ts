@@ -118,13 +118,13 @@ test.skipIf(lacks('certificates'))(
     // The evening
     day.mark('evening');
     await app.waitFor(`evu.bots.schedules().then(({ schedules }) => schedules[0].lastStatus === 'ok')`);
+    expect(day.failures()).toBeNull(); // the end will cut off what agents ask just then
     const asked = Date.now();
     await app.quit();
     expect(Date.now() - asked).toBeLessThan(6000); // 4 s, and what a busy machine adds
     await until('the end of all processes', () => startedIn(folder).length === 0, 5000);
     expect(privateFolders(folder)).toEqual([]);
     expect(app.log).not.toMatch(/exception|rejection/i);
-    expect(day.failures()).toBeNull();
   },
 );
 
