@@ -84,7 +84,6 @@ export const openDisplayCapture = async (source: CaptureSource, abort?: AbortSig
   ];
   const connection = new Connection(browser, switches, { ...process.env, LANGUAGE: 'en_US' });
   const gone = connection.ended
-    .catch(() => {}) // it never started
     .then(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
     .catch((error: unknown) => console.warn(`[capture] ${folder} stays:`, error));
   const close = () => {

@@ -49,11 +49,14 @@ test('after a crash of the page or the browser the window is there again, and th
   expect(await run(app, pane, 'echo "second $answer"', /second (42)/)).toBe('42');
 });
 
-test('without a browser one sentence says what to do', async () => {
+test.each([
+  ['/nowhere', /No browser found.*\n$/],
+  [tmpdir(), /The browser did not start.*EACCES/s], // as a folder "Chromium.app" would be
+])('with %s for a browser, the app ends and says why', async (EVU_BROWSER, reason) => {
   const folder = await mkdtemp(path.join(tmpdir(), 'evu-'));
-  const env = { ...process.env, EVU_BROWSER: '/nowhere' };
+  const env = { ...process.env, EVU_BROWSER };
   const start = promisify(execFile)(process.execPath, ['src/main/shell/start.js', `--user-data-dir=${folder}`], {
     env,
   });
-  await expect(start).rejects.toMatchObject({ code: 1, stderr: expect.stringMatching(/No browser found.*\n$/) });
+  await expect(start).rejects.toMatchObject({ code: 1, stderr: expect.stringMatching(reason) });
 });

@@ -75,7 +75,9 @@ try {
 } catch (error) {
   if (!isQuitting) {
     // That there is no browser says what to do; there is no window that could.
-    console.error((await desktop.failure())?.message ?? error);
+    const failure = await desktop.failure();
+    console.error(failure?.message ?? error);
+    if (failure?.cause) console.error(failure.cause);
     await quit(1);
   }
 }
