@@ -5,7 +5,7 @@ type Fields = Record<string, unknown>;
 const SHAPES: readonly SecretShape[] = [
   [/(?<!\w)fig(?:d|o|u|oh|or|uh|ur)_[\w-]{8,}/gi, REDACTED], // Figma
   [
-    /(?<!\w)(api[-_]?key|(?:access|refresh|auth)[-_]?token|secret|password|passwd|pwd|bearer|authorization|agent[-_]?key)(\s*[=:]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&"']+)/gi,
+    /(?<!\w)(api[-_]?key|(?:access|refresh|auth)[-_]?token|secret|password|passwd|pwd|bearer|authorization|agent[-_]?key)(["']?\s*[=:]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&"']+)/gi,
     `$1$2${REDACTED}`,
   ],
 ];

@@ -81,7 +81,7 @@ test('an event leaves without the person and their secrets', () => {
     request: { url: 'https://a.io/x?token=1', headers: { a: 1 }, cookies: 'a', data: 'a', env: {} },
     breadcrumbs: [{ category: 'console', message: 'typed' }, { category: 'http' }],
     exception: { values: [{ type: 'Error', value: 'password = "hunter2", then', stacktrace: { frames } }, null] },
-    extra: { 'pwd=a': 1, 'pwd=b': 2, note: 'my-license-4711 figd_abcdefgh12 short' },
+    extra: { 'pwd=a': 1, 'pwd=b': 2, note: 'my-license-4711 figd_abcdefgh12 short', reply: '{"pwd":"hunter2"}' },
   };
   expect(scrubSentryEvent(event, ['my-license-4711', 'short'])).toEqual({
     request: { url: 'https://a.io/x' },
@@ -92,7 +92,12 @@ test('an event leaves without the person and their secrets', () => {
         null,
       ],
     },
-    extra: { 'pwd=[redacted]': 1, 'pwd=[redacted] #2': 2, note: '[redacted] [redacted] short' },
+    extra: {
+      'pwd=[redacted]': 1,
+      'pwd=[redacted] #2': 2,
+      note: '[redacted] [redacted] short',
+      reply: '{"pwd":[redacted]}',
+    },
   });
 });
 

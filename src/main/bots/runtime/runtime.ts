@@ -2,6 +2,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import { InactivityClock } from '../../cli/headless/inactivityClock.ts';
 import type { Session, TurnFailure } from '../../cli/headless/turn.ts';
+import { unlessAborted } from '../../common/unlessAborted.ts';
 import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 import { prepareAttachments } from '../attachments/prepare.ts';
@@ -37,15 +38,6 @@ const within = async <T>(ms: number, signal: AbortSignal, wait: (signal: AbortSi
   const late = new AbortController();
   const clock = new InactivityClock(ms, () => late.abort());
   return wait(AbortSignal.any([signal, late.signal])).finally(() => clock.stop());
-};
-
-const orNull = <T>(work: Promise<T>, signal: AbortSignal): Promise<T | null> => {
-  const { promise: aborted, resolve } = Promise.withResolvers<null>();
-  const stop = () => resolve(null);
-  signal.addEventListener('abort', stop);
-  if (signal.aborted) stop();
-  // A combined signal stays in memory for as long as somebody listens to it.
-  return Promise.race([work, aborted]).finally(() => signal.removeEventListener('abort', stop));
 };
 
 /**
@@ -150,7 +142,7 @@ export class BotRuntime implements BotRuntimePort {
     const startupMs = Math.min(ttlMs, DEFAULT_STARTUP_MS);
     let keepsSession = false;
     try {
-      const session = await within(startupMs, signal, (late) => orNull(lease.started, late));
+      const session = await within(startupMs, signal, (late) => unlessAborted(lease.started, late));
       if (!session) {
         if (signal.aborted) return { status: 'canceled' } as const;
         const message = `The bot session did not start within ${seconds(startupMs)}s (the agent CLI did not answer).`;

@@ -1,6 +1,7 @@
 /** Waiting for a page, never for ever. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { WEB_ERROR_CODES, type WebSessionGuards } from '@halvek/shared/domain/web/guards';
+import { unlessAborted } from '../../common/unlessAborted.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { PageSample } from '../page/contract.ts';
 import { readScript } from './scripts.ts';
@@ -64,14 +65,12 @@ export const withTimeout = async <T>(
     ms,
   );
   const signal = AbortSignal.any([late.signal, ...(stop ? [stop] : [])]);
-  const ended = Promise.withResolvers<never>();
-  const end = () => ended.reject(signal.reason);
-  signal.addEventListener('abort', end);
   try {
     signal.throwIfAborted();
-    return await Promise.race([work(signal), ended.promise]);
+    const result = await unlessAborted(work(signal), signal);
+    signal.throwIfAborted();
+    return result as T;
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', end);
   }
 };
