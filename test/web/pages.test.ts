@@ -105,6 +105,14 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('a site that has moved to "www" is named to the bot, and a stranger is not', async () => {
+    const { origin, otherSite } = browser.site;
+    const led = async (to: string) => (await it.list(`/go?to=${to}`)).next;
+    const www = origin.replace('://', '://www.');
+    expect(await led(`${www}/kinds`)).toContain(`leads to ${www}, which needs an account of its own`);
+    expect(await led(otherSite)).not.toContain(otherSite);
+  });
+
   test('among 700 controls, a query and a position reach the 500th', async () => {
     expect(await it.list('/long')).toMatchObject({
       truncated: true,

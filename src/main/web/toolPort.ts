@@ -46,6 +46,10 @@ interface Held {
 
 const MAX_REMEMBERED_WINDOWS = 8;
 
+/** Many sites lead from the one to the other, and the two are different sites to a browser. */
+const withOrWithoutWww = (site: string): string =>
+  site.includes('://www.') ? site.replace('://www.', '://') : site.replace('://', '://www.');
+
 /**
  * All that a bot can do with an account, and every rule of it. A bot never writes a selector or a point: it names a
  * number of a list that it was shown, and a page that has changed since is a refusal.
@@ -123,9 +127,13 @@ export const webSessionToolPort = (
     if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
     const scan = await browser.elements({ accountId, workspaceId }, site, url, gallery);
     if (isSameWebOrigin(scan.url, site)) return scan;
+    const twin = withOrWithoutWww(site);
     throw new WebSessionError(
       CODES.ORIGIN_MISMATCH,
       `The browser is no longer on ${site}. Navigate back there before acting.`,
+      isSameWebOrigin(scan.url, twin)
+        ? `${site} leads to ${twin}, which needs an account of its own. Ask for it with web_login_request, giving that address as \`site\`, and tell the user why.`
+        : undefined,
     );
   };
 
