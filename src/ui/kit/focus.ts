@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { FOCUSABLE } from './useFocusTrap.ts';
 
 const isLost = () => document.activeElement === document.body;
@@ -27,6 +27,17 @@ export const useReturnFocus = (): void => {
     [path],
   );
 };
+
+/** For a row that can be deleted: the row after it, or else the one before, takes over the focus that is in it. */
+export const useHandOnFocus = (row: RefObject<HTMLElement | null>): void =>
+  useLayoutEffect(() => {
+    const element = row.current!;
+    return () => {
+      if (!element.contains(document.activeElement)) return;
+      const neighbour = element.nextElementSibling ?? element.previousElementSibling; // it still stands among them
+      neighbour?.querySelector<HTMLElement>(FOCUSABLE)?.focus();
+    };
+  }, [row]);
 
 /** A `ref` for what takes the place of a view: the button that was pressed is gone, and the focus with it. */
 export const takeLostFocus = (element: HTMLElement | null): void => {

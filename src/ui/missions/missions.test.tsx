@@ -150,8 +150,11 @@ test('a mission is deleted by two presses without leaving its row', async () => 
   fireEvent.pointerLeave(row);
   fireEvent.click(within(row).getByRole('button', { name: 'Delete' }));
   expect(bridge.inputs('mission:delete')).toEqual([]);
-  fireEvent.click(within(row).getByRole('button', { name: 'Confirm delete' }));
+  const confirm = within(row).getByRole('button', { name: 'Confirm delete' });
+  confirm.focus();
+  fireEvent.click(confirm);
   await waitFor(() => expect(screen.queryByText('Passkey sign-in')).toBeNull());
+  expect(document.activeElement?.textContent).toBe('Receipts by e-mail'); // the keyboard goes on from there
   expect(app().activeMissionId).toBeNull();
 });
 

@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { Copy, type LucideIcon, Pencil, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
-import { Badge, Button, IconButton, ipcCode, Problem, TierBadge, useTwoClicks } from '../kit/index.ts';
+import { useRef, useState } from 'react';
+import { Badge, Button, IconButton, ipcCode, Problem, TierBadge, useHandOnFocus, useTwoClicks } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
@@ -16,9 +16,11 @@ export function SquadCard({ squad, onRun, onEdit, onDuplicate }: SquadCardProps)
   const t = useText();
   const agents = useApp((state) => state.catalog?.agents);
   const [error, setError] = useState<string | null>(null);
+  const card = useRef<HTMLLIElement>(null);
+  useHandOnFocus(card);
   const { id, name, outcome, description, source, tier, agentIds, expectedPanes, gates } = squad;
   return (
-    <li className="card squad-card">
+    <li ref={card} className="card squad-card">
       <div className="row">
         <span className="label cut grow" title={outcome}>
           {outcome}

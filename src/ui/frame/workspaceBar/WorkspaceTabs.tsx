@@ -2,7 +2,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton } from '../../kit/index.ts';
+import { IconButton, useHandOnFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
 import { closeWorkspace } from '../../store/workspaces.ts';
@@ -36,6 +36,7 @@ export function WorkspaceTabs() {
 function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolean; busy: boolean }) {
   const t = useText();
   const tab = useRef<HTMLDivElement>(null);
+  useHandOnFocus(tab);
   const [refused, setRefused] = useState<DOMRect | null>(null); // where the tab stood then
   const refuse = () => setRefused(tab.current?.getBoundingClientRect() ?? null);
   useEffect(() => {

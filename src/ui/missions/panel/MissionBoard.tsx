@@ -4,7 +4,7 @@ import { formatUsd } from '@halvek/shared/domain/pricing';
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { Badge, IconButton } from '../../kit/index.ts';
+import { Badge, IconButton, useReturnFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useActiveMission } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
@@ -25,6 +25,7 @@ export function MissionBoard() {
 
 function Panel({ mission }: { mission: Mission }) {
   const t = useText();
+  useReturnFocus();
   const flags = useApp(useShallow((state) => missionFlags(mission, state.boardColumns, state.boardCards)));
   return (
     <aside className="panel mission-panel" aria-label={mission.name} data-tour="mission-board">

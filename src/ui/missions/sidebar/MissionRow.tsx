@@ -1,7 +1,7 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import { MessageCircleQuestionMark, Trash2 } from 'lucide-react';
-import { memo } from 'react';
-import { IconButton, StatusDot, useTwoClicks } from '../../kit/index.ts';
+import { memo, useRef } from 'react';
+import { IconButton, StatusDot, useHandOnFocus, useTwoClicks } from '../../kit/index.ts';
 import { deleteMission } from '../../store/missions.ts';
 import { useText } from '../../texts.ts';
 
@@ -16,11 +16,13 @@ export interface MissionRowProps {
 
 export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting, active, onClick }: MissionRowProps) {
   const t = useText();
+  const row = useRef<HTMLLIElement>(null);
+  useHandOnFocus(row);
   const { armed, press, disarm } = useTwoClicks(() => {
     deleteMission(mission.id).catch(() => {}); // refused, it stays in the list
   });
   return (
-    <li className={`mission ${active ? 'is-active' : ''}`} onPointerLeave={disarm}>
+    <li ref={row} className={`mission ${active ? 'is-active' : ''}`} onPointerLeave={disarm}>
       <button type="button" aria-current={active || undefined} onClick={() => onClick(mission.id)}>
         <StatusDot status={mission.status} />
         <span className="cut grow" title={mission.name}>

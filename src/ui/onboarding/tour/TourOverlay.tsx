@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, Check, Sparkles, X } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
-import { Button, IconButton, Overlay, useFocusTrap } from '../../kit/index.ts';
+import { Button, IconButton, Overlay, useFocusTrap, useReturnFocus } from '../../kit/index.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { useText } from '../../texts.ts';
 import { selectCurrentStep, useTour } from '../tour.ts';
@@ -35,6 +35,7 @@ function CurrentStep({ step: { id, anchor, placement } }: { step: TourStep }) {
   const isLast = id === 'finish';
 
   useSuspendNativeViews(true);
+  useReturnFocus();
   useEffect(() => popover.current?.focus(), [id]);
   useFocusTrap(popover, true, skip);
   useStepKeys(true, { next, back, end: skip });
