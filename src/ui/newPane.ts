@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { NewPanePick } from './frame/index.ts';
 import { ipcMessage } from './kit/errors.ts';
 import { useApp } from './store/app.ts';
+import { currentText } from './texts.ts';
 
 /**
  * Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. False when
@@ -28,5 +29,9 @@ export const usePaneRefusal = create<{ reason: string | null }>()(() => ({ reaso
 
 /** For a button or a key: it never fails. */
 export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
-  await createPane(pick).catch((error: unknown) => usePaneRefusal.setState({ reason: ipcMessage(error) }));
+  const reason = await createPane(pick).then(
+    (isOpen) => (isOpen ? null : currentText()('settings.loginNoWorkspace')),
+    ipcMessage,
+  );
+  usePaneRefusal.setState({ reason });
 };

@@ -3,6 +3,7 @@ import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { Paperclip } from 'lucide-react';
 import { useId, useState } from 'react';
+import { create } from 'zustand';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
@@ -26,13 +27,19 @@ export interface BriefComposerProps {
   onBack: () => void;
 }
 
+/** The briefs that are being written, by squad. They outlive the form, as "Connect Figma" leads to another screen. */
+const useDrafts = create<Record<string, string | undefined>>()(() => ({}));
+
 /** Turns a squad into a running mission. */
 export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const t = useText();
   const id = useId();
   const catalog = useApp((state) => state.catalog);
   const clis = useApp((state) => state.clis);
-  const [brief, setBrief] = useState(squad.briefTemplate);
+  const draft = useDrafts((drafts) => drafts[squad.id]);
+  const [isResumed] = useState(draft !== undefined);
+  const brief = draft ?? squad.briefTemplate;
+  const setBrief = (text: string | undefined) => useDrafts.setState({ [squad.id]: text });
   const [mode, setMode] = useState<MissionMode>('squad');
   const [cap, setCap] = useState<number | null>(DEFAULT_MISSION_CAP);
   const [e2e, setE2e] = useState(false);
@@ -44,7 +51,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments();
-  const dictation = useDictation((said) => setBrief((before) => appendDictation(before, said)));
+  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)));
 
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
@@ -55,7 +62,8 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
   const start = async () => {
     const { activeWorkspaceId: workspaceId } = useApp.getState();
-    if (workspaceId === null || !brief.trim() || starting) return;
+    if (!brief.trim() || starting) return;
+    if (workspaceId === null) return setRefusal(t('settings.loginNoWorkspace'));
     setStarting(true);
     setRefusal(null);
     try {
@@ -73,6 +81,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
         effort,
       });
       attachments.clear();
+      setBrief(undefined);
       const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
       if (activeWorkspaceId === workspaceId) setActiveMission(missionId); // else it works in a project out of view
       setScreen('cockpit');
@@ -83,11 +92,16 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     setStarting(false);
   };
 
+  const leave = () => {
+    setBrief(undefined);
+    onBack();
+  };
+
   return (
     <>
       <div className="page">
         <div className="page-column">
-          <PageHead onBack={onBack} label={squad.outcome} title={squad.name} subtitle={squad.description} />
+          <PageHead onBack={leave} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
               chosen={figmaSourceIds}
@@ -113,7 +127,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                 className={FIELD_CLASS}
                 rows={5}
                 placeholder={t('squads.briefPlaceholder')}
-                ref={selectTemplate}
+                ref={isResumed ? goToEnd : selectTemplate}
                 autoFocus
                 value={brief}
                 onChange={(event) => setBrief(event.target.value)}
@@ -193,7 +207,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             {starting && <i className="spinner" />}
             {t('squads.start')}
           </Button>
-          <Button size="md" disabled={starting} onClick={onBack}>
+          <Button size="md" disabled={starting} onClick={leave}>
             {t('squads.cancel')}
           </Button>
         </div>
@@ -204,3 +218,4 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
 /** The first words that are typed replace it. */
 const selectTemplate = (field: HTMLTextAreaElement | null) => field?.select();
+const goToEnd = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);

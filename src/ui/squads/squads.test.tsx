@@ -139,6 +139,20 @@ test('a squad at work is not deleted, and says why on its card', async () => {
   expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
 });
 
+test('a half-written brief outlives a visit to another screen, until the person leaves it', () => {
+  open();
+  const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  run();
+  type('Brief', 'Build a');
+  cleanup();
+  render(<SquadPicker />);
+  run();
+  expect(field('Brief').value).toBe('Build a');
+  press('Cancel');
+  run();
+  expect(field('Brief').value).toBe(custom.briefTemplate);
+});
+
 test('a refused start loses nothing; an accepted one shows the mission and starts it', async () => {
   let refused = true;
   const created = { ...sampleSnapshot.missions[0]!, id: 'new' };
