@@ -67,6 +67,14 @@ test("the agent's commands run also without the overlay, up to the first that fa
   expect([useApp.getState().screen, container.innerHTML]).toEqual(['memory', '']);
 });
 
+test('a board that there is not is no success', async () => {
+  start();
+  useApp.getState().setActiveMission(null);
+  expect(await runCommands([{ type: 'cockpitTab', tab: 'board' }])).toEqual([
+    { ok: false, message: 'No active mission' },
+  ]);
+});
+
 test('with nothing set up it says so, opens no microphone, and tries live again at the next summon', async () => {
   const getUserMedia = vi.fn<() => void>();
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } });

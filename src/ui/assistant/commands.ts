@@ -21,7 +21,7 @@ export interface CommandResult {
 const app = () => useApp.getState();
 const done = (message: string): CommandResult => ({ ok: true, message });
 const refused = (
-  key: 'noWorkspace' | 'noSquad' | 'noPane' | 'noMissionForTell' | 'sendFailed' | 'workspaceCloseBlocked',
+  key: 'noWorkspace' | 'noMission' | 'noSquad' | 'noPane' | 'noMissionForTell' | 'sendFailed' | 'workspaceCloseBlocked',
 ) => ({
   ok: false,
   message: currentText()(`halvek.${key}`),
@@ -44,7 +44,10 @@ type Runners = {
 
 const RUNNERS: Runners = {
   navigate: ({ screen }) => app().setScreen(screen),
-  cockpitTab: ({ tab }) => useApp.setState({ screen: 'cockpit', cockpitTab: tab }),
+  cockpitTab({ tab }) {
+    if (tab !== 'terminals' && !app().activeMissionId) return refused('noMission'); // only missions have those
+    return useApp.setState({ screen: 'cockpit', cockpitTab: tab });
+  },
   sidebarToggle: () => app().toggleSidebar(),
   stopNarration: stopHalvekNarration,
   help: () => done(currentText()('halvek.help')),

@@ -89,7 +89,7 @@ export class Dictation {
 
   private async transcribe(recording: Blob) {
     const { take } = this;
-    this.show({ ...this.view, analyser: null });
+    this.show({ ...this.view, state: 'transcribing', analyser: null }); // also when the microphone was unplugged
     try {
       const { text } = await evu.voice.transcribe(await toBase64(recording), recording.type || 'audio/webm');
       if (take === this.take) this.show({ ...idle, state: 'ready', transcript: text });

@@ -54,13 +54,17 @@ test('dropped files are attached in order, without the one that is too big', asy
 test('a recording becomes text; an abandoned one does not, and lets go of the microphone', async () => {
   const track = { stop: vi.fn<() => void>() };
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [track] }) } });
+  let unplug = () => {};
   class Recorder {
     static isTypeSupported = (type: string) => type === 'audio/webm';
     state = 'inactive';
     mimeType = 'audio/webm';
     ondataavailable: ((event: { data: Blob }) => void) | null = null;
     onstop = () => {};
-    start = () => void (this.state = 'recording');
+    start = () => {
+      this.state = 'recording';
+      unplug = this.stop;
+    };
     stop = () => {
       this.state = 'inactive';
       this.ondataavailable?.({ data: new Blob(['sound']) });
@@ -80,7 +84,8 @@ test('a recording becomes text; an abandoned one does not, and lets go of the mi
   expect(track.stop).toHaveBeenCalledOnce();
 
   await act(() => result.current.start());
-  act(() => result.current.stop());
+  act(() => unplug()); // the microphone
+  expect(result.current.state).toBe('transcribing');
   await waitFor(() =>
     expect(bridge.inputs('voice:transcribe')).toEqual([{ data: btoa('sound'), mimeType: 'audio/webm' }]),
   );
