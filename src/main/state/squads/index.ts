@@ -5,7 +5,7 @@ import type { Squad } from '@halvek/shared/domain/squad';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
 import { CATALOG, resolveEffectiveCatalog } from '../../catalogue/catalogue.ts';
-import { shownAgent, shownSkill, shownSquad } from '../../catalogue/english.ts';
+import { shownAgent, shownSkill, shownSquad } from '../../catalogue/shown.ts';
 import { squadById as templateById } from '../../catalogue/squads.ts';
 import type { StateContext } from '../core/context.ts';
 import { SquadError } from '../core/errors.ts';

@@ -1,7 +1,9 @@
-/** The catalogue as an English window shows it. Models always read the wording of the files beside. */
+/** The catalogue in the window's language. Models always read the wording of the files beside. */
 import type { Agent, Skill, Squad } from '@halvek/shared/domain/squad';
+import type { Locale } from '@halvek/shared/texts/locale';
 import { currentLanguage } from '../common/sentences.ts';
 
+/** The files beside describe squads and skills in Portuguese, and most agents in English. */
 const SQUADS: Readonly<Record<string, Pick<Squad, 'description' | 'briefTemplate'> & { outcome?: string }>> = {
   'cinema-site': {
     description:
@@ -34,9 +36,26 @@ const SQUADS: Readonly<Record<string, Pick<Squad, 'description' | 'briefTemplate
   },
 };
 
-const AGENTS: Readonly<Record<string, string>> = {
-  security:
-    'Information security specialist. Audits all code before the Reviewer: when it fails, puts the vulnerability on the card and sends it back to be mended.',
+const AGENTS: Readonly<Record<string, Partial<Record<Locale, string>>>> = {
+  pilot: { 'pt-BR': 'Implementa o grosso da tarefa, com esforço alto.' },
+  'design-scout': { 'pt-BR': 'Extrai direção visual e tokens de referências.' },
+  reviewer: {
+    'pt-BR':
+      'Gate de qualidade antes do merge. Começa a testar assim que o primeiro card chega a Aguardando QA e trabalha em paralelo com o desenvolvimento — nunca espera o resto terminar. Roda jornadas end-to-end com Playwright em navegador visível quando a missão pede o fluxo E2E.',
+  },
+  security: {
+    en: 'Information security specialist. Audits all code before the Reviewer: when it fails, puts the vulnerability on the card and sends it back to be mended.',
+  },
+  refactorer: { 'pt-BR': 'Trabalho mecânico em um modelo barato.' },
+  scribe: { 'pt-BR': 'Documentação e manifestos.' },
+  'supabase-architect': { 'pt-BR': 'Especialista em dados, auth, migrations e RLS para projetos com Supabase.' },
+  'vercel-deployer': {
+    'pt-BR': 'Especialista em build, ambientes, deploys e domínios para projetos hospedados na Vercel.',
+  },
+  maestro: { 'pt-BR': 'Orquestrador. Não edita código.' },
+  halvek: {
+    'pt-BR': 'Agente do assistente de voz global. Só lê o workspace; age por comandos do app.',
+  },
 };
 
 const SKILLS: Readonly<Record<string, string>> = {
@@ -55,8 +74,10 @@ const SKILLS: Readonly<Record<string, string>> = {
 export const shownSquad = (squad: Squad): Squad =>
   currentLanguage() === 'en' ? { ...squad, ...SQUADS[squad.id] } : squad;
 
-export const shownAgent = (agent: Agent): Agent =>
-  currentLanguage() === 'en' ? { ...agent, description: AGENTS[agent.id] ?? agent.description } : agent;
+export const shownAgent = (agent: Agent): Agent => ({
+  ...agent,
+  description: AGENTS[agent.id]?.[currentLanguage()] ?? agent.description,
+});
 
 export const shownSkill = (skill: Skill): Skill =>
   currentLanguage() === 'en' ? { ...skill, description: SKILLS[skill.id] ?? skill.description } : skill;
