@@ -1,7 +1,7 @@
 /**
- * One timer for all that moves while the person only watches. Whatever changes out of step makes the page draw a frame of
- * its own: nine pulsing dots took 21 % of a core, and on the beat take 5 %. It runs only while something waits for it. Seven beats a
- * second still look alive, and take a quarter less than ten.
+ * One timer for all that moves while the person only watches. Whatever changes out of step makes the page draw a frame
+ * of its own: nine pulsing dots took 21 % of a core, and on the beat take 5 %. It runs only while something waits for it.
+ * Seven beats a second still look alive, and take a quarter less than ten.
  */
 const BEAT_MS = 150;
 

@@ -1,6 +1,6 @@
-import { Sparkles, TriangleAlert } from 'lucide-react';
+import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import { Avatar, Button, ipcMessage, Modal } from '../../kit/index.ts';
+import { Avatar, Button, ipcMessage, Modal, Problem } from '../../kit/index.ts';
 import { useMissionsIntroDue } from '../../missions/index.ts';
 import { selectShouldAutoStart, useTour } from '../../onboarding/tour.ts';
 import { useApp } from '../../store/app.ts';
@@ -71,12 +71,7 @@ function OfferCard({ project, answering, refusal, onAccept, onDismiss }: OfferCa
           <h2 className="text-16">{t('skillReview.offerTitle')}</h2>
         </div>
         <p className="text-pretty">{t('skillReview.offerBody')}</p>
-        {refusal !== null && (
-          <p className="banner banner-error rounded-6 text-left" role="alert">
-            <TriangleAlert className="icon" />
-            {refusal}
-          </p>
-        )}
+        <Problem className="text-left">{refusal}</Problem>
       </div>
       <footer className="dialog-foot">
         <Button disabled={busy} onClick={onDismiss}>

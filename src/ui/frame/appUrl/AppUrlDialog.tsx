@@ -1,6 +1,5 @@
-import { TriangleAlert } from 'lucide-react';
 import { type FormEvent, useId, useRef, useState } from 'react';
-import { Button, describedBy, Dialog, Field, FIELD_CLASS, parseBrowserError } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, FIELD_CLASS, parseBrowserError, Problem } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { useText } from '../../texts.ts';
@@ -29,7 +28,6 @@ function AppUrlDialogBody() {
   const url = normalizeAppUrl(text);
   const canSave = !saving && (url !== null || (reason === 'edit' && isEmpty && Boolean(saved)));
   const invalid = !isEmpty && url === null && t('browser.appUrl.invalid');
-  const message = refusal ?? error;
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -84,12 +82,7 @@ function AppUrlDialogBody() {
           />
         </Field>
       </form>
-      {message && (
-        <p className="banner banner-error rounded-6" role="alert">
-          <TriangleAlert className="icon" />
-          {message}
-        </p>
-      )}
+      <Problem>{refusal ?? error}</Problem>
     </Dialog>
   );
 }
