@@ -33,10 +33,11 @@ const storeExecutions = (folder: string, count = 50_000) => {
 const views = async (world: ReturnType<typeof storeExecutions>): Promise<Comparison> => {
   const { load, openPane, collector } = testEvolution({ ...world, time: 100_000 });
   const service = await load();
+  const panes = Array.from({ length: 50 }, () => openPane().id); // one for each round
   const readAll = world.db.prepare('SELECT data FROM evolution_executions');
   return compareCalls(
     async () => {
-      collector.onReport({ paneId: openPane().id, cardId: null, status: 'failed' });
+      collector.onReport({ paneId: panes.pop()!, cardId: null, status: 'failed' });
       await turn(); // the scan
       service.overview();
       service.agent('pilot');

@@ -110,10 +110,12 @@ export class EvidenceCollector implements EvidencePort {
   onReport({ paneId, cardId, status }: Parameters<EvidencePort['onReport']>[0]): void {
     const known = cardId ? this.#anyRowOf(paneId, cardId) : this.#currentOrLast(paneId);
     const row = known ?? this.#openRow(this.#deps.paneById(paneId), cardId);
-    this.#change(row, ({ reports }) => reports[status]++);
-    if (row?.role !== 'worker') return;
-    if (status === 'failed') this.#settle(row, failed('reported_failed'));
-    else if (status === 'done' && !row.cardId) this.#settle(row, ended('success')); // a card is judged on the board
+    if (!row) return;
+    row.reports[status]++;
+    const isOver = status === 'failed' || (status === 'done' && !row.cardId); // a card is judged on the board
+    if (isOver && row.role === 'worker' && !row.outcome) {
+      this.#settle(row, status === 'failed' ? failed('reported_failed') : ended('success'));
+    } else this.#write(row);
   }
 
   onPaneClosed(pane: Pane): void {
