@@ -85,10 +85,10 @@ export class PaneInput {
     return true;
   }
 
-  /** False when the pane was closed meanwhile. */
-  type(text: string, options: TypeOptions = {}): Promise<boolean> {
+  /** False when the pane was closed meanwhile. Without options, nobody has seen to the focus yet. */
+  type(text: string, options?: TypeOptions): Promise<boolean> {
     this.#pane.watch = null;
-    const typing = this.#typing.then(() => this.#type(text, options));
+    const typing = this.#typing.then(() => (options ? this.#type(text, options) : this.#typeAtFocus(text)));
     this.#typing = typing.catch(() => {}); // its caller's
     return typing;
   }
@@ -111,6 +111,24 @@ export class PaneInput {
     pane.appendLog(`→ scroll ${deltaY}`);
     pane.recordAction('scroll', `${deltaY}`);
     return true;
+  }
+
+  async #typeAtFocus(text: string): Promise<boolean> {
+    const pane = this.#pane;
+    if (pane.closed) return false;
+    const page = pane.page();
+    const takes = await page.run(pageCall('focus', 'takesText'), 'typing');
+    if (takes === 'text') return this.#type(text, {});
+    if (takes === 'nothing')
+      throw new Error('Nothing that takes text has the focus, so nothing was typed. Click a field first.');
+    await page.typeKeys(text.replace(/\s+/g, ' ').trim());
+    this.#noteTyped(text);
+    return true;
+  }
+
+  #noteTyped(text: string): void {
+    this.#pane.appendLog(say('type', { text: cutText(text, 50) }));
+    this.#pane.recordAction('type', `(${text.length} chars)`);
   }
 
   async #type(text: string, { signal, lineBreaks = false, onProgress }: TypeOptions): Promise<boolean> {
@@ -149,8 +167,7 @@ export class PaneInput {
       }
     }
     if (!goesOn()) return false;
-    pane.appendLog(say('type', { text: cutText(text, 50) }));
-    pane.recordAction('type', `(${text.length} chars)`);
+    this.#noteTyped(text);
     return true;
   }
 

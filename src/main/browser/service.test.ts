@@ -38,6 +38,8 @@ const pages: Record<string, string> = {
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
+  '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
+    <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
 };
 const site = createServer((request, response) => {
   const page = pages[request.url!.split('?')[0]!];
@@ -281,6 +283,19 @@ test('text is typed whole, and a line break never sends a form', async () => {
   expect(await inPage(id, 'document.title')).toBe('Form');
   await panes.press(id, 'Enter');
   await expect.poll(() => inPage(id, 'document.title')).toBe('sent');
+});
+
+test('typed text goes to what has the focus, and not to the box that had it before', async () => {
+  const id = await open('/colours');
+  const values = () => inPage(id, `[...document.querySelectorAll('input, select')].map(({ value }) => value)`);
+  await panes.click(id, 50, 20);
+  await panes.type(id, 'mine');
+  await panes.click(id, 50, 120);
+  await expect(panes.type(id, 'lost')).rejects.toThrow('nothing was typed');
+  await panes.click(id, 50, 220);
+  await panes.type(id, 'Dark b');
+  await panes.press(id, 'Enter');
+  await expect.poll(values).toEqual(['mine', 'Dark blue']);
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {

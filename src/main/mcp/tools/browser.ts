@@ -95,7 +95,8 @@ export const browserTools = (kit: ToolKit) => {
     defineTool({
       name: 'browser_type',
       title: 'Type',
-      description: 'Types into the focused element, visibly, key by key. Click the element first.',
+      description:
+        'Types into the focused element, visibly, key by key. Click the element first. In a drop-down list, type how the option begins, then press Enter.',
       input: PaneOnly.extend({ text: z.string() }),
       destructive: true,
       handler: ({ paneId, text }, ctx) => onPage(ctx, paneId, (browser) => browser.type(paneId, text)),
