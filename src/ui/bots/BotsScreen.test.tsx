@@ -139,6 +139,17 @@ test('a message that is refused stays with its files, and can be sent again', as
   expect(await screen.findAllByText('Read these')).toHaveLength(1);
 });
 
+test('what was typed for one bot waits there, and is not offered to another', async () => {
+  show();
+  await openAtlas();
+  fill('Message to Atlas', 'Only for you');
+  fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Juno' }));
+  expect(await screen.findByLabelText('Message to Juno')).toHaveProperty('value', '');
+  await press('Schedules');
+  fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Atlas' }));
+  expect(await screen.findByLabelText('Message to Atlas')).toHaveProperty('value', 'Only for you');
+});
+
 test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {
   const { inputs } = show();
   await press('New bot');

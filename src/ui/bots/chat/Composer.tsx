@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { Button, IconButton, Problem, takeLostFocus } from '../../kit/index.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
-import { disarm, useBots } from '../store/bots.ts';
+import { disarm, setDraft, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { MAX_ATTACHMENT_MB, type PendingAttachment, useBotAttachments } from './useBotAttachments.ts';
@@ -30,7 +30,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const hintId = useId();
   const box = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState('');
+  const text = useBots(({ drafts }) => drafts[bot.id] ?? '');
   const [dragging, setDragging] = useState(false);
   const files = useBotAttachments(conversationId);
 
@@ -40,7 +40,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
       const offered = armed[bot.id];
       if (!offered) return;
       disarm(bot.id);
-      setText(offered);
+      setDraft(bot.id, offered);
       box.current?.focus();
     };
     take();
@@ -55,7 +55,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
     if (!canSend) return;
     backToText();
     void send(conversationId, text.trim(), files.ready);
-    setText('');
+    setDraft(bot.id, '');
     files.reset();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -105,7 +105,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
           aria-label={t('bots.a11y.composer', { name: bot.name })}
           aria-describedby={hintId}
           placeholder={t('bots.chat.placeholder', { name: bot.name })}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => setDraft(bot.id, event.target.value)}
           onKeyDown={onKeyDown}
           onPaste={(event) => takeFiles(event, event.clipboardData.files)}
         />
