@@ -36,6 +36,9 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   push({ type: 'run.finished', runId: 'two' });
   act(() => expire(at + 60_000));
   expect(screen.getAllByText('A bot is controlling this computer')).toHaveLength(1);
+  act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada' } as DesktopStrip));
   act(() => expire(at + 60_001));
+  screen.getByRole('alert'); // its next action is under way
+  act(() => expire(Date.now() + 60_001));
   expect(screen.queryByRole('alert')).toBeNull();
 });

@@ -45,8 +45,9 @@ export const apply = (event: BotEvent) => change((runs) => applyDesktopEvent(run
 /** An action begins. A long text takes half a minute, and the person can stop it here from the first letter on. */
 export const begin = ({ runId, botId, ...action }: DesktopStrip) =>
   change((runs) => {
-    if (runs.has(runId)) return runs;
-    const last = { ...action, at: Date.now() };
+    const [run, at] = [runs.get(runId), Date.now()];
+    if (run) return new Map(runs).set(runId, { ...run, last: { ...run.last, at } }); // or it could fall idle while it acts
+    const last = { ...action, at };
     return new Map(runs).set(runId, { runId, botId, count: 0, last, trail: [], stopping: false });
   });
 
