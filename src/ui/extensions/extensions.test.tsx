@@ -48,6 +48,15 @@ test('an install of skills says what came of it; a refused link stays in its fie
   expect([field.value, inputs('skill:installLink').length, inputs('skill:list').length]).toEqual(['', 2, 2]);
 });
 
+test.each([
+  [<SkillsScreen key="skills" />, 'skill:list'],
+  [<PluginsScreen key="plugins" />, 'plugins:list'],
+])('a list that cannot be read says why', async (shown, channel) => {
+  open(shown, { [channel]: () => refuse('HANDLER_ERROR', 'EACCES: permission denied') });
+  expect((await screen.findByRole('alert')).textContent).toBe('EACCES: permission denied');
+  expect(screen.queryByText('No skills installed yet.')).toBeNull();
+});
+
 test('a skill is read and removed', async () => {
   open(<SkillsScreen />);
   fireEvent.click((await screen.findAllByText('View'))[1]!);

@@ -33,7 +33,7 @@ export function PluginsScreen() {
         useApp.getState().setInstalledPlugins(plugins);
         setStatuses((pushed) => ({ ...byKey(listed.statuses), ...pushed })); // those may be newer than the list
       },
-      (failure: unknown) => console.error(failure), // what is known stays on the screen
+      (failure: unknown) => setError(ipcMessage(failure)), // what is known stays on the screen
     );
     return evu.plugins.onIntegrationStatus((status) => setStatuses((known) => ({ ...known, ...byKey([status]) })));
   }, []);

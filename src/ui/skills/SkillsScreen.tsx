@@ -4,7 +4,18 @@ import { Download, FileCode, Link, Trash2, Upload } from 'lucide-react';
 import { type SubmitEvent, useEffect, useState } from 'react';
 import { ListPage, type Outcome, OutcomeLine, Tags, Warnings } from '../extensions/parts.tsx';
 import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
-import { Badge, Button, Centered, describedBy, Field, FIELD_CLASS, IconButton, Modal } from '../kit/index.ts';
+import {
+  Badge,
+  Button,
+  Centered,
+  describedBy,
+  Field,
+  FIELD_CLASS,
+  IconButton,
+  ipcMessage,
+  Modal,
+  Problem,
+} from '../kit/index.ts';
 import { useText } from './texts.ts';
 
 const loggedOnly = (error: unknown) => console.error(error);
@@ -13,10 +24,11 @@ const loggedOnly = (error: unknown) => console.error(error);
 export function SkillsScreen() {
   const t = useText();
   const [skills, setSkills] = useState<InstalledSkill[] | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
   const [viewing, setViewing] = useState<{ name: string; text: string } | null>(null);
   const reload = async () => setSkills(await evu.skills.list());
   useEffect(() => {
-    evu.skills.list().then(setSkills, () => setSkills([]));
+    evu.skills.list().then(setSkills, (error: unknown) => setFailure(ipcMessage(error)));
   }, []);
 
   const view = async ({ id, name }: InstalledSkill) => {
@@ -31,6 +43,7 @@ export function SkillsScreen() {
       <h2 className="label mt-2">
         {t('skills.installed')} · {skills?.length ?? 0}
       </h2>
+      {!skills && <Problem>{failure}</Problem>}
       {skills?.length === 0 && <Centered icon={<FileCode className="icon" />} title={t('skills.empty')} />}
       <ul className="grid grid-cols-1 gap-2">
         {skills?.map((skill) => (
