@@ -140,5 +140,5 @@ test('the rail is one stop for Tab, and the table keeps agents without a fitness
 test('an agent that has gone leads back to the table', async () => {
   start({ 'evolution:agent': () => refuse('evolution/not_found', 'Unknown agent pilot.') });
   await screen.findByText('That agent or version no longer exists');
-  expect(screen.getByRole('heading', { level: 1 }).textContent).toBe('Agents · 3 observed · 1 evolving');
+  expect(screen.getByRole('heading', { name: 'Agents · 3 observed · 1 evolving' })).toBeTruthy();
 });

@@ -1,23 +1,26 @@
 import './evolution.css';
+import { Dna, Settings2 } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { Skeleton } from '../kit/index.ts';
+import { IconButton, ScreenHead, Skeleton } from '../kit/index.ts';
 import { useContainerWidth } from '../kit/useContainerWidth.ts';
 import { AgentMain } from './agents/AgentMain.tsx';
 import { AgentRail } from './agents/AgentRail.tsx';
 import { AgentsTable } from './agents/AgentsTable.tsx';
 import { NothingObserved } from './agents/Empty.tsx';
-import { followSwitch, selectAgent, useEvolution } from './data/store.ts';
+import { followSwitch, openSettings, selectAgent, useEvolution } from './data/store.ts';
 import { useLiveRefresh } from './data/useLiveRefresh.ts';
 import { useQuery } from './data/useQuery.ts';
 import { AutonomyDialog } from './dialogs/AutonomyDialog.tsx';
 import { RejectDialog, RollbackDialog } from './dialogs/ReasonDialogs.tsx';
-import { OverviewStrip } from './OverviewStrip.tsx';
+import { ModeChip, OverviewStrip } from './OverviewStrip.tsx';
+import { useText } from './texts.ts';
 import { defaultAgentId } from './vocabulary/agents.ts';
 import { LoadError } from './widgets/Messages.tsx';
 import { railWidthAt } from './widths.ts';
 
 /** How agents get better, and what awaits approval. It lays itself out by its own width, not the window's. */
 export function EvolutionScreen() {
+  const t = useText();
   useLiveRefresh();
   const root = useRef<HTMLDivElement>(null);
   const width = useContainerWidth(root);
@@ -45,6 +48,12 @@ export function EvolutionScreen() {
 
   return (
     <div ref={root} className="@container relative flex min-h-0 min-w-0 flex-1 flex-col">
+      <ScreenHead icon={Dna} title={t('workspacebar.evolution')}>
+        {overview && <ModeChip overview={overview} />}
+        <IconButton label={t('evolution.settings.title')} onClick={openSettings}>
+          <Settings2 className="icon" />
+        </IconButton>
+      </ScreenHead>
       <OverviewStrip overview={overview} loading={loading} />
       {notice && (
         <p role="status" className="banner banner-warn flex-none">

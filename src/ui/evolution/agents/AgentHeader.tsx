@@ -31,7 +31,7 @@ export function AgentHeader({ view, overview, narrow }: AgentHeaderProps) {
     <header className="grid grid-cols-1 gap-3 border-b border-line px-6 pt-4 pb-2">
       <div className="row wrap">
         {narrow ? <AgentPicker agents={overview.agents} value={agentId} /> : <AgentBadge agent={summary} />}
-        <h1 className="cut">{summary.name}</h1>
+        <h2 className="cut text-18">{summary.name}</h2>
         <span className="dim ml-auto text-11">
           {t('evolution.header.activeLine', { label: activeVersion.label })} · {mode}
         </span>

@@ -45,9 +45,9 @@ export function AgentsTable({ agents, compact }: { agents: readonly AgentEvoluti
     <div className="page min-w-0">
       <div className="mx-auto grid max-w-268 grid-cols-1 gap-3 p-6">
         {compact && <AgentPicker agents={agents} />}
-        <h1 className="text-14">
+        <h2>
           {t('evolution.table.caption', { count: agents.length, evolving: agents.filter(FILTERS.evolving).length })}
-        </h1>
+        </h2>
         <div className="evo-card overflow-x-auto py-1">
           <table className="table whitespace-nowrap">
             <thead>

@@ -42,7 +42,7 @@ export function CompareView({ view }: { view: EvolutionAgentView }) {
       <div className="mx-auto grid max-w-268 grid-cols-1 gap-4 px-6 pt-4 pb-6">
         <header className="row justify-between">
           <BackLink text={t('evolution.compare.back', { name: view.summary.name })} />
-          <h1>{t('evolution.compare.title')}</h1>
+          <h2 className="text-18">{t('evolution.compare.title')}</h2>
         </header>
         <div className="row wrap">
           <Picker view={view} label={t('evolution.compare.from')} value={from} onChange={(id) => openCompare(id, to)} />

@@ -50,7 +50,7 @@ function Story({ detail, view, minExecutions }: Props & Context) {
         <VersionStatusBadge status={candidate.status} active={candidateVersion.id === view.lineage.activeVersionId} />
         <span className="dim ml-auto text-11">{day(candidate.createdAt)}</span>
       </header>
-      <h1 className="evo-prose mb-2">“{hypothesis.problem}”</h1>
+      <h2 className="evo-prose mb-2 text-18">“{hypothesis.problem}”</h2>
       <Sec name="why">
         <p className="evo-prose">{hypothesis.problem}</p>
       </Sec>
@@ -92,10 +92,10 @@ function Sec({ name, children }: { name: (typeof SECTIONS)[number]; children: Re
   const t = useText();
   return (
     <section className="grid grid-cols-[120px_minmax(0,1fr)] items-start border-t border-line pt-4 pb-1">
-      <h2 className="text-12 leading-normal">
+      <h3 className="leading-normal">
         <span className="num accent mr-2">{SECTIONS.indexOf(name) + 1}</span>
         {t(`evolution.detail.${name}`)}
-      </h2>
+      </h3>
       <div className="grid grid-cols-1 gap-2">{children}</div>
     </section>
   );
