@@ -120,7 +120,7 @@ export class PaneInput {
     const takes = await page.run(pageCall('focus', 'takesText'), 'typing');
     if (takes === 'text') return this.#type(text, {});
     if (takes === 'nothing')
-      throw new Error('Nothing that takes text has the focus, so nothing was typed. Click a field first.');
+      throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
     await page.typeKeys(text.replace(/\s+/g, ' ').trim());
     this.#noteTyped(text);
     return true;
