@@ -3,20 +3,23 @@ import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   createPackageInstaller,
   describeFailure,
   readNoNewPrivs,
   resolveInstalledExecutable,
 } from './packageInstaller.ts';
-import { detachedRelaunchArgv } from './relaunchApart.ts';
+import { detachedRelaunchArgv, relaunchOutsideProcessTree } from './relaunchApart.ts';
 
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'evu-packages-'));
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
 
 const ask = 'pkexec --disable-internal-agent';
 test.each([
@@ -93,3 +96,13 @@ test('the new version starts once the old process has gone', async () => {
   await ended;
   expect(readFileSync(mark, 'utf8')).toBe('it is; here\n');
 });
+
+test.each([0, 1])(
+  'the new version is left to the service manager only if its tool ends well: with %d',
+  async (code) => {
+    writeFileSync(path.join(folder, 'systemd-run'), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    const relaunch = { pid: process.pid, execPath: '/bin/true', args: [], env: {} };
+    expect(await relaunchOutsideProcessTree(relaunch)).toBe(code === 0);
+  },
+);

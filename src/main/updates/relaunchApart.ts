@@ -49,10 +49,9 @@ export const detachedRelaunchArgv = ({ pid, execPath, args, env }: Relaunch): st
 export const relaunchOutsideProcessTree = async (relaunch: Relaunch): Promise<boolean> => {
   if (!(await commandExists('systemd-run'))) return false;
   const [bin, ...args] = detachedRelaunchArgv(relaunch);
-  const child = spawn(bin!, args, { detached: true, stdio: 'ignore' });
-  child.unref();
-  return once(child, 'spawn').then(
-    () => true,
+  const asked = once(spawn(bin!, args, { detached: true, stdio: 'ignore' }), 'exit');
+  return asked.then(
+    ([code]) => code === 0, // it does not wait for the new version, but a session may have no service manager
     () => false,
   );
 };
