@@ -35,7 +35,7 @@ export interface CodexWatchOptions {
   root?: string;
   /** Follow exactly this session; else the one that begins now in the pane's folder. */
   sessionId?: string | undefined;
-  /** Its program, whose open files tell when it goes over to another session. Only Linux shows them. */
+  /** Its program, whose open files tell which session it is in. Only Linux shows them. */
   pid?: number;
   /** Also tell the status and the tools in use. */
   emitStatus?: boolean;
@@ -62,7 +62,10 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #model: string;
   readonly #sink: PaneSink;
   readonly #options: CodexWatchOptions;
-  readonly #root: string;
+  /** Rollouts in which another program records its session. */
+  readonly #foreign = new Set<string>();
+  /** Sub-agents have rollouts of their own. */
+  readonly #subAgents = new Set<string>();
   #metrics = emptyMetrics();
   #startedAt = 0;
   /** When the present session was last seen to go on. */
@@ -81,11 +84,16 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#model = fallbackModel;
     this.#sink = sink;
     this.#options = options;
-    this.#root = options.root ?? codexSessionsRoot();
+  }
+
+  /** Without links, as open files are named. It may be made only by the first session. */
+  get #root(): string {
+    return realFolder(this.#options.root ?? codexSessionsRoot());
   }
 
   start(): void {
     this.#startedAt = Date.now();
+    this.#seenAt = this.#startedAt - BIRTH_WINDOW_MS;
     const { sessionId } = this.#options;
     const earlier = sessionId ? findCodexRollout(sessionId, this.#root) : null;
     void this.#discover(1, earlier ? [earlier] : undefined, earlier ? statSync(earlier).size : 0);
@@ -94,7 +102,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   async #discover(tries: number, paths?: string[], historyBytes = 0): Promise<void> {
     const read = (paths ?? (await this.#candidates())).map((path) => this.#sessionIn(path));
     const sessions = (await Promise.all(read)).filter((session) => session !== null);
-    if (this.#disposed) return;
+    if (this.#disposed || this.#bound) return;
     // Chosen only now, in one go: other watchers have claimed theirs while the files were read.
     const free = sessions.filter(({ path }) => !claimedFiles.has(path)).toSorted((a, b) => a.startedAt - b.startedAt);
     const found = free.find(({ startedAt }) => startedAt >= this.#startedAt) ?? free[0];
@@ -108,7 +116,8 @@ export class CodexUsageWatcher implements PaneWatcher {
     const { sessionId } = this.#options;
     if (sessionId) return paths.filter((path) => path.endsWith(`-${sessionId}.jsonl`));
     const modified = await Promise.all(paths.map(modifiedAt));
-    return paths.filter((_, index) => modified[index]! >= this.#startedAt - BIRTH_WINDOW_MS);
+    const isNew = (index: number) => modified[index]! >= this.#startedAt - BIRTH_WINDOW_MS;
+    return paths.filter((path, index) => isNew(index) && !this.#foreign.has(path));
   }
 
   /** The session that a rollout records, when it can be the one of this pane. */
@@ -124,8 +133,17 @@ export class CodexUsageWatcher implements PaneWatcher {
 
     // Turns of a maestro and pictures are drawn in one-shot runs, which may go on in the same folder.
     const isOneShot = payload['source'] === 'exec' || payload['originator'] === 'codex_exec';
-    if (payload['cwd'] !== this.#cwd || isOneShot || !(startedAt >= this.#startedAt - BIRTH_WINDOW_MS)) return null;
-    return { path, id: ids.find(Boolean), startedAt };
+    const mayBeOurs = payload['cwd'] === this.#cwd && !isOneShot && startedAt >= this.#startedAt - BIRTH_WINDOW_MS;
+    if (mayBeOurs && (await this.#holdsOpen(path))) return { path, id: ids.find(Boolean), startedAt };
+    this.#foreign.add(path);
+    return null;
+  }
+
+  /** Whether the pane's program writes this rollout, and not another Codex in the same folder. */
+  async #holdsOpen(path: string): Promise<boolean> {
+    const { pid } = this.#options;
+    if (!pid || process.platform !== 'linux') return true;
+    return (await openRollouts([pid, ...(await descendantsOf(pid))])).includes(path);
   }
 
   #bind({ path, id }: Pick<Session, 'path' | 'id'>, historyBytes: number, isGoneBackTo = false) {
@@ -136,28 +154,35 @@ export class CodexUsageWatcher implements PaneWatcher {
     };
     const follower = new JsonlFollower(path, { record: this.#consume, historyRead }, historyBytes);
     this.#bound = { path, follower };
+    this.#pids = undefined; // the starter that npm installs may have been alone at the last look
     this.#options.onBound?.();
     if (!isGoneBackTo && id) this.#options.onSessionId?.(id);
     follower.start();
   }
 
-  /** After "/new" or "/resume", the program writes another rollout. */
+  /** After "/new" or "/resume", the program writes another rollout. It can also begin with an old one. */
   async look(): Promise<void> {
-    const { pid } = this.#options;
-    if (!pid || !this.#bound || this.#isLooking) return;
+    const { pid, sessionId } = this.#options;
+    if (!pid || this.#isLooking || (sessionId && !this.#bound)) return;
     this.#isLooking = true;
     const now = Date.now();
     this.#pids ??= [pid, ...(await descendantsOf(pid))];
-    const path = await lastOpenRollout(this.#pids);
-    const isOther = path !== undefined && path !== this.#bound.path;
-    const meta = isOther ? objectOf(parseObject(await firstLine(path))) : {};
-    const past = isOther ? await bytesBefore(this.#seenAt, path) : 0;
+    const path = (await openRollouts(this.#pids)).findLast((rollout) => !this.#subAgents.has(rollout));
+    if (path && path === this.#bound?.path) this.#seenAt = now;
+    else if (path && !claimedFiles.has(path)) await this.#goOnWith(path);
     this.#isLooking = false;
-    if (path === this.#bound.path) this.#seenAt = now;
-    const { id, source } = objectOf(meta['payload']);
-    // Sub-agents have rollouts of their own, with another source.
-    if (!path || this.#disposed || claimedFiles.has(path) || source !== 'cli') return;
+  }
 
+  async #goOnWith(path: string): Promise<void> {
+    const { id, source } = objectOf(parseObject(await firstLine(path))?.['payload']);
+    if (source !== 'cli') {
+      if (source) this.#subAgents.add(path);
+      return;
+    }
+    const past = await bytesBefore(this.#seenAt, path);
+    if (this.#disposed || claimedFiles.has(path)) return;
+
+    clearTimeout(this.#poll);
     this.flush();
     this.#release();
     this.#metrics = emptyMetrics();
@@ -269,15 +294,15 @@ const newestRollouts = async (folder: string, depth = 3): Promise<string[]> => {
   return [...deeper.flat(), ...rollouts.map((name) => join(folder, name))];
 };
 
-/** Of the rollouts that these processes hold open, the one written last. */
-const lastOpenRollout = async (pids: readonly number[]): Promise<string | undefined> => {
+/** The rollouts that these processes hold open, the one written last at the end. */
+const openRollouts = async (pids: readonly number[]): Promise<string[]> => {
   const openFiles = pids.map(async (pid) => {
     const names = await readdir(`/proc/${pid}/fd`).catch(() => []);
     return Promise.all(names.map((name) => readlink(`/proc/${pid}/fd/${name}`).catch(() => '')));
   });
   const paths = (await Promise.all(openFiles)).flat().filter((path) => /\/rollout-[^/]*\.jsonl$/.test(path));
   const times = new Map(await Promise.all(paths.map(async (path) => [path, await modifiedAt(path)] as const)));
-  return [...times.keys()].toSorted((a, b) => times.get(a)! - times.get(b)!).at(-1);
+  return [...times.keys()].toSorted((a, b) => times.get(a)! - times.get(b)!);
 };
 
 /** How much of a rollout was written before that time. The program opens an old one only to write to it. */

@@ -7,6 +7,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -262,33 +263,55 @@ describe('Codex', () => {
     expect(story()).toEqual([]);
   });
 
-  test.runIf(process.platform === 'linux')(
-    'after "/new" and "/resume", the file that the program writes is followed',
-    async () => {
+  describe.runIf(process.platform === 'linux')('the open files of its program', () => {
+    const turn = sample('codexRollout').slice(sample('codexRollout').indexOf('\n') + 1);
+    const started = () =>
+      `${JSON.stringify({ timestamp: new Date(), type: 'event_msg', payload: { type: 'task_started' } })}\n`;
+    const watchOwn = () => {
       const onSessionId = vi.fn<(id: string, spent?: PaneMetrics) => void>();
-      const turn = sample('codexRollout').slice(sample('codexRollout').indexOf('\n') + 1);
-      write(rollout('one'), meta('one') + turn);
-      const watcher = watch({ pid: process.pid, onSessionId });
+      return { onSessionId, watcher: watch({ pid: process.pid, onSessionId }) };
+    };
+    const hold = (id: string, text: string) => {
+      write(rollout(id), text);
+      const file = openSync(rollout(id), 'a');
+      onTestFinished(() => closeSync(file));
+      return file;
+    };
+
+    test('tell which session it is in after "/new" and "/resume"', async () => {
+      // Many keep their settings elsewhere, and link to them.
+      mkdirSync(join(root, 'dotfiles'));
+      symlinkSync(join(root, 'dotfiles'), join(root, '.codex'));
+      const first = hold('one', meta('one') + turn);
+      const { onSessionId, watcher } = watchOwn();
       await expect.poll(() => metrics().length).toBe(2);
-      const goOnWith = async (id: string) => {
-        const file = openSync(rollout(id), 'a'); // as the program does
-        onTestFinished(() => closeSync(file));
-        await watcher.look();
-        return file;
-      };
-      const first = await goOnWith('one');
-      write(rollout('two'), meta('two') + turn);
-      await goOnWith('two');
-      await expect.poll(() => metrics().length).toBe(4);
       await watcher.look();
-      const started = { timestamp: new Date(), type: 'event_msg', payload: { type: 'task_started' } };
-      writeSync(first, `${JSON.stringify(started)}\n`);
+      hold('two', meta('two') + turn);
+      hold('agent', meta('agent', { source: { subagent: 'review' } }) + turn);
+      for (let looks = 0; looks < 2; looks++) await watcher.look();
+      await expect.poll(() => metrics().length).toBe(4);
+      writeSync(first, started());
       await watcher.look();
       await expect.poll(() => metrics().length).toBe(5);
       expect(onSessionId.mock.calls).toEqual([['one'], ['two'], ['one', metrics().at(-1)]]);
       await expect.poll(() => story().at(-1)).toBe('thinking');
-    },
-  );
+    });
+
+    test('tell its session from that of another Codex in the folder', async () => {
+      const { onSessionId } = watchOwn();
+      write(rollout('other'), meta('other') + turn);
+      hold('own', meta('own') + turn);
+      await expect.poll(() => onSessionId.mock.calls).toEqual([['own']]);
+    });
+
+    test('tell which earlier session it goes on with, though it was in none before', async () => {
+      const { onSessionId, watcher } = watchOwn();
+      hold('thread-1', sample('codexRollout'));
+      await watcher.look();
+      await expect.poll(metrics).toHaveLength(1);
+      expect(onSessionId.mock.calls).toEqual([['thread-1', metrics()[0]]]);
+    });
+  });
 
   test('two panes in one folder follow a session each, and free it when they close', async () => {
     const bound: string[] = [];

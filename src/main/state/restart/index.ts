@@ -31,7 +31,7 @@ export const createRestart = (ctx: StateContext): Restart => {
       const pane = state.panes.findPane(paneId);
       if (!pane || pane.sessionId === sessionId) return;
       // After "/clear", "/new" or "/resume", what was spent stays spent.
-      if (pane.sessionId) beginSession(pane, spent);
+      if (pane.sessionId || spent) beginSession(pane, spent);
       pane.sessionId = sessionId;
       store.persistRow('panes', paneId);
     },

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TokenCounts } from '@halvek/shared/domain/pricing';
@@ -111,10 +111,10 @@ const totalIn = (rollout: string): TokenCounts => {
   return { inputTokens: total.input_tokens - cacheRead - cacheWrite, outputTokens, cacheRead, cacheWrite };
 };
 
-/** The file in which a session is recorded, in a folder of its day. */
+/** The file in which a session is recorded, in a folder of its day. It stays open. */
 class Rollout {
   readonly id: string;
-  readonly #path: string | undefined;
+  readonly #file: number | undefined;
   /** Of the whole thread, also of its earlier runs. */
   total = NO_TOKENS;
 
@@ -123,18 +123,17 @@ class Rollout {
     if (isEphemeral) return;
     const now = new Date().toISOString();
     const name = `rollout-${now.slice(0, 19).replaceAll(':', '-')}-${this.id}.jsonl`;
-    this.#path = findRollout(this.id) ?? join(sessions(), now.slice(0, 10).replaceAll('-', '/'), name);
-    if (existsSync(this.#path)) {
-      this.total = totalIn(this.#path);
-      return;
-    }
-    mkdirSync(dirname(this.#path), { recursive: true });
-    this.#write('session_meta', { id: this.id, timestamp: now, cwd: process.cwd(), ...origin });
+    const path = findRollout(this.id) ?? join(sessions(), now.slice(0, 10).replaceAll('-', '/'), name);
+    const isNew = !existsSync(path);
+    if (!isNew) this.total = totalIn(path);
+    mkdirSync(dirname(path), { recursive: true });
+    this.#file = openSync(path, 'a');
+    if (isNew) this.#write('session_meta', { id: this.id, timestamp: now, cwd: process.cwd(), ...origin });
   }
 
   #write(type: string, payload: object) {
     const line = JSON.stringify({ timestamp: new Date().toISOString(), type, payload });
-    if (this.#path) appendFileSync(this.#path, `${line}\n`);
+    if (this.#file !== undefined) appendFileSync(this.#file, `${line}\n`);
   }
 
   readonly tell: Tell = (told) => {
