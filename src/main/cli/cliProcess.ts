@@ -74,7 +74,12 @@ export class CliProcess {
     });
     this.#child = child;
     const { pid } = child;
-    if (pid) trackGroup(pid);
+    if (!pid) {
+      this.#isAlive = false;
+      child.once('error', (error) => onEnd({ code: -1, error })); // it may not even have streams
+      return;
+    }
+    trackGroup(pid);
 
     const readLines = lineSplitter((line) => {
       const event = parseEvent(line);
@@ -96,12 +101,10 @@ export class CliProcess {
       output.processEnded();
       onEnd(how);
     };
-    child.once('error', (error) => {
-      if (!pid) end({ code: -1, error });
-    });
+    child.on('error', () => {});
     child.once('exit', (exitCode, signal) => {
-      if (pid && signalGroup(pid, 0)) killTree(pid);
-      else if (pid) forgetGroup(pid);
+      if (signalGroup(pid, 0)) killTree(pid);
+      else forgetGroup(pid);
       const code = exitCodeOf(exitCode, signal);
       const late = setTimeout(end, OUTPUTS_GRACE_MS, { code });
       child.once('close', () => {

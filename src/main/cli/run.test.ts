@@ -13,7 +13,8 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 test('gives input, collects both streams and the exit code', async () => {
   const result = await run('sh', ['-c', 'cat; echo oops >&2; exit 3'], { timeoutMs: 5000, input: 'olá' });
   expect(result).toEqual({ ended: 'exit', ok: false, code: 3, stdout: 'olá', stderr: 'oops\n' });
-  expect(await run('no-such-program', [], { timeoutMs: 5000 })).toMatchObject({ ended: 'notStarted', ok: false });
+  for (const [program, ...args] of [['no-such-program'], ['echo', 'x'.repeat(3_000_000)]])
+    expect(await run(program!, args, { timeoutMs: 5000 })).toMatchObject({ ended: 'notStarted', ok: false });
 });
 
 test('ends a hanging program with everything that it started', async () => {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { forgetGroup, signalGroup, trackGroup } from './processGroup.ts';
 import { commandFor } from './program.ts';
@@ -45,21 +45,29 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
   if (signal?.aborted) return { ended: 'aborted', ok: false, code: -1, stdout: '', stderr: '' };
 
   return new Promise((settle) => {
-    const child = spawn(command.file, command.args, {
-      cwd,
-      env,
-      windowsVerbatimArguments: command.verbatim,
-      windowsHide: true,
-      detached: process.platform !== 'win32', // a group of its own
-    });
+    const notStarted = (error: Error) =>
+      settle({ ended: 'notStarted', ok: false, code: -1, stdout: '', stderr: '', error });
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = spawn(command.file, command.args, {
+        cwd,
+        env,
+        windowsVerbatimArguments: command.verbatim,
+        windowsHide: true,
+        detached: process.platform !== 'win32', // a group of its own
+      });
+    } catch (error) {
+      return notStarted(error as Error); // an argument that is too long, for example
+    }
     const { pid } = child;
-    if (pid && !options.outlivesApp) trackGroup(pid);
+    if (!pid) return void child.once('error', notStarted); // it may not even have streams
+    if (!options.outlivesApp) trackGroup(pid);
 
     let ended: RunResult['ended'] = 'exit';
     const kill = (why: RunResult['ended']) => {
       if (ended !== 'exit' || child.exitCode !== null || child.signalCode !== null) return;
       ended = why;
-      if (pid) signalGroup(pid, 'SIGKILL');
+      signalGroup(pid, 'SIGKILL');
     };
 
     const collect = (name: 'stdout' | 'stderr') => {
@@ -86,27 +94,18 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
     signal?.addEventListener('abort', abort, { once: true });
 
     let done = false;
-    const finish = (code: number, error?: Error) => {
+    const finish = (code: number) => {
       if (done) return;
       done = true;
       clearTimeout(timer);
       signal?.removeEventListener('abort', abort);
       child.stdout.destroy();
       child.stderr.destroy();
-      settle({
-        ended: error ? 'notStarted' : ended,
-        ok: !error && ended === 'exit' && code === 0,
-        code,
-        stdout: stdout(),
-        stderr: stderr(),
-        ...(error && { error }),
-      });
+      settle({ ended, ok: ended === 'exit' && code === 0, code, stdout: stdout(), stderr: stderr() });
     };
-    child.once('error', (error) => {
-      if (!pid) finish(-1, error);
-    });
+    child.on('error', () => {}); // the program's end tells what matters
     child.once('exit', (code, killedBy) => {
-      if (pid) forgetGroup(pid);
+      forgetGroup(pid);
       const exitCode = exitCodeOf(code, killedBy);
       const late = setTimeout(finish, STREAMS_GRACE_MS, exitCode);
       child.once('close', () => {
