@@ -1,4 +1,5 @@
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
+import { FileText } from 'lucide-react';
 import { useCallback } from 'react';
 import { Badge, useLoaded } from '../kit/index.ts';
 import { Entries, LongText, Records, type Scope } from './parts.tsx';
@@ -8,7 +9,7 @@ export function BriefingsTab({ missionId }: Scope) {
   const t = useText();
   const loaded = useLoaded(useCallback(() => evu.contextEngine.briefings({ missionId, limit: 100 }), [missionId]));
   return (
-    <Records {...loaded} empty={t('contextEngine.briefings.empty')}>
+    <Records {...loaded} icon={FileText} empty={t('contextEngine.briefings.empty')}>
       {(briefings) => (
         <Entries entries={briefings} head={(one) => <Head {...one} />} details={(one) => <Details {...one} />} />
       )}

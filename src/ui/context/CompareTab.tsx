@@ -1,4 +1,5 @@
 import type { ContextEngineCompareRow } from '@halvek/shared/domain/contextEngine/status';
+import { GitCompare } from 'lucide-react';
 import { useCallback } from 'react';
 import { Badge, useLoaded } from '../kit/index.ts';
 import { avg, fmtCount, fmtRate, fmtUsd } from './format.ts';
@@ -9,7 +10,7 @@ export function CompareTab({ workspaceId }: Scope) {
   const t = useText();
   const loaded = useLoaded(useCallback(() => evu.contextEngine.compare({ workspaceId, limit: 10 }), [workspaceId]));
   return (
-    <Records {...loaded} empty={t('contextEngine.compare.empty')}>
+    <Records {...loaded} icon={GitCompare} empty={t('contextEngine.compare.empty')}>
       {(rows) => (
         <>
           <div className="grid grid-cols-2 gap-2 p-4">

@@ -1,3 +1,4 @@
+import { History } from 'lucide-react';
 import { useCallback } from 'react';
 import { Badge, useLoaded } from '../kit/index.ts';
 import { fmtUsd } from './format.ts';
@@ -12,7 +13,7 @@ export function EpisodesTab({ workspaceId, missionId }: Scope) {
     useCallback(() => evu.contextEngine.episodes({ workspaceId, missionId, limit: 200 }), [workspaceId, missionId]),
   );
   return (
-    <Records {...loaded} empty={t('contextEngine.episodes.empty')}>
+    <Records {...loaded} icon={History} empty={t('contextEngine.episodes.empty')}>
       {(episodes) => (
         <Table
           minWidth={720}

@@ -1,5 +1,5 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
-import { Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
+import { Lightbulb, Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { memo, useCallback } from 'react';
 import { Badge, IconButton, SearchField, useLoaded } from '../kit/index.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
@@ -38,7 +38,7 @@ export function FactsTab({ workspaceId, missionId }: Scope) {
         />
       </div>
       <div className="page">
-        <Records data={visible} error={error} empty={t('contextEngine.facts.empty')}>
+        <Records data={visible} error={error} icon={Lightbulb} empty={t('contextEngine.facts.empty')}>
           {(facts) => (
             <ul>
               {facts.map((fact) => (

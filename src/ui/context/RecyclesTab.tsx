@@ -17,7 +17,7 @@ export function RecyclesTab({ missionId }: Scope) {
     </>
   );
   return (
-    <Records {...loaded} empty={t('contextEngine.recycles.empty')} emptyIcon={<RefreshCw className="icon" />}>
+    <Records {...loaded} icon={RefreshCw} empty={t('contextEngine.recycles.empty')}>
       {(recycles) => (
         <Entries
           entries={recycles.toSorted((a, b) => b.at - a.at)}

@@ -1,5 +1,5 @@
 /** What the tabs share. All that models have written is shown as plain text. */
-import { ChevronDown, ChevronRight, TriangleAlert } from 'lucide-react';
+import { ChevronDown, ChevronRight, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Centered, LoadingLines, Problem } from '../kit/index.ts';
 import { useText } from './texts.ts';
@@ -43,16 +43,17 @@ export function UnavailableState() {
 interface RecordsProps<T> {
   data: T[] | null;
   error: string | null;
+  /** Stands, with its icon, in place of an empty list. */
   empty: string;
-  emptyIcon?: ReactNode;
+  icon: LucideIcon;
   children: (records: T[]) => ReactNode;
 }
 
 /** A list, or why there is none. */
-export function Records<T>({ data, error, empty, emptyIcon, children }: RecordsProps<T>) {
+export function Records<T>({ data, error, empty, icon: Icon, children }: RecordsProps<T>) {
   if (error) return <Problem className="p-4">{error}</Problem>;
   if (!data) return <LoadingLines className="p-4" />;
-  return data.length > 0 ? children(data) : <Centered icon={emptyIcon} title={empty} />;
+  return data.length > 0 ? children(data) : <Centered icon={<Icon className="icon" />} title={empty} />;
 }
 
 interface TableProps {

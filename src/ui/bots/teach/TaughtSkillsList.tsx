@@ -9,7 +9,12 @@ import { useText } from '../texts.ts';
 import { Part } from './fields.tsx';
 import { explained, useTaughtSkills } from './teachCalls.ts';
 
-export function TaughtSkillsList({ onOpen }: { onOpen: (skillId: string) => void }) {
+interface TaughtSkillsListProps {
+  onOpen: (skillId: string) => void;
+  onTeach: () => void;
+}
+
+export function TaughtSkillsList({ onOpen, onTeach }: TaughtSkillsListProps) {
   const t = useText();
   const { data: skills, state, error, reload } = useTaughtSkills();
   return (
@@ -18,7 +23,10 @@ export function TaughtSkillsList({ onOpen }: { onOpen: (skillId: string) => void
       {skills?.length === 0 && (
         <div className="empty py-12">
           <GraduationCap className="icon" />
-          <p>{t('bots.teach.list.empty')}</p>
+          <b>{t('bots.teach.list.empty')}</b>
+          <Button variant="outline" onClick={onTeach}>
+            {t('bots.teach.entry')}
+          </Button>
         </div>
       )}
       {skills?.map((skill) => (

@@ -76,7 +76,11 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
               </p>
             )}
             <Problem>{error}</Problem>
-            {state === 'loading' ? <LoadingLines /> : <TaughtSkillsList onOpen={setOpenSkill} />}
+            {state === 'loading' ? (
+              <LoadingLines />
+            ) : (
+              <TaughtSkillsList onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />
+            )}
           </div>
         </div>
       </>
