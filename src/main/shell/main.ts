@@ -70,8 +70,11 @@ const services = import('./boot.ts')
 
 try {
   const window = await createWindow({ desktop, mainWindow, services, quit });
-  await (await services).afterWindow().catch((error) => console.error('[boot] a late start failed:', error));
-  if (await maybeCapture(window, env)) process.exit(0);
+  const { afterWindow } = await services;
+  if (!isQuitting) {
+    await afterWindow().catch((error) => console.error('[boot] a late start failed:', error));
+    if (await maybeCapture(window, env)) process.exit(0);
+  }
 } catch (error) {
   if (!isQuitting) {
     // That there is no browser says what to do; there is no window that could.
