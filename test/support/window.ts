@@ -42,7 +42,7 @@ export interface AppOptions {
 const root = path.join(import.meta.dirname, '../..');
 
 /** Longer than the app waits for its browser, so that its log says why a window did not come. */
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = 70_000;
 
 export const until = async <T>(what: string, look: () => T | Promise<T>, patience = PATIENCE_MS): Promise<T> => {
   const end = Date.now() + patience;
