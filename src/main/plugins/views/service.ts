@@ -25,6 +25,8 @@ interface LiveView {
   viewId: string;
   page: SiteView;
   loadedGeneration: number;
+  /** Of the version whose files it shows. */
+  installedAt: string;
 }
 
 const keyOf = (pluginId: string, viewId: string) => `${pluginId}/${viewId}`;
@@ -106,8 +108,11 @@ export class PluginViewService {
     }
     return this.#inTurn(pluginId, async () => {
       for (const [key, live] of this.#live) {
-        const stays = plugin?.enabled && viewsOf(plugin).some(({ id }) => id === live.viewId);
-        if (live.pluginId !== pluginId || stays) continue;
+        if (live.pluginId !== pluginId) continue;
+        if (plugin?.enabled && viewsOf(plugin).some(({ id }) => id === live.viewId)) {
+          if (live.installedAt !== plugin.installedAt) this.#load(live);
+          continue;
+        }
         this.#live.delete(key);
         await live.page.close().catch(ignoreGone);
       }
@@ -126,7 +131,7 @@ export class PluginViewService {
     const key = keyOf(pluginId, viewId);
     const page = await window.addSiteView(pluginSite(pluginId, this.#options));
     if (page.view.closed) return;
-    const live = { pluginId, viewId, page, loadedGeneration: 0 };
+    const live = { pluginId, viewId, page, loadedGeneration: 0, installedAt: '' };
     this.#live.set(key, live);
     page.view.on('closed', () => this.#live.get(key) === live && this.#live.delete(key));
     page.view.on('newWindow', (url) => {
@@ -151,6 +156,7 @@ export class PluginViewService {
     const found = this.#find(live);
     if (!found) return;
     live.loadedGeneration = this.#stateOf(...found).generation;
+    live.installedAt = found[0].installedAt;
     live.page.load(viewPath(found[1])).catch(ignoreGone);
   }
 

@@ -145,6 +145,15 @@ test('a view comes back after an alert, a crash and a reload of the window; its 
   expect(await kept()).toBe('');
 });
 
+test('an open page is that of the version that was imported last', async () => {
+  const files = { ...ENTRY };
+  const { open, add } = await aView(files);
+  const view = await open();
+  files['ui/my page.html'] = '<!doctype html><title>Page</title>New';
+  await add();
+  await expect.poll(() => view.run('document.body.innerText').catch(String)).toBe('New');
+});
+
 test("a sidecar's page gets its answers but never the token, and follows a restart", async () => {
   const integrations = [{ id: 'run', name: 'Run', command: process.execPath, args: ['run.cjs'] }];
   const { open, sidecars } = await aView({
