@@ -210,6 +210,15 @@ describe('vectors', () => {
     expect(counters(engine)).toEqual({ 'vector.indexed': 2, 'vector.queries': 1, 'vector.shadowNewCandidates': 1 });
   });
 
+  test('are made for each workspace, also for what is older than those of another', async () => {
+    const engine = testEngine();
+    engine.settings.vector = 'shadow';
+    await assert(engine, { workspaceId: 'older' });
+    await assert(engine);
+    for (const workspaceId of ['w', 'older']) await engine.search(ContextQuery.parse({ workspaceId, text: 'topic' }));
+    expect(counters(engine)['vector.indexed']).toBe(2);
+  });
+
   test('that cannot be had are missed once, and search goes on', async () => {
     const engine = testEngine({ vectorIndexFactory: () => Promise.reject(new Error('no extension')) });
     engine.settings.vector = 'shadow';

@@ -29,14 +29,9 @@ export const createVectorSignal = (store: SqliteContextStore, dbPath: string, op
     });
     let written = 0;
     try {
-      const watermark = index.maxUpdatedAt();
-      // The oldest first, so that the watermark never passes one that is still missing.
-      const due = [...facts, ...episodes]
-        .filter(({ updatedAt }) => updatedAt >= watermark)
-        .sort((a, b) => a.updatedAt - b.updatedAt);
-      for (const [place, { kind, id, parts, updatedAt }] of due.entries()) {
-        if (index.upsert(kind, id, embedText(parts.join(' ')), updatedAt)) written++;
-        if ((place + 1) % EMBEDDINGS_AT_A_TIME === 0) await yieldToLoop();
+      for (const { kind, id, parts, updatedAt } of [...facts, ...episodes]) {
+        if (index.has(kind, id, updatedAt) || !index.upsert(kind, id, embedText(parts.join(' ')), updatedAt)) continue;
+        if (++written % EMBEDDINGS_AT_A_TIME === 0) await yieldToLoop();
       }
     } catch {
       // What is written stays, and the next search goes on from there.

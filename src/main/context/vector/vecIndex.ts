@@ -45,7 +45,8 @@ const indexOn = (file: Connection) => ({
       .map(({ distance, ...record }) => ({ ...record, similarity: clamp01(1 - distance) }));
   },
 
-  maxUpdatedAt: () => file.value('SELECT max(updated_at) FROM vec_map') ?? 0,
+  has: (kind: ContextVectorHit['kind'], id: string, updatedAt: number) =>
+    file.value('SELECT 1 FROM vec_map WHERE kind = ? AND id = ? AND updated_at = ?', kind, id, updatedAt) === 1,
   countRows: () => file.value('SELECT count(*) FROM vec_map') ?? 0,
   close: () => file.close(),
 });

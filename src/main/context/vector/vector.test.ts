@@ -18,7 +18,7 @@ test('the index gives the nearest first, replaces a vector, and has nothing to d
   index.upsert('fact', 'a', embedText('rounding of prices'), 3);
   index.upsert('episode', 'b', embedText('rounded price'), 2);
   index.upsert('fact', 'wordless', embedText('é ?'), 9);
-  expect([index.countRows(), index.maxUpdatedAt()]).toEqual([2, 3]);
+  expect([index.countRows(), index.has('fact', 'a', 3), index.has('fact', 'a', 1)]).toEqual([2, true, false]);
   expect(index.query(embedText('rounding of prices'), 9)).toMatchObject([
     { id: 'a', similarity: expect.closeTo(1) },
     { id: 'b' },
