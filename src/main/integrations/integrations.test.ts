@@ -204,11 +204,13 @@ describe('authorisations', () => {
   });
 
   test('a token is refreshed once however slow the server is, and one revoked meanwhile stays gone', async () => {
-    const { ask, authorizeFigma, providers, stack, root } = await aStack();
+    const { ask, authorizeFigma, providers, stack, root, state, workspaceId } = await aStack();
     expect((await authorizeFigma()).data.request).toMatchObject({ status: 'completed', user: '<ana>' });
     const first = figmaOAuthOf(remote)!.accessToken;
     const { figma } = stack.relays;
+    state.workspaces.activateWorkspace('other'); // while a mission still runs in the first
     await Promise.all([figma.sweep(), figma.sweep()]);
+    state.workspaces.activateWorkspace(workspaceId);
     expect([providers.tokenRequests, figmaOAuthOf(remote)!.accessToken === first]).toEqual([2, false]);
     await figma.sweep();
     const tested = await ask('POST /api/integrations/figma/test', { body: { sourceId: 'remote' } });

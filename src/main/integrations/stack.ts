@@ -65,8 +65,7 @@ export const createIntegrationStack = async (
     provider: figmaProvider(),
     oauth: figmaTokens,
     grantee: (id) => sourceGrantee(requireSource(workspaceFor(state), id)),
-    grantees: () =>
-      state.workspaces.findWorkspace(state.get().activeWorkspaceId ?? '')?.figmaSources.map(sourceGrantee) ?? [],
+    grantees: () => state.get().workspaces.flatMap(({ figmaSources }) => figmaSources.map(sourceGrantee)),
     fieldsOf: (sourceId) => ({ sourceId, mode: 'remote' as const }),
     push: (request) => broadcast('figma:auth', request),
   });
