@@ -49,6 +49,7 @@ export class BotService {
       records,
       runtime,
       images,
+      takeCards: (...turn) => state.web.takeWebAnswerCards(...turn),
       onSealed: (context, result) => this.#sealed(context, result),
       onWaitChanged: (botId) => this.#showPresence(botId),
     });

@@ -27,6 +27,25 @@ test('a message is answered in one stream, stored once, and the thread takes no 
   expect(events()[3]).toMatchObject({ message: { id: answer!.id, status: 'streaming' } });
 });
 
+test('cards that a bot picked for the person come with its answer, and once only', async () => {
+  const { hire, events, service, state } = testBots();
+  const ada = hire('Ada');
+  const cards = [
+    { id: '1', title: 'Loft', subtitle: '', price: '', rating: '', details: [], images: [], linkUrl: null },
+  ];
+  const turn = await ada.begin('Find a flat');
+  state.web.putWebAnswerCards(ada.id, turn.runId, cards);
+  turn.end('Take this one.');
+  await service.runEnding(turn.runId);
+  expect(ada.messages().at(-1)).toMatchObject({ text: 'Take this one.', cards });
+  expect(events().findLast(({ type }) => type === 'message.updated')).toMatchObject({ cards });
+
+  const next = await ada.begin('Thanks');
+  next.end();
+  await service.runEnding(next.runId);
+  expect(ada.messages().at(-1)).toMatchObject({ cards: [] });
+});
+
 test('a page that comes in mid-answer is told what it has missed', async () => {
   const { hire, events, service } = testBots();
   const turn = await hire('Ada').begin();

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { BotAnswerCard } from '@halvek/shared/domain/bot/answerCard';
 import { clampBotErrorMessage, MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { BotMessage, type BotUsage } from '@halvek/shared/domain/bot/conversation';
 import { cutText } from '@halvek/shared/values';
@@ -29,6 +30,7 @@ interface TurnsOptions {
   records: Bots;
   runtime: BotRuntimePort;
   images: BotImageDropBox;
+  takeCards: (botId: string, runId: string) => BotAnswerCard[];
   /** Before the turn's result is handed on. */
   onSealed: (context: BotTurnContext, result: TurnResult) => void;
   onWaitChanged: (botId: string) => void;
@@ -167,8 +169,11 @@ export class Turns {
     const { records } = this.#options;
     const { conversationId, runId, botId } = context;
     const images = this.#options.images.take(turnKey(context));
+    // A task's cards go to the bot that asked, and those of a failed turn wait for the next try.
+    const isAnswer = context.delegationId === null && answered.status === 'complete';
+    const cards = isAnswer ? this.#options.takeCards(botId, runId) : [];
     const fieldsOf = ({ status, usage, error, retryAfterSec }: TurnResult) => {
-      return { status, usage, errorCode: error?.code ?? null, retryAfterSec, images };
+      return { status, usage, errorCode: error?.code ?? null, retryAfterSec, images, cards };
     };
     const store = (result: TurnResult) => {
       const message = { ...fieldsOf(result), text: result.text, delegationIds: this.delegationIdsOf(context) };

@@ -1,4 +1,4 @@
-import { type BotAnswerCard, MAX_ANSWER_CARDS, MAX_CARD_IMAGES } from '@halvek/shared/domain/bot/delegation';
+import { type BotAnswerCard, MAX_ANSWER_CARDS, MAX_CARD_IMAGES } from '@halvek/shared/domain/bot/answerCard';
 import type { WebDropBoxes } from './index.ts';
 
 /** Under the bot and the run, so that no bot takes another's cards, and none outlives its turn. */

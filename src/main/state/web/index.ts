@@ -1,4 +1,4 @@
-import type { BotAnswerCard } from '@halvek/shared/domain/bot/delegation';
+import type { BotAnswerCard } from '@halvek/shared/domain/bot/answerCard';
 import type {
   WebAccount,
   WebAccountCreateInput,

@@ -1,4 +1,4 @@
-import type { BotAnswerCard } from '@halvek/shared/domain/bot/delegation';
+import type { BotAnswerCard } from '@halvek/shared/domain/bot/answerCard';
 import { expect, test, vi } from 'vitest';
 import { testFileState } from '../testFileState.ts';
 import { testState } from '../testing.ts';

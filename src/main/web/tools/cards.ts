@@ -1,6 +1,6 @@
 /** The tools by which a bot shows what it found as photographs. It names numbers, and never sees a picture's address. */
 import { setTimeout as wait } from 'node:timers/promises';
-import { BotAnswerCard, MAX_ANSWER_CARDS, MAX_CARD_IMAGES } from '@halvek/shared/domain/bot/delegation';
+import { BotAnswerCard, MAX_ANSWER_CARDS, MAX_CARD_IMAGES } from '@halvek/shared/domain/bot/answerCard';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import { count, text } from '@halvek/shared/schema';
 import { z } from 'zod';

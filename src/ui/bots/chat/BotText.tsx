@@ -3,6 +3,7 @@ import { Check, Copy, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Badge, Button, Markdown, StatusDot, useCopy, useTicker } from '../../kit/index.ts';
 import { GrowingMarkdown } from '../../kit/markdown/GrowingMarkdown.tsx';
+import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { BotImages } from '../pictures/BotImages.tsx';
 import { useBots } from '../store/bots.ts';
 import { useText } from '../texts.ts';
@@ -28,7 +29,8 @@ export function BotText({ message, name, isLast }: BotTextProps) {
     );
   }
   const { text, chip } = splitHarnessUpdate(message.text + more, isStreaming);
-  if (!text.trim() && !chip && message.images.length === 0) return null;
+  const { images, cards = [] } = message;
+  if (!text.trim() && !chip && images.length + cards.length === 0) return null;
   return (
     <div className="bot-text">
       {text && (
@@ -38,6 +40,7 @@ export function BotText({ message, name, isLast }: BotTextProps) {
       )}
       {chip && <HarnessUpdateChip chip={chip} />}
       {!isStreaming && <BotImages message={message} />}
+      {cards.length > 0 && <AnswerCards cards={cards} />}
       {!isStreaming && text && isLast && <Actions text={text} cost={message.usage?.costLabel} />}
     </div>
   );

@@ -58,7 +58,8 @@ test.each<[string, Partial<Input>, unknown[]]>([
 });
 
 test('a turn is drawn again only when something in it has changed', () => {
-  const turn = (delegation = hop) => buildThread({ messages: [answer], delegations: [delegation] })[0] as Turn;
+  const offsets = { hop: { messageId: 'a', offset: 7 } };
+  const turn = (delegation = hop) => buildThread({ messages: [answer], delegations: [delegation], offsets })[0] as Turn;
   expect(sameTurn(turn(), turn())).toBe(true);
   expect(sameTurn(turn(), turn({ ...hop, status: 'completed' }))).toBe(false);
 });

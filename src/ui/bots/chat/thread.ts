@@ -131,6 +131,9 @@ const timedTexts = (
   return spans ? [...whole, ...splitSpanning(last, hops, offsets)] : whole;
 };
 
+/** Its pictures stand at the end. Always the same lists, or `sameTurn` would find such a turn changed each time. */
+const BEFORE_HOP = { status: 'complete', images: [], cards: [] } satisfies Partial<BotMessage>;
+
 /** What was written when a hop began stands before it, the rest after the last. The first piece keeps the key. */
 const splitSpanning = (message: BotMessage, hops: BotDelegation[], offsets: BotsState['textOffsets']): Timed[] => {
   const pieces: Timed[] = [];
@@ -138,13 +141,14 @@ const splitSpanning = (message: BotMessage, hops: BotDelegation[], offsets: Bots
   for (const [index, hop] of hops.entries()) {
     const record = offsets[hop.id];
     const to = record?.messageId === message.id ? Math.max(from, record.offset) : from;
-    const piece: BotMessage = { ...message, text: message.text.slice(from, to), status: 'complete', images: [] };
+    const piece: BotMessage = { ...message, ...BEFORE_HOP, text: message.text.slice(from, to) };
     if (piece.text.trim()) pieces.push([hop.createdAt - 0.5, textBlock(piece, index === 0 ? '' : `~${index}`)]);
     from = to;
   }
   const text = message.text.slice(from);
   // Also without words, the end says that the turn has failed, and carries its pictures.
-  if (text.trim() || message.status === 'error' || message.images.length > 0) {
+  const pictures = [...message.images, ...(message.cards ?? [])];
+  if (text.trim() || message.status === 'error' || pictures.length > 0) {
     pieces.push([hops.at(-1)!.createdAt + 0.5, textBlock({ ...message, text }, from === 0 ? '' : `~${hops.length}`)]);
   }
   return pieces;

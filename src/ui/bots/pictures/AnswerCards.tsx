@@ -1,5 +1,5 @@
 /** Things that a bot has found on a web page. Their texts are the page's, and are shown as text only. */
-import type { BotAnswerCard } from '@halvek/shared/domain/bot/delegation';
+import type { BotAnswerCard } from '@halvek/shared/domain/bot/answerCard';
 import { ChevronLeft, ChevronRight, ExternalLink as LinkOut, ImageOff } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Badge, ExternalLink, IconButton, Lightbox } from '../../kit/index.ts';

@@ -54,6 +54,7 @@ export const applyEvent = (event: BotEvent): void => {
           usage: event.usage ?? message.usage,
           errorCode: event.errorCode ?? message.errorCode,
           images: event.images ?? message.images,
+          cards: event.cards ?? message.cards,
           retryAfterSec: event.retryAfterSec ?? null,
           ...(event.retryAfterSec && { createdAt: event.at }), // the countdown begins now, not with the turn
         },

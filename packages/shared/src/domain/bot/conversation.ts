@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { count, epochMs, text } from '../../schema.ts';
+import { BotAnswerCard, MAX_ANSWER_CARDS } from './answerCard.ts';
 import { MAX_BOT_MESSAGE } from './bot.ts';
 
 export const MAX_BOT_ATTACHMENT_BYTES = 20 * 1024 * 1024;
@@ -70,6 +71,7 @@ export const BotMessage = z.object({
   images: z.array(BotMessageImage).max(4).default([]),
   // Earlier rows may break today's rules; the message matters more than its list of files.
   attachments: z.array(BotMessageAttachment).max(MAX_BOT_ATTACHMENTS).optional().catch(undefined),
+  cards: z.array(BotAnswerCard).max(MAX_ANSWER_CARDS).optional(), // a peer's are in its delegation
   status: BotMessageStatus.default('complete'),
   runId: z.string(), // the id of the user message that opened the turn
   delegationIds: z.array(z.string()).max(32).default([]),

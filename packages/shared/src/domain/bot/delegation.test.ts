@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BotDelegation, BotDelegationResult, HTTPS_URL } from './delegation.ts';
+import { BotDelegation, BotDelegationResult } from './delegation.ts';
 
 test('a delegation of an earlier version gets the defaults of its newer fields', () => {
   const stored = {
@@ -35,16 +35,6 @@ test('a delegation of an earlier version gets the defaults of its newer fields',
     finishedAt: null,
   });
   expect(BotDelegation.safeParse({ ...stored, hopNumber: 0 }).success).toBe(false);
-});
-
-test.each([
-  ['HTTPS://a.b', true],
-  ['http://a.b', false],
-  ['javascript:https://', false],
-  [`https://${'a'.repeat(2040)}`, true],
-  [`https://${'a'.repeat(2041)}`, false],
-])('card address %s: %s', (url, valid) => {
-  expect(HTTPS_URL.safeParse(url).success).toBe(valid);
 });
 
 test('one unsafe address refuses the whole answer', () => {

@@ -1,10 +1,8 @@
 import { z } from 'zod';
 import { count, epochMs, text } from '../../schema.ts';
+import { BotAnswerCard, MAX_ANSWER_CARDS } from './answerCard.ts';
 import { MAX_BOT_ERROR_MESSAGE, MAX_DELEGATION_ACTIVITY, MAX_DELEGATION_TEXT } from './bot.ts';
 import { BotUsage } from './conversation.ts';
-
-export const MAX_CARD_IMAGES = 8;
-export const MAX_ANSWER_CARDS = 12;
 
 export const BotDelegationStatus = z.enum([
   'awaiting_approval',
@@ -38,23 +36,6 @@ export const BotDelegationRequest = z.object({
   constraints: z.array(text(280)).max(12).default([]),
 });
 export type BotDelegationRequest = z.infer<typeof BotDelegationRequest>;
-
-export const HTTPS_URL = z
-  .string()
-  .refine((url) => url.length <= 2048 && /^https:\/\//i.test(url), 'must be an https address');
-
-/** A found item, shown with its pictures. We read the addresses from the page ourselves; a bot never supplies one. */
-export const BotAnswerCard = z.object({
-  id: text(1, 64),
-  title: text(200),
-  subtitle: text(200).default(''),
-  price: text(60).default(''),
-  rating: text(40).default(''),
-  details: z.array(text(120)).max(8).default([]),
-  images: z.array(HTTPS_URL).max(MAX_CARD_IMAGES).default([]),
-  linkUrl: HTTPS_URL.nullable().default(null),
-});
-export type BotAnswerCard = z.infer<typeof BotAnswerCard>;
 
 /** The callee's answer. The caller reads the summary alone, so it says all that the cards show. */
 export const BotDelegationResult = z.object({

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { count, epochMs, text, whole } from '../../schema.ts';
 import { TeachRecordingStatus } from '../teach/step.ts';
+import { BotAnswerCard, MAX_ANSWER_CARDS } from './answerCard.ts';
 import { BotPresence, MAX_BOT_ERROR_MESSAGE, MAX_BOT_MESSAGE } from './bot.ts';
 import { BotMessage, BotMessageImage, BotMessageStatus, BotUsage } from './conversation.ts';
 import { BotDelegation } from './delegation.ts';
@@ -71,6 +72,7 @@ export const BotEvent = z.discriminatedUnion('type', [
     errorCode: z.string().nullable().default(null),
     retryAfterSec: count().nullable().default(null),
     images: z.array(whole(BotMessageImage)).max(4).optional(),
+    cards: z.array(whole(BotAnswerCard)).max(MAX_ANSWER_CARDS).optional(),
     at: epochMs(),
   }),
   z.object({
