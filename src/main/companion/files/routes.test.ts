@@ -25,7 +25,7 @@ const project = async () => {
     outside,
     inRoot,
     read: (file: string) => bridge.ask(`GET /api/fs/file?path=${encodeURIComponent(file)}`),
-    write: (file: string) => bridge.ask('PUT /api/fs/file', { body: { path: file, content: 'new' } }),
+    write: (file: string, content = 'new') => bridge.ask('PUT /api/fs/file', { body: { path: file, content } }),
   };
 };
 
@@ -77,6 +77,16 @@ test('files are listed, read up to the cap, and written with their folders', asy
   writeFileSync(inRoot('large'), Buffer.alloc(2 ** 20 + 1));
   expect((await read('large')).status).toBe(413);
   expect((await read('none')).status).toBe(404);
+});
+
+test.runIf(process.platform === 'linux')('a file that the disk has no room for stays as it was', async () => {
+  const { write, inRoot } = await project();
+  /** To this process, a full disk that can be had without being root. */
+  const limitFiles = (size: string) => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${size}:`]);
+  limitFiles('4096');
+  onTestFinished(() => void limitFiles('unlimited'));
+  expect((await write('src/a.ts', 'x'.repeat(5000))).status).toBe(500);
+  expect(readFileSync(inRoot('src/a.ts'), 'utf8')).toBe('old');
 });
 
 test('changes are announced together, except in skipped folders, and the watch follows the active project', async () => {

@@ -65,6 +65,17 @@ const readText = async (root: string, relPath: string) => {
   return { path: relPath, content: await readFile(file, 'utf8'), mtimeMs: stats.mtimeMs };
 };
 
+/** In place, so that it keeps its mode and its other names. A disk too full for the new text keeps the old one. */
+const overwrite = async (file: string, content: string) => {
+  const old = await readFile(file).catch(() => null);
+  try {
+    await writeFile(file, content);
+  } catch (error) {
+    if (old) await writeFile(file, old).catch(() => {});
+    throw error;
+  }
+};
+
 /** The files of the active workspace, and the evidence on the board's cards. */
 export const fileRoutes = (snapshot: () => StateView): BridgeRoute => {
   const requireRoot = () => {
@@ -90,7 +101,7 @@ export const fileRoutes = (snapshot: () => StateView): BridgeRoute => {
       }
       const file = await resolveForWriting(root, relPath);
       await mkdir(path.dirname(file), { recursive: true });
-      await writeFile(file, content);
+      await overwrite(file, content);
       return { mtimeMs: (await stat(file)).mtimeMs };
     },
 
