@@ -3,7 +3,7 @@
  * what it needs with `test.skipIf(lacks('realKeys'))`.
  */
 import { spawnSync } from 'node:child_process';
-import { aptInstall } from '../../scripts/apt.ts';
+import { aptInstall } from '../../scripts/apt.js';
 
 const NEEDS = {
   realKeys: { why: 'a display of their own, with real keys and mouse', packages: ['xvfb', 'openbox', 'xdotool'] },
