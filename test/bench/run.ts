@@ -11,6 +11,7 @@ import { card } from './card.ts';
 import { companion } from './companion.ts';
 import type { Comparison } from './compare.ts';
 import { context } from './context.ts';
+import { day } from './day.ts';
 import { decisions } from './decisions.ts';
 import { desktop } from './desktop.ts';
 import { echo } from './echo.ts';
@@ -60,6 +61,10 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
       { path: 'key to its echo beside 8 busy panes: median', unit: 'ms', goal: { longerBy: 3 } },
       { path: 'key to its echo beside 8 busy panes: 95th percentile', unit: 'ms', goal: { longerBy: 16 } },
     ],
+  },
+  day: {
+    measure: day,
+    rows: [{ path: 'key to its echo in a full day: 95th percentile', unit: 'ms', goal: { longerBy: 16 } }],
   },
   call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.2 } }] },
   tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { longerBy: 0.15 } }] },

@@ -2,9 +2,9 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { startedIn } from '../support/agentsAtWork.ts';
-import { BRIDGE_TOKEN, PLUGIN_KEY, prepareDay } from '../support/fullDay.ts';
+import { BRIDGE_TOKEN, PLUGIN_KEY, prepareDay, TOKENS } from '../support/fullDay.ts';
 import { isRunning } from '../support/isRunning.ts';
 import { answer, openAddresses } from '../support/strangers.ts';
 import { lacks } from '../support/systemPackages.ts';
@@ -12,21 +12,13 @@ import { type App, portFile, until } from '../support/window.ts';
 
 const ROUNDS = Number(process.env.EVU_KILLS ?? 3);
 const KEYS = { openaiApiKey: 'marked-openai-key', geminiApiKey: 'marked-gemini-key', groqApiKey: 'marked-groq-key' };
-const TOKENS = { figma: 'marked-figma-token', supabase: 'marked-supabase-token', vercel: 'marked-vercel-token' };
 const PASSWORD = 'marked-password';
 
-/** Fills in every secret that the settings and the workspace take, and a password at the site. */
+/** Fills in every key that the settings take, and a password at the site. */
 const enterSecrets = async (app: App, site: string) => {
-  const figma = { id: 'f', name: 'F', mode: 'token', personalAccessToken: TOKENS.figma, fileUrls: [], notes: '' };
-  const supabase = { id: 's', name: 'S', authMode: 'pat', personalAccessToken: TOKENS.supabase, notes: '' };
-  const vercel = { id: 'v', name: 'V', authMode: 'token', accessToken: TOKENS.vercel, notes: '' };
-  const none = { organizationId: null, projectRef: null, teamId: null, projectId: null, projectName: null };
   await app.evaluate(`(async () => {
     const { workspaces: [{ id: workspaceId }] } = await evu.app.snapshot();
     await evu.settings.set(${JSON.stringify(KEYS)});
-    await evu.workspace.setFigmaSources(workspaceId, [${JSON.stringify(figma)}]);
-    await evu.supabase.connect(workspaceId, ${JSON.stringify({ ...supabase, ...none })});
-    await evu.vercel.connect(workspaceId, ${JSON.stringify({ ...vercel, ...none })});
     const { accounts: [{ id: accountId }] } = await evu.webSessions.list();
     await evu.webSessions.openAccount({ accountId, workspaceId });
   })()`);
@@ -46,17 +38,26 @@ const filesIn = (folder: string) =>
 /** The homes, sockets and settings that the app has made for agents. */
 const privateFolders = (folder: string) => readdirSync(`${folder}/tmp`).filter((name) => name.startsWith('evu-'));
 
+const quitsClean = async (app: App) => {
+  const asked = Date.now();
+  await app.quit();
+  expect(Date.now() - asked).toBeLessThan(6000); // 4 s, and what a busy machine adds
+  await until('the end of all processes', () => startedIn(app.folder).length === 0, 5000);
+  expect(privateFolders(app.folder)).toEqual([]);
+};
+
 test.skipIf(lacks('certificates'))(
   'strangers, outages and a crash of the browser change nothing, no secret strays, and the evening leaves nothing',
   { timeout: 400_000 },
   async () => {
     const day = await prepareDay();
+    onTestFinished(day.end);
     const { folder, relay, decisions, voice, site } = day;
     const app = await day.start();
     const { phone, companion } = await day.setUp(app);
     await enterSecrets(app, site.origin);
     await day.begin(app);
-    await day.isNoted();
+    await day.allAtWork();
 
     // Strangers at every door but the test's own
     const ownDoor = Number(readFileSync(portFile(folder), 'utf8').split('\n')[0]);
@@ -119,20 +120,17 @@ test.skipIf(lacks('certificates'))(
     day.mark('evening');
     await app.waitFor(`evu.bots.schedules().then(({ schedules }) => schedules[0].lastStatus === 'ok')`);
     expect(day.failures()).toBeNull(); // the end will cut off what agents ask just then
-    const asked = Date.now();
-    await app.quit();
-    expect(Date.now() - asked).toBeLessThan(6000); // 4 s, and what a busy machine adds
-    await until('the end of all processes', () => startedIn(folder).length === 0, 5000);
-    expect(privateFolders(folder)).toEqual([]);
+    await quitsClean(app);
     expect(app.log).not.toMatch(/exception|rejection/i);
   },
 );
 
 test.skipIf(lacks('certificates'))(
-  'killed at any moment of the day, it starts again with all that was there, and nothing of before runs on',
-  { timeout: 200_000 + ROUNDS * 40_000 },
+  'killed at any moment of the day, it starts again with all that was there, and nothing of before runs on; a quit in mid-turn leaves nothing',
+  { timeout: 240_000 + ROUNDS * 40_000 },
   async () => {
     const day = await prepareDay();
+    onTestFinished(day.end);
     const { folder, relay } = day;
     let app = await day.start();
     const { phone } = await day.setUp(app);
@@ -165,5 +163,9 @@ test.skipIf(lacks('certificates'))(
       await until('the link to the phone', () => relay.hasDesktop);
       await phone.call('snapshot');
     }
+
+    await day.begin(app);
+    await day.allAtWork();
+    await quitsClean(app);
   },
 );

@@ -1,12 +1,13 @@
 /**
  * Figma, Supabase and Vercel on loopback, for `EVU_VENDOR_API`: a real authorization server that consents at once, and
- * APIs that take only its tokens and one personal one.
+ * APIs that take only its tokens and personal ones.
  */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import Provider from 'oidc-provider';
 
+/** And every other one that begins so. */
 export const PERSONAL_TOKEN = 'personal-token';
 const SCOPES = ['mcp:connect', 'all'];
 
@@ -20,10 +21,13 @@ const API: Record<string, unknown> = {
   '/v10/projects/a%2Fb/env?teamId=t1': { envs: [{ key: 'URL', value: 'secret', target: ['production', 'preview'] }] },
 };
 
-export const startProviders = async (tokenSeconds = 600) => {
+export const startProviders = async () => {
   const server = createServer();
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port } = server.address() as AddressInfo;
+  const origin = `http://127.0.0.1:${port}`;
+  const { warn } = console;
+  console.warn = () => {}; // that it keeps all in memory, and signs with known keys
   const oidc = new Provider(origin, {
     scopes: [...SCOPES, 'offline_access'],
     features: {
@@ -35,11 +39,12 @@ export const startProviders = async (tokenSeconds = 600) => {
         getResourceServerInfo: () => ({ scope: SCOPES.join(' '), accessTokenFormat: 'opaque' }),
       },
     },
-    ttl: { AccessToken: tokenSeconds, Grant: 3600, Interaction: 600, RefreshToken: 3600, Session: 600 },
+    ttl: { AccessToken: 600, Grant: 3600, Interaction: 600, RefreshToken: 3600, Session: 600 },
     findAccount: (_context, accountId) => ({ accountId, claims: () => ({ sub: accountId }) }),
     issueRefreshToken: () => true,
     expiresWithSession: () => false,
   });
+  console.warn = warn;
   const serveOidc = oidc.callback();
 
   const providers = {
@@ -53,7 +58,7 @@ export const startProviders = async (tokenSeconds = 600) => {
     tokenRequests: 0,
     /** The token endpoint answers only after this. */
     hold: Promise.resolve(),
-    isValid: async (token: string) => token === PERSONAL_TOKEN || Boolean(await oidc.AccessToken.find(token)),
+    isValid: async (token: string) => token.startsWith(PERSONAL_TOKEN) || Boolean(await oidc.AccessToken.find(token)),
     /** Opens the link as a browser would, and gives the address to which the provider sends it back. */
     consent: async (link: string): Promise<string> => {
       const cookies = new Map<string, string>();
@@ -69,6 +74,7 @@ export const startProviders = async (tokenSeconds = 600) => {
       return link;
     },
     stop: () => server.close().closeAllConnections(),
+    restart: () => void server.listen(port, '127.0.0.1'),
   };
   oidc.on('registration_create.success', (_context, client) => providers.clients.push(client.clientName!));
 

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { choice, noul, score, startDecisionService } from '../peers/decisionService/server.ts';
+import { choice, noul, PANE_ANSWERS, startDecisionService } from '../peers/decisionService/server.ts';
 import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { startApp } from '../support/window.ts';
@@ -44,18 +44,8 @@ test.skipIf(lacks('certificates'))('the service chooses role and model, and judg
   const { folder, project, env } = prepareProject();
   const service = await startDecisionService({ tls: folder });
   onTestFinished(() => service.stop());
-  service.reply = {
-    answers: {
-      which_agent: choice('reviewer'),
-      any_agent_suitable: noul(0.9),
-      which_model: choice('haiku'),
-      model_fits: noul(0.9),
-      task_difficulty: score(1),
-      admit_pane: choice('admit'),
-      next_action: choice('change_model'),
-      model_was_wrong: noul(0.9),
-    },
-  };
+  const tooWeak = { next_action: choice('change_model'), model_was_wrong: noul(0.9) };
+  service.reply = { answers: { ...PANE_ANSWERS, ...tooWeak } };
   const log = path.join(folder, 'cli.log');
   const app = await startApp({ folder, env: { ...env, ...service.env, FAKE_CLI_LOG: log } });
   onTestFinished(() => app.discard());

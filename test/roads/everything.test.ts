@@ -14,6 +14,7 @@ test.skipIf(lacks('certificates'))(
   { timeout: 400_000 },
   async () => {
     const day = await prepareDay();
+    onTestFinished(day.end);
     const { site, voice } = day;
     const app = await day.start();
     const look = (name: string) =>
@@ -28,7 +29,7 @@ test.skipIf(lacks('certificates'))(
     const follower = (words: string) => companion.evaluate(`heard.some(({ message }) => message?.text === '${words}')`);
 
     // Everybody is at work
-    await day.isNoted();
+    await day.allAtWork();
     await until('the plan, at the phone', () =>
       phone.heard('mission.message').some(({ message }) => message.text === 'Planned.'),
     );
@@ -54,12 +55,14 @@ test.skipIf(lacks('certificates'))(
     await look('2-evening');
 
     const of = (call: string) => app.evaluate(`evu.${call}`);
-    const { boardCards, panes } = await of('app.snapshot()');
+    const { boardCards, panes, activeWorkspaceId } = await of('app.snapshot()');
     expect(panes.find(({ engine }: any) => engine === 'real')).toMatchObject({ agentId: 'reviewer', model: 'haiku' });
     expect(JSON.stringify(boardCards)).toMatch(/plugin:card-log[^}]*Moved: Greeting → Done/);
     expect(await of(`contextEngine.briefings({ missionId: '${missionId}' })`)).toHaveLength(1);
     expect(await of('evolution.executions({})')).toMatchObject({ executions: [{ agentId: 'reviewer' }] });
     expect(site.got('/customers/18/notes').map((form) => form.get('note'))).toEqual(['Wants an offer']);
+    expect(await of(`workspace.testFigma('${activeWorkspaceId}', 'f')`)).toMatchObject({ user: '<ana>' });
+    expect(await of(`vercel.test('${activeWorkspaceId}', 'v')`)).toMatchObject({ user: 'ana' });
     expect(day.failures()).toBeNull();
     expect(app.log).not.toMatch(/error|exception|failed|could not|rejection/i);
   },

@@ -1,6 +1,6 @@
 /** A project, a scripted Claude Code, and missions in the running app. */
 import { execSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { fakeLogin, installFakeClis } from '../peers/fakeCli/install.ts';
 import { isRunning } from './isRunning.ts';
@@ -22,12 +22,13 @@ export const prepareProject = (name = 'shop') => {
   };
   /** Lets the agents go on that wait for it. */
   const mark = (name: string) => share('marks', name, '');
+  const isMarked = (name: string) => existsSync(`${script}.shared/marks/${name}`);
   /** "$name" stands for the value in what the agents do from now on. */
   const save = (name: string, value: unknown) => share('saved', name, JSON.stringify(value));
   const log = `${folder}/cli.log`;
   /** What went otherwise than the script says. */
   const failures = () => readFileSync(log, 'utf8').match(/.*"event":"failure".*/g);
-  return { folder, project, mark, save, failures, env: { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: log } };
+  return { folder, project, mark, isMarked, save, failures, env: { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: log } };
 };
 
 /** The app has to run with the environment of that project. */

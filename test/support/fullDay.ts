@@ -3,16 +3,17 @@
  * until the test marks the "evening".
  *
  *   const day = await prepareDay();
+ *   onTestFinished(day.end);
  *   const app = await day.start();
  *   const { phone, companion } = await day.setUp(app);
  *   const missionId = await day.begin(app);
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { onTestFinished } from 'vitest';
 import { answers, asksPeer } from '../bots/team.ts';
-import { choice, noul, score, startDecisionService } from '../peers/decisionService/server.ts';
+import { PANE_ANSWERS, startDecisionService } from '../peers/decisionService/server.ts';
 import { Relay } from '../peers/phone/relay.ts';
+import { PERSONAL_TOKEN, startProviders } from '../peers/providers.ts';
 import { startVoiceServices } from '../peers/voiceServices/server.ts';
 import { CUSTOMER_PAGES } from '../peers/webSite/customers.ts';
 import { startWebSite } from '../peers/webSite/server.ts';
@@ -24,18 +25,26 @@ import { type App, startApp, until } from './window.ts';
 
 export const BRIDGE_TOKEN = 'bridge-token-of-the-day';
 export const PLUGIN_KEY = 'plugin-key-of-the-day';
+export const TOKENS = {
+  figma: `${PERSONAL_TOKEN}-figma`,
+  supabase: `${PERSONAL_TOKEN}-supabase`,
+  vercel: `${PERSONAL_TOKEN}-vercel`,
+};
 const SKILL = { name: 'Note for a customer', description: 'Finds a customer and saves a note.' };
 const plugin = path.join(import.meta.dirname, '../peers/plugins/card-log');
 
-const DECISIONS = {
-  which_agent: choice('reviewer'),
-  any_agent_suitable: noul(0.9),
-  which_model: choice('haiku'),
-  model_fits: noul(0.9),
-  task_difficulty: score(1),
-  admit_pane: choice('admit'),
-  next_action: choice('accept'),
-  model_was_wrong: noul(0.1),
+/** Connects the workspace with Figma, Supabase and Vercel, each by a token of its own. */
+const connectServices = (app: App) => {
+  const figma = { id: 'f', name: 'F', mode: 'token', personalAccessToken: TOKENS.figma, fileUrls: [], notes: '' };
+  const supabase = { id: 's', name: 'S', authMode: 'pat', personalAccessToken: TOKENS.supabase, notes: '' };
+  const vercel = { id: 'v', name: 'V', authMode: 'token', accessToken: TOKENS.vercel, notes: '' };
+  const none = { organizationId: null, projectRef: null, teamId: null, projectId: null, projectName: null };
+  return app.evaluate(`(async () => {
+    const { activeWorkspaceId: id } = await evu.app.snapshot();
+    await evu.workspace.setFigmaSources(id, [${JSON.stringify(figma)}]);
+    await evu.supabase.connect(id, ${JSON.stringify({ ...supabase, ...none })});
+    await evu.vercel.connect(id, ${JSON.stringify({ ...vercel, ...none })});
+  })()`);
 };
 
 const script = (missionId: string) => ({
@@ -71,6 +80,8 @@ const script = (missionId: string) => ({
   pane: [
     [
       { run: 'echo Hello > index.html' },
+      { mcp: 'list_projects', server: 'supabase', expect: { list: [{ name: 'shop' }] } },
+      { mark: 'built' },
       { await: 'evening' },
       { mcp: 'agent_report', args: { status: 'done', summary: 'It greets', cardId: '$card' } },
       { usage: [50_000, 900] },
@@ -89,15 +100,23 @@ const script = (missionId: string) => ({
       { say: 'It is noted, and the train leaves at 07:10.' },
     ],
   ],
-  'bot:Rail': [[{ await: 'evening' }, answers('The first train leaves at 07:10.')]],
+  'bot:Rail': [
+    [
+      { mcp: 'computer_elements', server: 'evu-desktop', expect: { screen: { $match: 'New note' } } },
+      { mark: 'looked' },
+      { await: 'evening' },
+      answers('The first train leaves at 07:10.'),
+    ],
+  ],
 });
 
 export const prepareDay = async () => {
   const home = prepareProject();
   const { folder, project } = home;
-  const [site, voice, decisions, relay, companion, port] = await Promise.all([
+  const [site, voice, providers, decisions, relay, companion, port] = await Promise.all([
     startWebSite(),
     startVoiceServices(),
+    startProviders(),
     startDecisionService({ tls: folder }),
     new Relay().start(),
     openCompanion(),
@@ -106,19 +125,22 @@ export const prepareDay = async () => {
   const everythingStops = async () => {
     site.close();
     voice.stop();
+    providers.stop();
     await Promise.all([decisions.stop(), relay.kill()]);
   };
-  onTestFinished(everythingStops);
-  onTestFinished(companion.close);
   Object.assign(site.pages, CUSTOMER_PAGES);
-  decisions.reply = { answers: DECISIONS };
+  decisions.reply = { answers: PANE_ANSWERS };
   decisions.others = voice.listener;
   mkdirSync(`${folder}/tmp`);
+  const npx = path.join(import.meta.dirname, '../peers/npx.ts');
+  writeFileSync(`${folder}/bin/npx`, `#!/bin/sh\nexec '${process.execPath}' '${npx}'\n`, { mode: 0o755 });
   const env = {
     ...home.env,
     TMPDIR: `${folder}/tmp`,
     ...voice.env,
+    ...providers.env,
     ...decisions.env,
+    EVU_DESKTOP_DRIVER: 'fake',
     EVU_REMOTE_API_URL: relay.url,
     EVU_BRIDGE: '1',
     EVU_BRIDGE_PORT: `${port}`,
@@ -126,6 +148,8 @@ export const prepareDay = async () => {
     EVU_BRIDGE_ORIGINS: companion.origin,
   };
   const bridge = `http://127.0.0.1:${port}`;
+  const isAtWork = () => home.isMarked('built') && home.isMarked('looked');
+  let app: App | undefined;
 
   return {
     ...home,
@@ -135,10 +159,10 @@ export const prepareDay = async () => {
     voice,
     decisions,
     relay,
-    start: async (): Promise<App> => {
-      const app = await startApp({ folder, env });
-      onTestFinished(() => app.discard());
-      return app;
+    start: async (): Promise<App> => (app = await startApp({ folder, env })),
+    end: async () => {
+      await app?.discard();
+      await Promise.all([everythingStops(), companion.close()]);
     },
 
     /** All outside services, and the site. */
@@ -146,19 +170,21 @@ export const prepareDay = async () => {
     everythingComesBack: async () => {
       site.reopen();
       voice.restart();
+      providers.restart();
       await Promise.all([decisions.listen(decisions.port), relay.start()]);
     },
 
     /** What a person does once. */
     setUp: async (app: App) => {
       await openWorkspace(app, project);
+      await connectServices(app);
       writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify({ claude: [[{ say: JSON.stringify(SKILL) }]] }));
       await showNote(app, site.origin);
       await reviewNote(app);
       await saveNote(app, SKILL.name);
       await app.evaluate(`(async () => {
         const capability = { summary: 'Finds trains' };
-        await evu.bots.create({ name: 'Rail', capability });
+        await evu.bots.create({ name: 'Rail', capability, tools: { desktop: true } });
         const botId = (await evu.bots.list()).bots.find(({ name }) => name === 'Ada').id;
         await evu.bots.scheduleCreate({ botId, name: 'Offers', briefing: 'Note the offers', every: { value: 1, unit: 'hours' } });
         await evu.plugins.import({ kind: 'folder', value: '${plugin}' });
@@ -170,14 +196,16 @@ export const prepareDay = async () => {
       return { phone, companion: page };
     },
 
-    /** The bot has used its skill. On a busy machine so many programs take long to start at once. */
-    isNoted: () => until('the customer’s note', () => site.got('/customers/18/notes').length > 0, 150_000),
-
     /** Starts the mission and the scheduled bot. */
     begin: async (app: App): Promise<string> => {
       const missionId = await startMission(app, script);
       await app.evaluate(`evu.bots.schedules().then(({ schedules }) => evu.bots.scheduleRunNow(schedules[0].id))`);
       return missionId;
     },
+
+    /** Whether the maestro, an executor and both bots are in mid-turn. */
+    isAtWork,
+    /** On a busy machine so many programs take long to start at once. */
+    allAtWork: () => until('everybody at work', isAtWork, 150_000),
   };
 };

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import type { FigmaSource, IntegrationOAuthToken } from '@halvek/shared/domain/integrations';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { PERSONAL_TOKEN, startProviders } from '../../../test/peers/providers.ts';
 import { Secrets } from '../../runtime/secrets.ts';
 import { figmaOAuthOf, supabaseToken } from '../cli/integrationServers.ts';
@@ -47,8 +47,6 @@ const vercel = {
   projectName: null,
 };
 const FIGMA_AUTH = '/api/integrations/figma/auth';
-
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {})); // the server warns of its own keys
 
 /** The real bridge, with the stack beside it and the providers behind it. */
 const aStack = async (fields: Partial<AppSnapshot> = {}) => {

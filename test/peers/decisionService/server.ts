@@ -24,6 +24,18 @@ export const choice = (label: string, confidence = 0.95) => ({ type: 'choice', c
 export const score = (value: number, confidence = 0.95) => ({ type: 'score', score: value, confidence }) as const;
 export const noul = (value: number) => ({ type: 'noul', noul: value }) as const;
 
+/** A new pane gets the reviewer on haiku, and its report is accepted. */
+export const PANE_ANSWERS = {
+  which_agent: choice('reviewer'),
+  any_agent_suitable: noul(0.9),
+  which_model: choice('haiku'),
+  model_fits: noul(0.9),
+  task_difficulty: score(1),
+  admit_pane: choice('admit'),
+  next_action: choice('accept'),
+  model_was_wrong: noul(0.1),
+};
+
 export type Reply =
   | 'silence'
   /** By the name of the question; those that were not asked are left out. */
