@@ -6,7 +6,7 @@ import { aHop, aMessage, sampleBots } from '../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { BotsScreen } from './BotsScreen.tsx';
-import { reset } from './store/bots.ts';
+import { reset, useBots } from './store/bots.ts';
 
 afterEach(() => {
   cleanup();
@@ -115,6 +115,15 @@ test('an answer that began before the page did ends whole, and once', async () =
   push({ type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
   await screen.findByRole('button', { name: 'Copy' });
   expect(screen.getAllByText(/half/).map(({ textContent }) => textContent)).toEqual(['first half, second half']);
+});
+
+test('an answer in a chat that nobody has opened is kept only while it grows', async () => {
+  const { push } = show();
+  const held = () => useBots.getState().threads['with-atlas']!.messages.map(({ text }) => text);
+  push(...started, delta('Half'));
+  await expect.poll(held).toEqual(['Half']);
+  push(delta(' of it'), { type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
+  expect(held()).toEqual([]);
 });
 
 test('a message that is refused stays with its files, and can be sent again', async () => {

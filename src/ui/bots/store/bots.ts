@@ -179,10 +179,15 @@ export const setThread = (conversationId: string, patch: Partial<Thread>): void 
   set(({ threads }) => ({ threads: { ...threads, [conversationId]: { ...threadOf(conversationId), ...patch } } }));
 export const threadOf = (conversationId: string): Thread => get().threads[conversationId] ?? EMPTY_THREAD;
 
-/** Each takes the place of the one with its id, or its own place by time. */
+/**
+ * Each takes the place of the one with its id, or its own place by time. Of a thread that nobody has opened only the answer
+ * that still grows is kept: the rest is read when it opens, and bots can talk for weeks.
+ */
 export const upsertMessages = (conversationId: string, messages: readonly BotMessage[]): void => {
-  const byId = new Map([...threadOf(conversationId).messages, ...messages].map((message) => [message.id, message]));
-  setThread(conversationId, { messages: [...byId.values()].sort((a, b) => a.createdAt - b.createdAt) });
+  const { status, messages: held } = threadOf(conversationId);
+  const byId = new Map([...held, ...messages].map((message) => [message.id, message]));
+  const all = [...byId.values()].filter((message) => status !== 'idle' || message.status === 'streaming');
+  setThread(conversationId, { messages: all.sort((a, b) => a.createdAt - b.createdAt) });
 };
 
 export const setSchedules = (list: readonly BotSchedule[]): void =>
