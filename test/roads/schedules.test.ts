@@ -74,6 +74,7 @@ test('a schedule learns and keeps a board, runs once after a long pause, and lea
   await look('2-notes');
   await app.click('Back to schedules');
   await app.click('Journey');
+  await app.sees('Bo Lind'); // before that, the button that moves him has the nearest name
   await app.click('Bo Lind');
   await app.click('.journey-detail .btn-outline');
   await app.waitFor(`document.querySelector('.lane[aria-label="Opted out"]').textContent.includes('Bo Lind')`);
