@@ -8,7 +8,7 @@ import { lacks } from '../support/systemPackages.ts';
 import { startApp, until } from '../support/window.ts';
 
 const TRANSCRIPTIONS = '/v1/voice/transcriptions';
-const SHOW_BOARD = { type: 'cockpitTab', tab: 'board' };
+const SHOW_PANES = { type: 'cockpitTab', tab: 'terminals' };
 
 test.skipIf(lacks('sound'))(
   'it wakes at its name, obeys, asks its agent, talks live and narrates',
@@ -17,7 +17,7 @@ test.skipIf(lacks('sound'))(
     const { folder, project, env } = prepareProject();
     const turn = [
       { mcp: 'app_overview' },
-      { mcp: 'halvek_execute', args: { commands: [SHOW_BOARD] }, expect: { results: [{ ok: true }] } },
+      { mcp: 'halvek_execute', args: { commands: [SHOW_PANES] }, expect: { results: [{ ok: true }] } },
       { say: 'There is no mission yet.' },
     ];
     writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify({ claude: [turn] }));
