@@ -67,9 +67,12 @@ test("the agent's commands run also without the overlay, up to the first that fa
   expect([useApp.getState().screen, container.innerHTML]).toEqual(['memory', '']);
 });
 
-test('a board that there is not is no success', async () => {
+test('without a mission in focus, the board is that of the one at work; where none is, the answer says so', async () => {
   start();
   useApp.getState().setActiveMission(null);
+  expect(await runCommands([{ type: 'cockpitTab', tab: 'board' }])).toEqual([{ ok: true }]);
+  expect(useApp.getState()).toMatchObject({ activeMissionId: 'passkeys', cockpitTab: 'board' });
+  useApp.setState({ activeMissionId: null, panes: [] });
   expect(await runCommands([{ type: 'cockpitTab', tab: 'board' }])).toEqual([
     { ok: false, message: 'No active mission' },
   ]);

@@ -5,6 +5,7 @@ import { ipcMessage } from '../kit/errors.ts';
 import { createPane } from '../newPane.ts';
 import { DEFAULT_MISSION_CAP, squadHasQa } from '../squads/missionChoices.ts';
 import { useApp } from '../store/app.ts';
+import { missionAtWork } from '../store/missionAtWork.ts';
 import { busyWorkspaceIds, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
 import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
@@ -45,7 +46,12 @@ type Runners = {
 const RUNNERS: Runners = {
   navigate: ({ screen }) => app().setScreen(screen),
   cockpitTab({ tab }) {
-    if (tab !== 'terminals' && !app().activeMissionId) return refused('noMission'); // only missions have those
+    const { activeMissionId, activeWorkspaceId, panes, setActiveMission } = app();
+    if (tab !== 'terminals' && !activeMissionId) {
+      const missionId = missionAtWork(panes, activeWorkspaceId); // only missions have the other tabs
+      if (!missionId) return refused('noMission');
+      setActiveMission(missionId);
+    }
     return useApp.setState({ screen: 'cockpit', cockpitTab: tab });
   },
   sidebarToggle: () => app().toggleSidebar(),
