@@ -1,6 +1,7 @@
 /** The assistant's agent behind the real services, on the fake CLIs. */
 import { readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Pushes } from '@halvek/shared/ipc/pushes';
 import { expect, test, vi } from 'vitest';
 import { aContext } from '../../src/main/assistant/testing.ts';
 import { prepareShop, startServices } from '../support/services.ts';
@@ -21,7 +22,7 @@ const start = async (
     await app.stopClean();
     expect(readdirSync(shop.temporary).filter((name) => name.startsWith('evu-halvek'))).toEqual([]);
   };
-  return { ...app, question, stopClean };
+  return { ...app, shop, question, stopClean };
 };
 
 test.each(['claude', 'codex', 'gemini', 'grok', 'cursor-agent'] as const)(
@@ -59,12 +60,27 @@ test('a stop during the start leaves no pane and starts no CLI', async () => {
   expect([app.state.get().panes, app.entries().filter(({ event }) => event === 'prompt')]).toEqual([[], []]);
 });
 
-test('the mock answers without a CLI', async () => {
+test('the mock answers without a CLI, and a live conversation asks in the project that is active now', async () => {
+  vi.stubEnv('EVU_HALVEK_REALTIME_MOCK', '1');
   const app = await start('claude', [], { maestro: 'mock' });
   expect(await app.question('The last mission?')).toMatchObject({
     reply: 'Project shop has no missions yet.',
     source: 'mock',
   });
+
+  app.listen('page', (channel, payload) => {
+    const { requestId } = payload as Pushes['halvek:command'];
+    if (channel === 'halvek:command') void app.ask('halvek:commandResult', { requestId, results: [{ ok: true }] });
+  });
+  const { activeWorkspaceId: first } = app.state.get();
+  await app.ask('halvek:realtimeStart', { context: aContext({ activeWorkspaceId: first }) });
+  const { activeWorkspaceId: second } = await app.ask('workspace:open', { path: app.shop.home });
+  await app.until(() => {
+    void app.ask('halvek:realtimeAudio', { data: 'AA' });
+    return app.state.get().panes.length > 1;
+  });
+  expect(app.state.get().panes).toMatchObject([{ workspaceId: first }, { workspaceId: second }]);
+  await app.stopClean();
 });
 
 test.each(['claude', 'codex'] as const)(

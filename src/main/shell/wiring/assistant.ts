@@ -36,7 +36,12 @@ export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: A
       getSettings,
       push: (event) => broadcast('halvek:realtimeEvent', event),
       executeCommands: (given) => commands.executeCommands(given),
-      askAgent: async (question) => (await agent()).ask(question),
+      async askAgent({ transcript, context }) {
+        const { activeWorkspaceId } = state.get();
+        const hasMoved = activeWorkspaceId !== context.activeWorkspaceId; // since the conversation began
+        const now = hasMoved ? { ...context, activeWorkspaceId, activeMissionId: null } : context;
+        return (await agent()).ask({ transcript, context: now });
+      },
     });
     state.attachHalvekRealtime(service);
     // The page that held the microphone is gone.
