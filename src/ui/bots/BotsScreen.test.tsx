@@ -178,6 +178,19 @@ test('the builder refuses a taken name, asks before it is left, and opens one co
   expect(inputs('bots:conversationCreate')).toHaveLength(1);
 });
 
+test('a half-written bot outlives a visit to another screen, but not its discarding', async () => {
+  show();
+  await press('New bot');
+  fill('Name', 'Rail');
+  cleanup();
+  render(<BotsScreen />);
+  expect(screen.getByLabelText('Name')).toHaveProperty('value', 'Rail');
+  await press('Cancel');
+  await press('Discard changes');
+  await press('New bot');
+  expect(screen.getByLabelText('Name')).toHaveProperty('value', '');
+});
+
 test('the demo team knows each other, and its first question stands ready', async () => {
   const { inputs } = show({}, { bots: [], botConversations: [], botDelegations: [] });
   await press('Try the demo team');

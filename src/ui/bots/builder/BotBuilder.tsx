@@ -1,6 +1,6 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { ChevronLeft } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotCard } from '../gallery/BotCard.tsx';
@@ -34,7 +34,8 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
   const made = useBot(madeId);
   const bot = edited ?? made;
   const [initial] = useState(() => initialDraft(bot ?? profileFor(prefill), storedEdges(bot?.id, useApp.getState())));
-  const [draft, setDraft] = useState(initial);
+  const [opened] = useState(() => useBots.getState().builder);
+  const [draft, setDraft] = useState(opened?.draft ?? initial);
   const [errors, setErrors] = useState<DraftErrors>({});
   const [saving, setSaving] = useState<'save' | 'chat' | null>(null);
   const [saveError, setSaveError] = useState<string | null>(null);
@@ -47,6 +48,12 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
     useBots.setState({ builderDirty: isDirty });
     return () => useBots.setState({ builderDirty: false });
   }, [isDirty]);
+
+  const keepDraft = useEffectEvent(() => {
+    const { builder } = useBots.getState();
+    if (builder && builder.opening === opened?.opening) useBots.setState({ builder: { ...builder, draft } });
+  });
+  useEffect(() => () => keepDraft(), []);
 
   const save = async (then: 'save' | 'chat') => {
     if (saving) return;

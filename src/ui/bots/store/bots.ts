@@ -5,6 +5,7 @@ import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { create } from 'zustand';
 import { useApp } from '../../store/app.ts';
+import type { BotDraft } from '../builder/draft.ts';
 
 export type RoleFilter = 'all' | 'coordinator' | 'specialist';
 export type TemplateId = 'secretary' | 'flights' | 'research';
@@ -18,6 +19,8 @@ export interface Builder {
   prefill?: Prefill | undefined;
   /** The chat to go back to. */
   origin: { botId: string } | null;
+  /** What was typed, while another screen of the app shows. */
+  draft?: BotDraft;
 }
 
 export interface Thread {
