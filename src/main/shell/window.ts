@@ -32,6 +32,16 @@ export interface MainWindowOptions {
 
 /** Opens the main window, and opens it anew when its page or the whole browser has crashed. */
 export const createWindow = async (options: MainWindowOptions): Promise<Window> => {
+  try {
+    return await openWindow(options);
+  } catch (error) {
+    if (!(await options.desktop.hasCrashed()) || !options.desktop.mayRecover()) throw error;
+    console.error('[renderer] the browser has crashed while the window opened');
+    return createWindow(options);
+  }
+};
+
+const openWindow = (options: MainWindowOptions): Promise<Window> => {
   const { desktop, mainWindow, services } = options;
   return desktop.openWindow({
     bounds: SIZE,
