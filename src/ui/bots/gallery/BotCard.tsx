@@ -40,7 +40,11 @@ export function BotCard({ bot, onOpen, children }: BotCardProps) {
         </h2>
         {children && <div className="relative flex self-start">{children}</div>}
       </header>
-      <p className={`line-clamp-2 self-start wrap-anywhere ${specialty ? '' : 'dim'}`}>
+      {/* Above the button that covers the card, so that a cut text gets its tooltip. */}
+      <p
+        className={`line-clamp-2 self-start wrap-anywhere ${specialty ? '' : 'dim'} ${onOpen ? 'relative cursor-pointer' : ''}`}
+        onClick={onOpen}
+      >
         {specialty || t('bots.builder.preview.empty')}
       </p>
       <footer className="row wrap dim text-11">
