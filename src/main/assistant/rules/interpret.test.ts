@@ -46,6 +46,7 @@ test.each([
   ['switch to payments', ''],
   ['tell the maestro to add tests and then deploy', 'missionTell billing add tests and then deploy'],
   ['tell mission Checkout: Ship it', 'missionTell checkout Ship it'],
+  ['tell the maestro:', ''],
   ['start mission checkout', 'missionResume checkout'],
   ['stop the mission', 'missionAbort billing'],
   ['apaga a missão atual', 'missionDelete billing'],

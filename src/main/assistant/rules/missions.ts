@@ -23,7 +23,7 @@ const tells = atStart(
     'tell|say to|ask|send to|diz|diga|dizer|fala|fale|falar|pede|peca|pedir|manda|mande|mandar',
     'avisa|avise|avisar|pergunta|pergunte',
   )} ${maybe('to|para|pro|pra|ao|a|o')}${maybe('the|o|a')}` +
-    `${any('mission|maestro|missao|agent|agente|orchestrator|orquestrador')}\\b ?[:,]? ?(?<message>.+)`,
+    `${any('mission|maestro|missao|agent|agente|orchestrator|orquestrador')}\\b ?[:,]? ?(?<message>(?!:$).+)`, // a colon alone is no message
 );
 export const ruleMissionTell: Rule = (clause) => {
   const message = tells(clause)?.message;

@@ -52,6 +52,7 @@ test.each([
   ['\u202egpj.exe', 'gpj.exe'],
   ['\u200e\u2066', 'attachment'],
   ['a/..', 'attachment'],
+  [`${'a'.repeat(254)}😀`, 'a'.repeat(254)], // never half an emoji
 ])('%j is shown as %j', (raw, name) => {
   expect(sanitizeAttachmentName(raw)).toBe(name);
 });

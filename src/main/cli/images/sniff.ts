@@ -1,5 +1,6 @@
 /** Tells from the bytes alone what a file is: neither its name nor the program that made it is trusted. */
 import type { GeneratedImage } from '@halvek/shared/domain/image';
+import { cutText } from '@halvek/shared/values';
 
 export interface ImageInfo extends Pick<GeneratedImage, 'mimeType' | 'width' | 'height'> {
   ext: 'png' | 'jpg' | 'webp';
@@ -110,10 +111,10 @@ export const sniffAttachment = (bytes: Buffer, name: string): ({ kind: 'image' }
 
 /** The name of a person's file as it may be shown: without its folders, and without characters that turn text around. */
 export const sanitizeAttachmentName = (raw: string): string => {
-  const name = raw
+  const shown = raw
     .replace(/^.*[\\/]/s, '')
     .replace(/[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]/gu, '')
-    .trim()
-    .slice(0, 255);
+    .trim();
+  const name = cutText(shown, 255);
   return ['', '.', '..'].includes(name) ? 'attachment' : name;
 };
