@@ -104,7 +104,13 @@ export const startCrashClient = ({ dsn, release, environment, scrub }: CrashClie
     underWay.add(sent);
   };
 
-  const onError = (thrown: unknown) => capture(thrown instanceof Error ? thrown : new Error(String(thrown)), 'main');
+  const onError = (thrown: unknown) => {
+    try {
+      capture(thrown instanceof Error ? thrown : new Error(String(thrown)), 'main');
+    } catch {
+      // Thrown on from here, it would end the app.
+    }
+  };
   process.on('uncaughtExceptionMonitor', onError);
   process.on('unhandledRejection', onError);
 

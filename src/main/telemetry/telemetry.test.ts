@@ -121,6 +121,7 @@ test('an error reaches the service, which tells where it happened but not on who
   const error = new TypeError('cannot read /home/me/shop/a.ts');
   process.emit('uncaughtExceptionMonitor', error, 'uncaughtException');
   process.emit('uncaughtExceptionMonitor', error, 'uncaughtException'); // the same again is no news
+  process.emit('uncaughtExceptionMonitor', Object.create(null), 'uncaughtException'); // has no text
   const stack = 'Error: x\n    at draw (isolated-app://abc/assets/index.js:12:34)\n    at /home/me/x.js:1:2';
   gate.report({ name: 'Error', message: 'x', stack });
   await gate.apply('denied'); // waits for what is on its way

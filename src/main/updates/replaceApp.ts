@@ -39,8 +39,14 @@ const replaceMacBundle = (file: string, restart: boolean) => {
     if (!name) throw new Error('The downloaded archive holds no app.');
     const next = path.join(folder, 'new', name);
     execFileSync('codesign', ['--verify', '--deep', '--strict', next]);
-    renameSync(bundle, path.join(folder, 'old.app'));
-    renameSync(next, bundle);
+    const old = path.join(folder, 'old.app');
+    renameSync(bundle, old);
+    try {
+      renameSync(next, bundle);
+    } catch (error) {
+      renameSync(old, bundle); // or it would go with the folder
+      throw error;
+    }
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
