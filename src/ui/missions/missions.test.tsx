@@ -1,7 +1,7 @@
 import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Replies } from '../fakeBridge/fakeBridge.ts';
+import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { useTour } from '../onboarding/tour.ts';
@@ -140,6 +140,13 @@ test('the rail lists what is live, and says where an agent waits', () => {
   expect(dots.slice(1)).toEqual(
     ['New 5', 'New 4', 'New 3', 'New 2', 'New 1', ...rows.slice(0, 3)].map((name) => name!.replace('6', '')),
   );
+});
+
+test('a refused review of skills says why, below its button', async () => {
+  use({ 'mission:skillReview': () => refuse('MAESTRO_UNAVAILABLE', 'Install an agent CLI.') });
+  render(<MissionSidebar />);
+  fireEvent.click(button('Review skills'));
+  expect((await screen.findByRole('alert')).textContent).toBe('Install an agent CLI.');
 });
 
 test('a mission is deleted by two presses without leaving its row', async () => {

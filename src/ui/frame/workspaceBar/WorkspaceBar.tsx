@@ -7,6 +7,7 @@ import {
   Dna,
   FileCode,
   FolderOpen,
+  FolderPlus,
   Globe,
   House,
   type LucideIcon,
@@ -22,10 +23,11 @@ import {
 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useEvolutionApprovals } from '../../evolution/index.ts';
-import { IconButton } from '../../kit/index.ts';
+import { IconButton, Refusal, RequestButton } from '../../kit/index.ts';
 import { usePaneRefusal } from '../../newPane.ts';
 import { type AppScreen, useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
+import { pickAndOpenWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
 import { AppUrlDialog } from '../appUrl/AppUrlDialog.tsx';
 import { openWorkspaceApp } from '../appUrl/openWorkspaceApp.ts';
@@ -35,10 +37,8 @@ import { subscribeCliUsage, UsageChipCluster } from '../usage/index.ts';
 import { IconAction, TextAction } from './actions.tsx';
 import { NewPaneMenu } from './NewPaneMenu.tsx';
 import type { NewPanePick } from './newPaneGroups.ts';
-import { OpenFolder } from './OpenFolder.tsx';
 import { PluginViewActions } from './PluginViewActions.tsx';
 import { subscribePluginViews } from './pluginViews.ts';
-import { Refusal } from './Refusal.tsx';
 import { WorkspaceTabs } from './WorkspaceTabs.tsx';
 
 type OpenPane = (pick?: NewPanePick) => void;
@@ -57,7 +57,9 @@ export function WorkspaceBar({ onNewPane }: { onNewPane: OpenPane }) {
     <nav className="workspacebar" data-tour="workspace-bar">
       <ScreenAction screen="home" icon={House} label={t('workspacebar.home')} />
       <WorkspaceTabs />
-      <OpenFolder />
+      <RequestButton label={t('workspace.open')} request={pickAndOpenWorkspace}>
+        <FolderPlus className="icon" />
+      </RequestButton>
       <span ref={spacer} className="grow" />
       <Starters onNewPane={onNewPane} />
       <Screens />

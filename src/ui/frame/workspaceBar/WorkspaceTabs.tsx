@@ -2,12 +2,11 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton, useHandOnFocus } from '../../kit/index.ts';
+import { IconButton, Refusal, useHandOnFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
 import { closeWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
-import { Refusal } from './Refusal.tsx';
 
 /** The open projects. The strip scrolls when there are many. */
 export function WorkspaceTabs() {

@@ -1,9 +1,8 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { ChevronLeft, ChevronRight, Plus, ScanSearch } from 'lucide-react';
-import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton, StatusDot } from '../../kit/index.ts';
+import { IconButton, RequestButton, StatusDot } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { startSkillReview } from '../../store/missions.ts';
 import { useWorkspaceMissions } from '../../store/selectors.ts';
@@ -54,7 +53,15 @@ function Rail({ workspaceId, missions, archivedCount }: RailProps) {
     <aside className="rail" data-tour="mission-sidebar">
       <header className="rail-head">
         <h2 className="label">{t('missions.title')}</h2>
-        {workspaceId !== null && <SkillReviewTrigger workspaceId={workspaceId} />}
+        {workspaceId !== null && (
+          <RequestButton
+            label={t('skillReview.trigger')}
+            request={() => startSkillReview(workspaceId)}
+            waiting={<i className="spinner" />}
+          >
+            <ScanSearch className="icon" />
+          </RequestButton>
+        )}
         <IconButton label={t('missions.new')} data-tour="new-mission" onClick={() => setScreen('squads')}>
           <Plus className="icon" />
         </IconButton>
@@ -99,22 +106,6 @@ const countByMission = (panes: readonly Pane[], workspaceId: string | null): Rec
   }
   return counts;
 };
-
-function SkillReviewTrigger({ workspaceId }: { workspaceId: string }) {
-  const t = useText();
-  const [starting, setStarting] = useState(false);
-  const start = async () => {
-    if (starting) return; // each request would start a review of its own
-    setStarting(true);
-    await startSkillReview(workspaceId).catch(() => {}); // refused, it can be tried again
-    setStarting(false);
-  };
-  return (
-    <IconButton label={t('skillReview.trigger')} aria-busy={starting} onClick={start}>
-      {starting ? <i className="spinner" /> : <ScanSearch className="icon" />}
-    </IconButton>
-  );
-}
 
 function Strip({ missions }: { missions: Mission[] }) {
   const t = useText();

@@ -1,7 +1,8 @@
 import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import { Overlay, useDismiss } from '../../kit/index.ts';
-import { useSuspendNativeViews } from '../../store/nativeViews.ts';
+import { useSuspendNativeViews } from '../store/nativeViews.ts';
+import { Overlay } from './Overlay.tsx';
+import { useDismiss } from './useDismiss.ts';
 
 interface RefusalProps {
   /** Where the control is that was pressed in vain. */
@@ -10,14 +11,14 @@ interface RefusalProps {
   children: ReactNode;
 }
 
-/** Why a press in the bar has done nothing. The next press or Escape takes it away. */
+/** Why a press has done nothing. The next press or Escape takes it away. */
 export function Refusal({ below, onDismiss, children }: RefusalProps) {
   useDismiss(useRef(null), true, onDismiss);
   useSuspendNativeViews(true);
   return (
     <Overlay>
       <p
-        className="toast workspace-refusal"
+        className="toast refusal"
         role="alert"
         style={{ left: `min(${below.left}px, 100vw - 348px)`, top: below.bottom }}
       >
