@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { menuOn, waitsForPrompt } from './agentScreen.ts';
+import { menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import { promptText } from './typist.ts';
 
 /** As the real CLIs drew them. */
@@ -16,6 +16,7 @@ test.each([
   ['claudePermission', /^Bash command\n.*touch x.*proceed\?$/s, ['Yes', 'No']],
   ['codexModelNotice', /^Meet GPT-6 Sol/, ['Try new model', 'Use existing model']],
   ['geminiQuestion', /^Answer Questions\nWhich colour\?$/, ['Red', 'Blue', 'Enter a custom value']],
+  ['geminiTicks', /^Answer.*Which sizes\?.*more choices/s, ['[ ] Small', '[ ] Large', '[ ] All of the above']],
   ['geminiTrust', /^Do you trust/, ['Trust folder (shop)', expect.stringContaining('parent'), "Don't trust"]],
 ])('the menu of %s', (name, question, choices) => {
   const menu = {
@@ -27,6 +28,22 @@ test.each([
     isCut: false,
   };
   expect(menuOn(sample(name))).toEqual(menu);
+  expect(waitsForPrompt(sample(name))).toBe(false);
+});
+
+test.each([
+  ['geminiText', { kind: 'text', question: expect.stringMatching(/What name\?$/), choices: [] }],
+  [
+    'geminiReview',
+    {
+      kind: 'choice',
+      question: expect.stringMatching(/Review your answers:\nSize → Small\nName → Zoe\nSure → Yes$/),
+      choices: ['Submit answers', 'Cancel'],
+      keys: ['\r', '\x1b'],
+    },
+  ],
+])('the question without a menu of %s', (name, question) => {
+  expect(questionOn(sample(name))).toEqual(question);
   expect(waitsForPrompt(sample(name))).toBe(false);
 });
 

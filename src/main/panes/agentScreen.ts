@@ -25,6 +25,8 @@ const RULE = /^\s*[─▔╭]─*▔*╮?$/;
 const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|↵/i;
 const QUESTION_ROWS = 10;
 const CUT_NOTE = '(The pane is too small to show all of this question. If in doubt, ask the user to enlarge it.)';
+/** Gemini CLI never shows more than three choices at a time. */
+const MORE_NOTE = '(There are more choices below these. If none fits, answer in your own words.)';
 
 const withoutBox = (row: string) => row.replace(/^(\s*)│/, '$1 ').replace(/\s*│$/, '');
 
@@ -49,22 +51,41 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
   // Claude's input line stands right below a rule, and what is typed there may look like anything.
   if (!isMenu || RULE.test(rows[first.row - 1] ?? '')) return null;
 
-  const above = rows.slice(0, first.row);
-  const question = above
-    .slice(above.findLastIndex((row) => RULE.test(row)) + 1)
-    .map((row) => row.trim())
-    .filter((row) => /[\p{L}\d]/u.test(row))
-    .slice(-QUESTION_ROWS);
+  const question = questionIn(rows.slice(0, first.row));
   const isCut = question.length === 0 || found.length === 1;
+  const hasMore = rows.slice(last.row + 1).some((row) => row.trim() === '▼');
   return {
     kind: 'choice',
-    question: [...question, ...(isCut ? [CUT_NOTE] : [])].join('\n'),
+    question: [...question, ...(isCut ? [CUT_NOTE] : hasMore ? [MORE_NOTE] : [])].join('\n'),
     isCut,
     choices: found.map(({ label }) => label.replace(/\s+/g, ' ')),
     pointer: found.findIndex(({ row }) => row === at),
     firstNumber: first.number,
   };
 };
+
+/** What stands at the end of these rows, below their last rule. */
+const questionIn = (rows: readonly string[]): string[] =>
+  rows
+    .slice(rows.findLastIndex((row) => RULE.test(row)) + 1)
+    .map((row) => row.trim())
+    .filter((row) => /[\p{L}\d]/u.test(row))
+    .slice(-QUESTION_ROWS);
+
+/** Gemini CLI also asks for a text, and at last whether all answers are right: both without a menu. */
+const formOn = (screen: readonly string[]): PendingPrompt | null => {
+  const end = screen.findLastIndex((row) => /^\s*│ Enter to submit/.test(row));
+  const input = lastMarked(screen);
+  if (end < 0 || input > end) return null;
+  const rows = screen.slice(0, end).map(withoutBox);
+  const takesText = input > rows.findLastIndex((row) => RULE.test(row));
+  const question = questionIn(takesText ? rows.slice(0, input) : rows).join('\n');
+  return takesText
+    ? { kind: 'text', question, choices: [] }
+    : { kind: 'choice', question, choices: ['Submit answers', 'Cancel'], keys: ['\r', '\x1b'] };
+};
+
+export const questionOn = (screen: readonly string[]): PendingPrompt | null => menuOn(screen) ?? formOn(screen);
 
 interface Choice {
   row: number;
@@ -117,5 +138,5 @@ const STATUS_ROWS = 8;
 export const waitsForPrompt = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);
   const around = input && screen.slice(Math.max(0, input.row - STATUS_ROWS));
-  return around !== null && !around.some((row) => /[(·•] ?esc to (?:interrupt|cancel)/i.test(row));
+  return around !== null && !formOn(screen) && !around.some((row) => /[(·•] ?esc to (?:interrupt|cancel)/i.test(row));
 };

@@ -5,7 +5,15 @@ import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
-import { hasKnownScreen, inputLineOn, isSameQuestion, type Menu, menuOn, waitsForPrompt } from './agentScreen.ts';
+import {
+  hasKnownScreen,
+  inputLineOn,
+  isSameQuestion,
+  type Menu,
+  menuOn,
+  questionOn,
+  waitsForPrompt,
+} from './agentScreen.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
 import {
   agentBusyIn,
@@ -20,7 +28,7 @@ import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
-import { CTRL_C, ESC, freeTextChoice, isPlainTerminal, keysFor, Typist, TYPING_TIMINGS } from './typist.ts';
+import { CTRL_C, ESC, isPlainTerminal, keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
@@ -91,7 +99,7 @@ export class TerminalSession {
   #booted = false;
   /** An input line or a menu was recognised: this version of the CLI draws as we know it. */
   #hasShownInput = false;
-  #seenMenu: Menu | null = null;
+  #seenQuestion: PendingPrompt | null = null;
   #isTyping = false;
   /** Since the turn began. */
   #hasShownWork = false;
@@ -219,18 +227,18 @@ export class TerminalSession {
     if (this.#adapterId === 'shell' && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
   };
 
-  /** The screen may be half drawn, so a menu counts when it is seen twice. */
+  /** The screen may be half drawn, so a question counts when it is seen twice. */
   readonly #onFlow = () => {
     this.#flowTimer = undefined;
     void this.#watcher?.look?.();
-    const [before, menu] = [this.#seenMenu, menuOn(this.#rows())];
-    this.#seenMenu = menu;
-    if (isSameQuestion(menu, before) || (!menu && !before && isMenu(this.#pending))) this.#lookForPrompt();
+    const [before, now] = [this.#seenQuestion, questionOn(this.#rows())];
+    this.#seenQuestion = now;
+    if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.#lookForPrompt();
   };
 
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
-      menuOn(this.#rows()) ?? (hasKnownScreen(this.#adapterId) ? null : printedMenu(lines));
+      questionOn(this.#rows()) ?? (hasKnownScreen(this.#adapterId) ? null : printedMenu(lines));
     // The output tells that it was said since the last answer, and the screen in which words.
     const findLimit = (lines: readonly string[]) => {
       const found = detectUsageLimit(lines);
@@ -316,7 +324,7 @@ export class TerminalSession {
     const takesKeys = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
     await typist.until(() => !canType() || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (canType() && (isQuiet() || menuOn(this.#rows()))) this.#lookForPrompt();
+    if (canType() && (isQuiet() || questionOn(this.#rows()))) this.#lookForPrompt();
     if (!canType()) return false;
     if (this.#hasStoppedTurn) await typist.clearStoppedPrompt();
     this.#hasStoppedTurn = false;
@@ -332,7 +340,7 @@ export class TerminalSession {
     this.#isTyping = true;
     const result = await type();
     this.#isTyping = false;
-    this.#seenMenu = null;
+    this.#seenQuestion = null;
     if (this.#options.screen && this.#terminal.running && !this.#closed) {
       this.#quiet.touch(); // the next question may have come meanwhile
       this.#idle.touch();
@@ -386,9 +394,12 @@ export class TerminalSession {
     if (text === null) return null;
     // A menu ignores the text, and its Enter would choose the default.
     if (isMenu(prompt) && hasKnownScreen(this.#adapterId)) {
-      return freeTextChoice(prompt) < 0 ? null : () => typist.answerInOwnWords(prompt, text);
+      return takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
-    return () => typist.enterText(text).then(() => this.#terminal.write('\r'));
+    return async () => {
+      await typist.enterText(text);
+      await typist.pressEnter();
+    };
   }
 
   write(data: string): void {

@@ -11,6 +11,7 @@ export const CTRL_C = '\x03';
 const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 
 const ENTER_TRIES = 3;
+const MOST_CHOICES = 20;
 
 export const TYPING_TIMINGS = {
   PASTE_SETTLE_MS: 150,
@@ -51,6 +52,10 @@ export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number)
 /** The choice in which an answer of one's own is typed; -1 when the menu has none. */
 export const freeTextChoice = ({ choices }: Menu): number =>
   choices.findIndex((choice) => /^(?:\[.\] )?(?:Type something|Enter a custom value)/.test(choice));
+
+/** In Gemini CLI's questions, that choice may be out of sight, but whatever is typed goes there. */
+export const takesOwnWords = (menu: Menu): boolean =>
+  freeTextChoice(menu) >= 0 || menu.question.startsWith('Answer Questions');
 
 interface TypistOptions {
   adapter: AdapterId;
@@ -120,12 +125,15 @@ export class Typist {
   async pressEnter(): Promise<boolean> {
     const { adapter, terminal, timings } = this.#options;
     const held = adapter === 'gemini' && inputLineOn(this.#rows())?.text;
-    const isTaken = () => !held || inputLineOn(this.#rows())?.text !== held;
+    const isTaken = () => inputLineOn(this.#rows())?.text !== held;
     for (let tries = 0; tries < ENTER_TRIES; tries++) {
       const pressedAt = performance.now();
       terminal.write('\r');
+      if (!held) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
       await this.until(() => isTaken() || isDrawn(), timings.ECHO_MAX_WAIT_MS);
+      // While it draws its first screen anew, the line is gone for a moment.
+      if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
     }
     return false;
@@ -157,12 +165,22 @@ export class Typist {
     const now = menuOn(this.#rows());
     if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !hasKnownScreen(adapter)))
       terminal.write('\r');
-    // Where several can be ticked, Claude's menu stays until it is left.
-    if (adapter === 'claude' && menu.choices[index]!.startsWith('[ ]')) await this.#typeSeen(RIGHT);
+    if (menu.choices[index]!.startsWith('[ ]')) await this.#leaveTicked();
+  }
+
+  /** Where several can be ticked, the menu stays until it is left. */
+  async #leaveTicked(): Promise<void> {
+    const { adapter, terminal } = this.#options;
+    if (adapter === 'claude') await this.#typeSeen(RIGHT);
+    if (adapter !== 'gemini') return;
+    // Its way out is the last row of the list, which has no number.
+    for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
+    if (inputLineOn(this.#rows())?.text === 'Done') terminal.write('\r');
   }
 
   async answerInOwnWords(menu: Menu, text: string): Promise<void> {
-    await this.#point(menu, freeTextChoice(menu));
+    const free = freeTextChoice(menu);
+    if (free >= 0) await this.#point(menu, free);
     await this.enterText(text);
     this.#options.terminal.write('\r');
   }

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { inputLineOn, menuOn } from './agentScreen.ts';
+import type { Terminal } from './pty.ts';
+import { Screen } from './screen.ts';
+import { Typist, TYPING_TIMINGS } from './typist.ts';
+
+const DOWN = '\x1b[B';
+
+/** A Gemini CLI that does this with each key. */
+const geminiCli = (onKey: (key: string, show: (...rows: string[]) => void) => void) => {
+  const screen = new Screen({ cols: 80, rows: 24 });
+  const typed: string[] = [];
+  const show = (...rows: string[]) => {
+    screen.write(`\x1b[2J\x1b[H${rows.join('\r\n')}`);
+    typist.heard();
+  };
+  const write = (key: string) => {
+    typed.push(key);
+    onKey(key, show);
+  };
+  const timings = { ...TYPING_TIMINGS, AFTER_ECHO: { quiet: 50, atMost: 200 }, SILENCE_POLL_MS: 5 };
+  const typist = new Typist({ adapter: 'gemini', terminal: { running: true, write } as Terminal, screen, timings });
+  return { rows: () => screen.rows(), typist, typed, show };
+};
+
+test('a choice that is ticked is also handed in, below all that the list shows at a time', async () => {
+  const list = ['1. [ ] Small', '2. [ ] Large', '3. [ ] All of the above', '4. [ ] Enter a custom value', ' Done'];
+  let at = 0;
+  const picture = () => {
+    const from = Math.max(0, at - 2);
+    const seen = list.slice(from, from + 3).map((row, index) => `│ ${from + index === at ? '●' : ' '} ${row} │`);
+    return ['╭───╮', '│ Which sizes? │', '│ ▲ │', ...seen, '│ ▼ │', '│ Enter to select │'];
+  };
+  const { rows, typist, typed, show } = geminiCli((key, draw) => {
+    if (key === DOWN) at++;
+    if (key === '1') list[0] = '1. [x] Small';
+    draw(...picture());
+  });
+  show(...picture());
+  await expect.poll(() => menuOn(rows())?.choices).toEqual(['[ ] Small', '[ ] Large', '[ ] All of the above']);
+  await typist.choose(menuOn(rows())!, 0);
+  expect(typed).toEqual(['1', DOWN, DOWN, DOWN, DOWN, '\r']);
+});
+
+test('an Enter that was not heard is pressed again, also when the line was gone for a moment', async () => {
+  const { rows, typist, typed, show } = geminiCli((_, draw) => {
+    draw('');
+    setTimeout(() => draw(typed.length === 1 ? ' > hello' : ' > Type your message'), 20);
+  });
+  show(' > hello');
+  await expect.poll(() => inputLineOn(rows())?.text).toBe('hello');
+  expect(await typist.pressEnter()).toBe(true);
+  expect(typed).toEqual(['\r', '\r']);
+});
