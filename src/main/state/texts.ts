@@ -41,6 +41,16 @@ export const say = sentences({
   noOrchestration: { en: 'Orchestration has not been set up.', pt: 'Orquestração não inicializada.' },
   workspaceGone: { en: "The mission's workspace no longer exists.", pt: 'Workspace da missão não existe mais.' },
   maestroUnavailable: { en: 'The maestro is not available.', pt: 'Maestro indisponível.' },
+  noUsableCli: {
+    en: 'No maestro backend is usable. Usable CLIs: {{clis}}.',
+    pt: 'Nenhum CLI pode ser o maestro. CLIs utilizáveis: {{clis}}.',
+  },
+  none: { en: 'none', pt: 'nenhum' },
+  installCli: {
+    en: 'Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once.',
+    pt: 'Instale Claude Code, Codex, Gemini CLI, Cursor CLI ou Grok CLI e faça login uma vez.',
+  },
+  needsSetup: { en: 'needs setup', pt: 'precisa ser configurado' },
   folderGone: {
     en: 'The project folder {{path}} does not exist. Put it back, or open the project at its new place.',
     pt: 'A pasta do projeto {{path}} não existe. Coloque-a de volta ou abra o projeto no novo local.',

@@ -8,6 +8,7 @@ import { own } from '@halvek/shared/values';
 import { pickMaestroInPool } from '../../maestro/modelPool.ts';
 import type { StateContext } from '../core/context.ts';
 import { MaestroError } from '../core/errors.ts';
+import { say } from '../texts.ts';
 
 type Choices = Pick<Mission, 'modelPool' | 'agentModels'>;
 
@@ -48,14 +49,9 @@ const unavailableMessage = (clis: readonly CliInfo[]): string => {
   const usable = agents.filter(isCliUsable).map(({ adapter }) => adapter);
   const hints = agents
     .filter(({ needsSetup }) => needsSetup)
-    .map(({ adapter, setupHint }) => `${adapter}: ${setupHint || 'needs setup'}`);
-  const advice =
-    agents.length === 0
-      ? ' Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once.'
-      : hints.length > 0
-        ? ` ${hints.join('; ')}.`
-        : '';
-  return `No maestro backend is usable. Usable CLIs: ${usable.join(', ') || 'none'}.${advice}`;
+    .map(({ adapter, setupHint }) => `${adapter}: ${setupHint || say('needsSetup')}`);
+  const advice = agents.length === 0 ? ` ${say('installCli')}` : hints.length > 0 ? ` ${hints.join('; ')}.` : '';
+  return say('noUsableCli', { clis: usable.join(', ') || say('none') }) + advice;
 };
 
 export const createMaestroChoice = ({ state, store }: StateContext): MaestroChoice => ({
