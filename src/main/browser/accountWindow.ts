@@ -5,6 +5,7 @@ import type { Window, WindowOptions } from '../../runtime/window.ts';
 import { windowControls } from '../../runtime/windowControls.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { currentLanguage } from '../common/sentences.ts';
+import { say } from './texts.ts';
 
 const SIZE = { width: 1200, height: 800 };
 const TITLE_BAR = 36;
@@ -59,7 +60,7 @@ export const openAccountWindow = async (
   page.place({ x: 0, y: TITLE_BAR, width: bounds.width, height: bounds.height - TITLE_BAR }, true);
   // The UI's server holds back the document of one opening window at a time.
   const window = await inTurn('a new window', () => openWindow({ page: ACCOUNT_WINDOW_PAGE, bounds, answer }));
-  if (window.closed) throw new Error('The window was closed before it was ready.');
+  if (window.closed) throw new Error(say('windowGone'));
   window.on('state', ({ maximized }) => window.push('window:state', { maximized }));
   // Either takes the view with it.
   for (const event of ['crashed', 'loaded'] as const) window.on(event, () => void window.close().catch(() => {}));

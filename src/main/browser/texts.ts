@@ -26,6 +26,10 @@ export const say = sentences({
   type: { en: '→ type "{{text}}"', pt: '→ digitar "{{text}}"' },
   ready: { en: '▸ browser ready', pt: '▸ navegador pronto' },
   windowClosed: { en: '▸ session window closed', pt: '▸ janela da sessão fechada' },
+  windowGone: {
+    en: 'The window was closed before it was ready.',
+    pt: 'A janela foi fechada antes de ficar pronta.',
+  },
   noWindow: { en: 'There is no window to hold the browser.', pt: 'Sem janela para ancorar o navegador.' },
   commentsOn: { en: '✎ comment mode on', pt: '✎ modo comentário ligado' },
   commentsOff: { en: '✎ comment mode off', pt: '✎ modo comentário desligado' },
