@@ -23,6 +23,7 @@ const NEEDS = {
       'gir1.2-gtk-3.0',
     ],
   },
+  downloads: { why: 'a program that downloads', packages: ['curl'] },
   certificates: { why: 'a certificate of their own', packages: ['openssl'] },
   sound: {
     why: 'a sound server, and speech for it',

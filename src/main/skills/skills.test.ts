@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { lacks } from '../../../test/support/systemPackages.ts';
 import { publishRepository, scratchMachine, writeFiles, zipOf } from '../sources/testSources.ts';
 import { parseFrontMatter } from './frontMatter.ts';
 import { SkillInstaller } from './installer.ts';
@@ -61,7 +62,7 @@ test('a repository brings each of its skills, flagged when it has scripts', asyn
   expect(readdirSync(temporary)).toEqual([]);
 });
 
-test('a skill without a name is called after its source, and a token in the link is not kept', async () => {
+test.skipIf(lacks('downloads'))('a skill is called after its link, in which no token is kept', async () => {
   const { installer, stored, home } = aStore();
   publishRepository(home, 'git.example/ana/notes.git', { 'SKILL.md': '---\ndescription: a: b\n---' });
   const server = createServer((_, response) => response.end(zipOf({ 'SKILL.md': 'Plain.' }))).listen(0, '127.0.0.1');

@@ -8,6 +8,9 @@ export const runTool = async (tool: string, args: readonly string[], options: Ru
   const { ok, ended, code, stderr, error } = await run(tool, args, options);
   if (ok) return;
   if (ended === 'timeout') throw new Error(`${tool} timed out after ${options.timeoutMs / 1000} s`);
+  if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT') {
+    throw new Error(`${tool} is not installed: install it, then try again`);
+  }
   if (error) throw new Error(`${tool} could not be started: ${error.message}`);
   throw new Error(withoutCredentials(stderr.slice(-2000).trim()) || `${tool} ended with code ${code}`);
 };
