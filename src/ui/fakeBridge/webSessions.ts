@@ -40,7 +40,7 @@ const signedIn = { status: 'active', lastLoginAt: now - 86_400_000, lastUsedAt: 
 
 export const sampleWebSessions = {
   webAccounts: [
-    anAccount('Forum', { ...signedIn, actionsAllowed: true }),
+    anAccount('Forum', { ...signedIn, loginUrl: 'https://forum.example/login', actionsAllowed: true }),
     anAccount('Bank of a rather long name (the family account)', { ...signedIn, durability: 'session-only' }),
     anAccount('Shop', { createdBy: { kind: 'bot', botId: 'atlas' } }),
     anAccount('Mail', { status: 'expired' }),

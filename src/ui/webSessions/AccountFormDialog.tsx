@@ -45,8 +45,9 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     if (input.label === '') found.label = t('webSessions.form.labelHint');
     if (!site) found.site = t('webSessions.error.invalidOrigin');
     for (const key of ['loginUrl', 'probeUrl'] as const) {
-      if (!site || form[key].trim() === '') continue;
-      pages[key] = normalizeUrl(form[key]);
+      const typed = form[key].trim();
+      if (!site || (!typed && !account)) continue;
+      pages[key] = typed ? normalizeUrl(typed) : site; // emptied, it is the site's first page again
       if (!isSameWebOrigin(pages[key], site)) found[key] = t('webSessions.error.originMismatch');
     }
     setErrors(found);

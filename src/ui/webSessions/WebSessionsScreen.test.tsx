@@ -50,6 +50,15 @@ test('an account is sent as its origin, and only with pages on that very site', 
   ]);
 });
 
+test('an emptied login page is the site itself again', async () => {
+  const { inputs } = await show();
+  await press('More actions for Forum');
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Edit Forum' }));
+  fill('Login page', '');
+  await press('Save');
+  expect(inputs('web:accountUpdate')).toMatchObject([{ patch: { loginUrl: 'https://forum.example' } }]);
+});
+
 test('a check shows the page as plain text, and a "no" signs in again', async () => {
   const { inputs } = await show();
   await press('Check', card('Forum'));
