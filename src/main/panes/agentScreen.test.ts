@@ -15,6 +15,11 @@ test.each([
   ['claudeSubmit', /Review your answers.*Huge$/s, ['Submit answers', 'Cancel']],
   ['claudePermission', /^Bash command\n.*touch x.*proceed\?$/s, ['Yes', 'No']],
   ['codexModelNotice', /^Meet GPT-6 Sol/, ['Try new model', 'Use existing model']],
+  [
+    'codexQuestion',
+    /^Question 2\/2 \(1 unanswered\)\nWhich fruit\?$/,
+    ['Apple The Apple one', 'Pear The Pear one', 'Plum The Plum one', expect.stringMatching(/^None/)],
+  ],
   ['geminiQuestion', /^Answer Questions\nWhich colour\?$/, ['Red', 'Blue', 'Enter a custom value']],
   ['geminiTicks', /^Answer.*Which sizes\?.*more choices/s, ['[ ] Small', '[ ] Large', '[ ] All of the above']],
   ['geminiTrust', /^Do you trust/, ['Trust folder (shop)', expect.stringContaining('parent'), "Don't trust"]],

@@ -64,10 +64,13 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
   };
 };
 
-/** What stands at the end of these rows, below their last rule. */
+/** Codex draws no rule, but begins the last prompt with this. */
+const CODEX_PROMPT = /^› /;
+
+/** What stands at the end of these rows, below their last rule or prompt. */
 const questionIn = (rows: readonly string[]): string[] =>
   rows
-    .slice(rows.findLastIndex((row) => RULE.test(row)) + 1)
+    .slice(rows.findLastIndex((row) => RULE.test(row) || CODEX_PROMPT.test(row)) + 1)
     .map((row) => row.trim())
     .filter((row) => /[\p{L}\d]/u.test(row))
     .slice(-QUESTION_ROWS);
