@@ -56,5 +56,10 @@ if (import.meta.main) {
     .map(({ why, packages }) => ({ why, packages: missing(packages) }))
     .filter(({ packages }) => packages.length > 0);
   for (const { why, packages } of open) console.log(`Installing ${packages.join(' ')}: tests need ${why}.`);
-  if (open.length > 0) aptInstall(open.flatMap(({ packages }) => packages));
+  const packages = [...new Set(open.flatMap((need) => need.packages))];
+  if (packages.length > 0) {
+    aptInstall(packages);
+    const absent = missing(packages);
+    if (absent.length > 0) console.log(`Tests that need one of these are skipped. Install them: ${absent.join(' ')}`);
+  }
 }
