@@ -9,7 +9,7 @@ import { fetchTicket } from '../../src/main/ovix/client/ticket.ts';
 import { ovixWsUrl } from '../../src/main/ovix/protocol.ts';
 import { redactOvixText } from '../../src/main/ovix/redact.ts';
 import { aMission, aSquad } from '../../src/main/state/testRecords.ts';
-import { choice, noul, score, startDecisionService } from '../peers/decisionService/server.ts';
+import { PANE_ANSWERS, startDecisionService } from '../peers/decisionService/server.ts';
 import { compareCalls, type Comparison } from './compare.ts';
 
 const HOSTILE = ['-eyJaaaaaaaa', '-----BEGIN PRIVATE KEY-----', '/home/', 'a://', '?a='];
@@ -17,10 +17,7 @@ const HOSTILE = ['-eyJaaaaaaaa', '-----BEGIN PRIVATE KEY-----', '/home/', 'a://'
 /** A delegation that is never cached; against the same frame, sent and answered on a bare socket. */
 const ask = async (): Promise<Comparison> => {
   const service = await startDecisionService();
-  const guards = { model_fits: noul(0.9), any_agent_suitable: noul(0.9) };
-  service.reply = {
-    answers: { which_model: choice('opus'), which_agent: choice('pilot'), task_difficulty: score(1), ...guards },
-  };
+  service.reply = { answers: PANE_ANSWERS };
   const credentials = { baseUrl: service.url, key: service.key, deviceId: 'the-client' };
   const client = new OvixClient({
     credentials: () => credentials,

@@ -37,7 +37,7 @@ const scenario = (missionId: string) => ({
 test.each(['-rf $(touch pwned) \'a\' "b" `touch pwned`; é', 'two\nlines'])(
   'a cloned project may have any names: %j',
   async (name) => {
-    const { folder, project, env } = prepareProject(name);
+    const { folder, project, isMarked, env } = prepareProject(name);
     for (const odd of NAMES) writeFileSync(`${project}/${odd}`, odd);
     symlinkSync('/', `${project}/root`);
     mkdirSync(`${project}/inner`);
@@ -57,7 +57,7 @@ test.each(['-rf $(touch pwned) \'a\' "b" `touch pwned`; é', 'two\nlines'])(
     expect(readFileSync(`${folder}/home/where`, 'utf8')).toBe(`${project}\n`);
 
     await startMission(app, scenario, { project: name });
-    await until('the merge', () => existsSync(`${env.FAKE_CLI_SCRIPT}.shared/marks/merged`));
+    await until('the merge', () => isMarked('merged'));
     expect(readFileSync(`${project}/page.html`, 'utf8')).toBe('Hello');
     expect(git('status', '--porcelain', '--', '.', ':!.evu')).toBe('');
     expect(execFileSync('find', [folder, process.cwd(), '-name', 'pwned'], { encoding: 'utf8' })).toBe('');
