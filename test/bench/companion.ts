@@ -16,13 +16,7 @@ import { open, seal } from '../../src/main/phone/wire/box.ts';
 import { RemoteReplayGuard } from '../../src/main/phone/wire/replayGuard.ts';
 import { aCard, aMission } from '../../src/main/state/testing.ts';
 import { Secrets } from '../../src/runtime/secrets.ts';
-import { compare, compareCalls, type Comparison } from './compare.ts';
-
-const timed = async (work: () => unknown) => {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-};
+import { compare, compareCalls, type Comparison, timed } from './compare.ts';
 
 /** Against a bare server that serialises the same state. */
 const snapshot = async (): Promise<Comparison> => {

@@ -10,6 +10,13 @@ export interface Comparison {
 }
 type Measure = () => Promise<number> | number;
 
+/** In milliseconds. */
+export const timed = async (work: () => unknown): Promise<number> => {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+};
+
 export const part = (values: number[], share: number): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]!;
 export const median = (values: number[]): number => part(values, 0.5);
@@ -38,11 +45,6 @@ export const compare = async (ours: Measure, bare: Measure, atLeast = 6, atMost 
 
 /** For what takes less than a few milliseconds. */
 export const compareCalls = async (ours: () => unknown, bare: () => unknown, rounds = 2000): Promise<Comparison> => {
-  const timed = async (call: () => unknown) => {
-    const start = performance.now();
-    await call();
-    return performance.now() - start;
-  };
   const times: Comparison[] = [];
   for (let round = -rounds / 4; round < rounds; round++) {
     const time = { ours: await timed(ours), bare: await timed(bare) };

@@ -3,19 +3,13 @@ import { TEACH_WORLD, teachRecordScript } from '../../src/main/teach/recorder/sc
 import { webPagePrelude } from '../../src/main/web/browser/scripts.ts';
 import { watch } from '../../src/runtime/watch.ts';
 import { startBrowser } from '../web/startBrowser.ts';
-import { compare, type Comparison } from './compare.ts';
+import { compare, type Comparison, timed } from './compare.ts';
 
 const numbers = (count: number) => [...Array(count).keys()];
 const READ_NAMES = `(() => {
   const page = ${webPagePrelude()};
   return [...page.candidateElements()].map(page.nameOf).length;
 })()`;
-
-const timed = (work: () => Promise<unknown>) => async () => {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-};
 
 /** Against the same page in a plain view, and against reading the names of its controls once. */
 export const teach = async (): Promise<Record<string, Comparison>> => {
@@ -37,8 +31,8 @@ export const teach = async (): Promise<Record<string, Comparison>> => {
       onRequest: () => {},
     });
     const load = await compare(
-      timed(() => recorded.load(`${site.origin}/scripts`)),
-      timed(() => plain.load(`${site.origin}/scripts`)),
+      () => timed(() => recorded.load(`${site.origin}/scripts`)),
+      () => timed(() => plain.load(`${site.origin}/scripts`)),
     );
 
     await recorded.load(`${site.origin}/buttons`);
@@ -51,8 +45,8 @@ export const teach = async (): Promise<Record<string, Comparison>> => {
     await recorded.click(...(box as [number, number]));
     for (const key of 'Maria') await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
     const click = await compare(
-      timed(() => Promise.all([once(reports, 'click'), recorded.click(...(button as [number, number]))])),
-      timed(() => recorded.run(READ_NAMES, TEACH_WORLD)),
+      () => timed(() => Promise.all([once(reports, 'click'), recorded.click(...(button as [number, number]))])),
+      () => timed(() => recorded.run(READ_NAMES, TEACH_WORLD)),
     );
     return { load, click };
   } finally {

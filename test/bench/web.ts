@@ -3,16 +3,10 @@ import { EmbeddedWebBrowser } from '../../src/main/web/browser/embedded.ts';
 import { scanScript, WEB_ELEMENTS_WORLD } from '../../src/main/web/browser/scripts.ts';
 import { defaultWebSessionGuards } from '@halvek/shared/domain/web/guards';
 import { startBrowser } from '../web/startBrowser.ts';
-import { compare, type Comparison } from './compare.ts';
+import { compare, type Comparison, timed } from './compare.ts';
 
 const BARE_SCAN = `[...document.querySelectorAll('a,button')].map((control, at) =>
   [getComputedStyle(control).display, control.getBoundingClientRect().width, at < 600 && control.textContent]).slice(0, 600)`;
-
-const timed = (work: () => Promise<unknown>) => async () => {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-};
 
 export const web = async (): Promise<Record<string, Comparison>> => {
   const { site, window, close } = await startBrowser();
@@ -20,7 +14,7 @@ export const web = async (): Promise<Record<string, Comparison>> => {
     site.pages[`/${controls}`] = '<p><a href="/">A link</a> <button>A button</button></p>'.repeat(controls / 2);
     const view = await window.addView({ profile: 'bench' });
     await view.load(`${site.origin}/${controls}`);
-    return (script: string) => timed(() => view.run(script, WEB_ELEMENTS_WORLD));
+    return (script: string) => () => timed(() => view.run(script, WEB_ELEMENTS_WORLD));
   };
   const guards = { ...defaultWebSessionGuards(), probeSettleMs: 1 };
   const browser = new EmbeddedWebBrowser(
@@ -36,8 +30,8 @@ export const web = async (): Promise<Record<string, Comparison>> => {
       scan: await compare(large(scanScript()), large(BARE_SCAN)),
       growth: await compare(large(scanScript()), small(scanScript())),
       read: await compare(
-        timed(() => browser.read('a', url)),
-        timed(bareRead),
+        () => timed(() => browser.read('a', url)),
+        () => timed(bareRead),
       ),
     };
   } finally {

@@ -30,10 +30,9 @@ const SCRIPT: Record<string, Step[][]> = {
 };
 
 test('a bot asks another with the approval of the person, and all is there after a restart', async () => {
-  const { folder, project, mark, env } = prepareProject();
-  const log = path.join(folder, 'cli.log');
+  const { folder, project, mark, log, env } = prepareProject();
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
-  const start = () => startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
+  const start = () => startApp({ folder, env });
   let app = await start();
   onTestFinished(async ({ task }) => {
     if (!app.ended && task.result?.state === 'fail') await app.picture(path.join(pictures, 'bots-failed.png'));

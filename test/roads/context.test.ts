@@ -49,14 +49,12 @@ const edit = (file: string, summary: string, ...more: Step[]): Step[][] => [
 ];
 
 test('a mission learns, and what it has learned turns stale with its file', async () => {
-  const home = prepareProject();
-  const { folder, project } = home;
-  const env = { ...home.env, FAKE_CLI_LOG: `${folder}/cli.log` };
+  const { folder, project, mark, isMarked, log, env } = prepareProject();
   const commit = (text: string) =>
     execSync(`mkdir -p src && echo ${text} >> src/cart.ts && git add src && git commit -qm Cart`, { cwd: project });
   commit('first');
   const prompts = () => {
-    const lines = existsSync(env.FAKE_CLI_LOG) ? readFileSync(env.FAKE_CLI_LOG, 'utf8').split('\n').slice(0, -1) : [];
+    const lines = existsSync(log) ? readFileSync(log, 'utf8').split('\n').slice(0, -1) : [];
     const entries = lines.map((line) => JSON.parse(line));
     expect(entries.filter(({ event }) => event === 'failure')).toEqual([]);
     return entries.flatMap(({ event, text }) => (event === 'prompt' ? [text.replaceAll('\r', '\n') as string] : []));
@@ -72,7 +70,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
     const hasSpent = `evu.app.snapshot().then(({ panes, boardCards }) => panes.some(({ id, metrics }) =>
       metrics.usd > 0 && boardCards.some((card) => card.title === '${title}' && card.assigneePaneId === id)))`;
     await until(`the work on ${title}`, () => prompts() && app.evaluate(hasSpent), 90_000);
-    execSync(`mkdir -p script.json.shared/marks && touch 'script.json.shared/marks/${title}'`, { cwd: folder });
+    mark(title);
   };
 
   await openWorkspace(app, project);
@@ -133,6 +131,6 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
   await startMission(app, () => ({
     maestro: [[{ mcp: 'context_briefing_compile', args: preview, expect: warned }, { mark: 'warned' }]],
   }));
-  await until('the preview', () => prompts() && existsSync(`${folder}/script.json.shared/marks/warned`));
+  await until('the preview', () => prompts() && isMarked('warned'));
   expect(prompts().at(-1)).toMatch(/\[MEMORY NEEDS VERIFICATION\].*\n- Prices: .* \(changed since: src\/cart\.ts\)/);
 }, 300_000);

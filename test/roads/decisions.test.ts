@@ -1,6 +1,5 @@
 /** A mission whose pane the decision service chooses, in the real window and over TLS. */
 import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { choice, noul, PANE_ANSWERS, startDecisionService } from '../peers/decisionService/server.ts';
 import { openWorkspace, prepareProject, startMission } from '../support/agentsAtWork.ts';
@@ -41,13 +40,12 @@ const scenario = (missionId: string) => ({
 });
 
 test.skipIf(lacks('certificates'))('the service chooses role and model, and judges the report', async () => {
-  const { folder, project, env } = prepareProject();
+  const { folder, project, log, env } = prepareProject();
   const service = await startDecisionService({ tls: folder });
   onTestFinished(() => service.stop());
   const tooWeak = { next_action: choice('change_model'), model_was_wrong: noul(0.9) };
   service.reply = { answers: { ...PANE_ANSWERS, ...tooWeak } };
-  const log = path.join(folder, 'cli.log');
-  const app = await startApp({ folder, env: { ...env, ...service.env, FAKE_CLI_LOG: log } });
+  const app = await startApp({ folder, env: { ...env, ...service.env } });
   onTestFinished(() => app.discard());
   await openWorkspace(app, project);
   await service.connected();

@@ -9,9 +9,8 @@ import { fiveCards, HOSTILE, prompting, proposing } from './evolutionScenario.ts
 const CURE = 'Open each page before you report.';
 
 test('a promoted version is told to the next pane, and after a rollback no longer', async () => {
-  const { folder, project, env } = prepareProject();
-  const log = path.join(folder, 'cli.log');
-  const app = await startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
+  const { folder, project, log, env } = prepareProject();
+  const app = await startApp({ folder, env });
   const look = (name: string) => app.picture(path.join(import.meta.dirname, `../../dist/road/evolution-${name}.png`));
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') await look('failed');

@@ -13,11 +13,11 @@ import { until } from '../support/window.ts';
 test('a phone is paired, steers a mission, outlasts a restart, and is revoked', async () => {
   const relay = await new Relay().start();
   onTestFinished(() => relay.kill());
-  const { folder, project, env: scripted } = prepareProject();
+  const { folder, project, log, env: scripted } = prepareProject();
   const voice = await startVoiceServices();
   onTestFinished(() => voice.stop());
   const addresses = { EVU_REMOTE_API_URL: `${relay.url}/`, EVU_SERVICE_URL: voice.url };
-  const env = { ...scripted, ...addresses, FAKE_CLI_LOG: `${folder}/cli.log` };
+  const env = { ...scripted, ...addresses };
   let app = await open({ folder, env: { ...env, EVU_ACCESS_KEY: ACCESS_KEY } });
   await openWorkspace(app, project);
   expect([existsSync(`${folder}/data/remote-link.bin`), relay.requests]).toEqual([false, []]);
@@ -46,13 +46,13 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   const { attachmentId } = await phone.call('upload.commit', { missionId, uploadId });
   await phone.call('mission.send', { missionId, text: 'Make it teal', attachmentIds: [attachmentId] });
   await hears('Teal it is.');
-  const [, file] = /Make it teal.*- (\S+sketch\.jpg)/.exec(readFileSync(env.FAKE_CLI_LOG, 'utf8'))!;
+  const [, file] = /Make it teal.*- (\S+sketch\.jpg)/.exec(readFileSync(log, 'utf8'))!;
   expect(readFileSync(file!).equals(photo)).toBe(true);
 
   voice.replies['/v1/voice/transcriptions'] = [{ body: { text: 'Round the corners' } }];
   const uploadedNote = await phone.upload('note.m4a', 'audio/aac', Buffer.from('\0\0\0 ftypM4A sound'));
   await phone.call('voice.send', { missionId, uploadId: uploadedNote });
-  await until('the spoken words', () => readFileSync(env.FAKE_CLI_LOG, 'utf8').includes('Round the corners'));
+  await until('the spoken words', () => readFileSync(log, 'utf8').includes('Round the corners'));
 
   await phone.call('mission.control', { missionId, action: 'pause' });
   await until('the push', () => phone.heard('snapshot.changed').at(-1)?.missions[0].status === 'paused');

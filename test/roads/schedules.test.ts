@@ -30,10 +30,9 @@ const RUNS: Step[][] = [
 ];
 
 test('a schedule learns and keeps a board, runs once after a long pause, and leaves alone who opted out', async () => {
-  const { folder, project, env } = prepareProject();
-  const log = path.join(folder, 'cli.log');
+  const { folder, project, log, env } = prepareProject();
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify({ 'bot:Scout': RUNS }));
-  const start = () => startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
+  const start = () => startApp({ folder, env });
   let app = await start();
   onTestFinished(async ({ task }) => {
     if (!app.ended && task.result?.state === 'fail') await app.picture(path.join(pictures, 'schedules-failed.png'));

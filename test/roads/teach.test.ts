@@ -31,13 +31,12 @@ const SCRIPT = {
 test('a task that was shown for one customer is done for another, and nothing typed is kept', async () => {
   const site = await startWebSite();
   Object.assign(site.pages, CUSTOMER_PAGES);
-  const { folder, project, env } = prepareProject();
+  const { folder, project, log, failures, env } = prepareProject();
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
-  const log = path.join(folder, 'cli.log');
-  const start = () => startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
+  const start = () => startApp({ folder, env });
   let app = await start();
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail') console.log(app.log, readFileSync(log, 'utf8').match(/.*"failure".*/g));
+    if (task.result?.state === 'fail') console.log(app.log, failures());
     await app.discard();
     site.close();
   });

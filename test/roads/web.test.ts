@@ -1,5 +1,5 @@
 /** A bot gets into a site as the person, in the real window. Pictures of the steps lie in dist/road. */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { McpStep, Step } from '../peers/fakeCli/scenario.ts';
@@ -49,13 +49,12 @@ const scriptFor = (site: string): Step[][] => {
 
 test('a bot asks for a login, reads, posts once it may, and still reads after a kill', async () => {
   const site = await startWebSite();
-  const { folder, project, env } = prepareProject();
+  const { folder, project, failures, env } = prepareProject();
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify({ 'bot:Ada': scriptFor(site.origin) }));
-  const log = path.join(folder, 'cli.log');
-  const start = () => startApp({ folder, env: { ...env, FAKE_CLI_LOG: log } });
+  const start = () => startApp({ folder, env });
   let app = await start();
   onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail') console.log(readFileSync(log, 'utf8').match(/.*"failure".*/g), app.log);
+    if (task.result?.state === 'fail') console.log(failures(), app.log);
     await app.discard();
     site.close();
   });

@@ -28,7 +28,8 @@ export const prepareProject = (name = 'shop') => {
   const log = `${folder}/cli.log`;
   /** What went otherwise than the script says. */
   const failures = () => readFileSync(log, 'utf8').match(/.*"event":"failure".*/g);
-  return { folder, project, mark, isMarked, save, failures, env: { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: log } };
+  const env = { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: log };
+  return { folder, project, mark, isMarked, save, log, failures, env };
 };
 
 /** The app has to run with the environment of that project. */

@@ -55,15 +55,15 @@ afterAll(() => site.close());
 
 /** The app with a project open, past the questions of a first start. */
 const openProject = async (script: object = {}) => {
-  const { folder, project, env: scripted } = prepareProject();
-  const env = { ...scripted, FAKE_CLI_LOG: `${folder}/cli.log`, EVU_BROWSER: `${folder}/browserWithCamera.sh` };
+  const { folder, project, log, env: scripted } = prepareProject();
+  const env = { ...scripted, EVU_BROWSER: `${folder}/browserWithCamera.sh` };
   const start = `exec '${folder}/browser.sh' --use-fake-device-for-media-stream "$@"`;
   writeFileSync(env.EVU_BROWSER, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
   writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(script));
   const app = await startApp({ folder, env });
   onTestFinished(() => app.discard());
   const workspaceId = await openWorkspace(app, project);
-  return { app, workspaceId, log: env.FAKE_CLI_LOG };
+  return { app, workspaceId, log };
 };
 
 /** Where the page is on the screen; null while it is hidden. */
