@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { leadByHand } from './byHand.ts';
 import { DEFAULT_USAGE, type ModelRequest } from './modelServer.ts';
@@ -49,4 +51,17 @@ test('a Claude pane: two questions in one call, an interrupt, a further prompt, 
   await expect.poll(lastPrompt).toContain('Go on');
   expect(asked.at(-1)!.prompts.join()).toContain('Something else');
   await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 4 * DEFAULT_USAGE.output } });
+});
+
+test('a Claude pane that has begun to plan asks before it goes on', async () => {
+  const steps = [{ call: 'EnterPlanMode' }, { call: 'ExitPlanMode' }, { shell: 'touch built.txt' }];
+  const { shop, tool } = await leadByHand(({ results }) => steps[results.length] ?? { say: 'Built.' });
+  const { paneId } = await tool('pane_create', { adapter: 'claude' });
+  await tool('pane_send', { paneId, prompt: 'Build it' });
+  for (const question of ['Exit plan mode?', 'touch built.txt']) {
+    expect((await tool('pane_wait', { paneId })).question).toContain(question);
+    await tool('pane_answer', { paneId, choice: 1 });
+  }
+  expect(await tool('pane_wait', { paneId })).toMatchObject({ status: 'idle' });
+  expect(existsSync(join(shop, 'built.txt'))).toBe(true);
 });

@@ -14,6 +14,11 @@ test.each([
   ['claudeQuestion', /Which colour\?$/, ['Red', 'Blue', 'Type something.', 'Chat about this']],
   ['claudeSubmit', /Review your answers.*Huge$/s, ['Submit answers', 'Cancel']],
   ['claudePermission', /^Bash command\n.*touch x.*proceed\?$/s, ['Yes', 'No']],
+  [
+    'claudePlan',
+    /^Claude has written up a plan.*\nWould you like to proceed\?$/,
+    [expect.stringMatching(/^Yes, and/), 'Yes, manually approve edits', 'Tell Claude what to change'],
+  ],
   ['codexModelNotice', /^Meet GPT-6 Sol/, ['Try new model', 'Use existing model']],
   [
     'codexQuestion',
@@ -61,6 +66,7 @@ test.each(['claude', 'codex', 'gemini'])('%s at rest and at work', (cli) => {
 test.each([
   ['Trust it?\n\n   No, exit\n ❯ Yes, I trust\n\n Enter to\n confirm', { pointer: 1, firstNumber: null }],
   ['Model\n↑ 3. Fable\n❯ 4. Sonnet\nEsc to cancel', { pointer: 1, firstNumber: 3 }],
+  ['Would you like to proceed?\n❯ 1. Yes\n  2. No\n\n  ctrl+g to edit in Vim', { pointer: 0, firstNumber: 1 }],
   ['❯ 1. Yes\n  2. No\nEnter to confirm\n────\n❯', null], // above an input line
   ['────\n❯ 1. Open it\n  2. Close it\n  Press Enter\n────', null], // typed into one
   ['› 1. Open it\n  2. Close it\n\n  ? for shortcuts', null],

@@ -22,7 +22,9 @@ export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null)
 const MARKED = /^\s*[❯›▶](?: |$)|^ ?[>*](?: |$)|^\s*│ +[●>*❯](?: |$)/;
 const NUMBERED = /^(\s*(?:[❯›▶●>↑↓] +)?)(\d+)[.)] +(\S.*)$/;
 const RULE = /^\s*[─▔╭]─*▔*╮?$/;
-const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|↵/i;
+const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|ctrl\+g to edit|↵/i;
+/** Above a dialog of Claude, which has no hint when it asks about its plan. The input line is hidden then. */
+const CLAUDE_DIALOG = /^▔{9}/;
 const QUESTION_ROWS = 10;
 const CUT_NOTE = '(The pane is too small to show all of this question. If in doubt, ask the user to enlarge it.)';
 /** Gemini CLI never shows more than three choices at a time. */
@@ -47,7 +49,8 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
   const isMenu =
     HINT.test(below.replace(/\s+/g, ' ')) ||
     /│ +●/.test(screen[at]!) ||
-    (first.label === 'Submit answers' && !below.trim());
+    (first.label === 'Submit answers' && !below.trim()) ||
+    rows.slice(0, first.row).some((row) => CLAUDE_DIALOG.test(row));
   // Claude's input line stands right below a rule, and what is typed there may look like anything.
   if (!isMenu || RULE.test(rows[first.row - 1] ?? '')) return null;
 

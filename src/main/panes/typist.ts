@@ -51,7 +51,9 @@ export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number)
 
 /** The choice in which an answer of one's own is typed; -1 when the menu has none. */
 export const freeTextChoice = ({ choices }: Menu): number =>
-  choices.findIndex((choice) => /^(?:\[.\] )?(?:Type something|Enter a custom value)/.test(choice));
+  choices.findIndex((choice) =>
+    /^(?:\[.\] )?(?:Type something|Enter a custom value|Tell Claude what to change)/.test(choice),
+  );
 
 /** In Gemini CLI's questions, that choice may be out of sight, but whatever is typed goes there. */
 export const takesOwnWords = (menu: Menu): boolean =>
