@@ -98,7 +98,7 @@ test('the road from an empty home to a finished mission', async () => {
   await app.click('Choose CLI and model for the new pane');
   await app.sees('Claude Code'); // the menu fills while it is open, which moves the shell down
   await app.click('Shell');
-  await app.sees('shop#');
+  await app.waitFor('/shop[#$]/.test(document.body.innerText)'); // root's prompt or a person's
   await app.click('.term');
   await app.type('echo héllo 🌍; echo $((6 * 7)).\r');
   await app.sees('42.');
