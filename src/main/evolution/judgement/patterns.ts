@@ -62,9 +62,13 @@ export const failedSecurity = (row: Pick<Figure, 'securityFailed' | 'failureCate
   row.securityFailed > 0 || row.failureCategory === 'security_rejected';
 
 export const detectPatterns = (rows: readonly Figure[], settings: EvolutionSettings): PatternReport => {
-  const sample = rows.filter(isKnown);
+  const sample: Figure[] = [];
   const costs: number[] = [];
-  for (const { usd } of sample) if (usd > 0) costs.push(usd);
+  for (const row of rows) {
+    if (!isKnown(row)) continue;
+    sample.push(row);
+    if (row.usd > 0) costs.push(row.usd);
+  }
   const costCut = costs.length >= MIN_COSTED_FOR_OUTLIERS ? median(costs)! * COST_OUTLIER_FACTOR : Infinity;
 
   const groups = new Map<Problem, string[]>();
