@@ -42,7 +42,7 @@ const idle = async (): Promise<{ orb: Comparison; listener: Comparison }> => {
   await pages[0]!.send('Browser.grantPermissions', { permissions: ['audioCapture'] });
   await pages[0]!.evaluate(LISTEN);
 
-  await wait(20_000); // a started app still looks around, which takes more than what is measured here
+  await wait(35_000); // in its first half minute, an app still looks around, which takes more than what is measured here
   const apps = [withoutVoice, withOrb, listening, ...pages];
   const [off, orb, ears, microphone, page] = (await cpuOf(...apps)) as [number, number, number, number, number];
   sound.end();
