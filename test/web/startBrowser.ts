@@ -17,6 +17,7 @@ export const startBrowser = async () => {
   writeFileSync(file('browser.sh'), `#!/bin/sh\nexec '${findBrowser()}' --ignore-certificate-errors "$@"\n`, {
     mode: 0o755,
   });
+  const { EVU_BROWSER, XDG_DATA_HOME } = process.env;
   Object.assign(process.env, { EVU_BROWSER: file('browser.sh'), XDG_DATA_HOME: folder });
   mkdirSync(file('ui'));
   writeFileSync(file('ui/index.html'), '<!doctype html><title>UI</title>');
@@ -26,6 +27,10 @@ export const startBrowser = async () => {
   const close = async () => {
     await runtime.close();
     site.close();
+    for (const [name, value] of Object.entries({ EVU_BROWSER, XDG_DATA_HOME })) {
+      if (value === undefined) delete process.env[name];
+      else process.env[name] = value;
+    }
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   };
   return { site, runtime, window, file, close };
