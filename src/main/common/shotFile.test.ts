@@ -13,7 +13,11 @@ test('screenshots get names of their own in a private folder, and never go throu
     rmSync(temporary, { recursive: true });
   });
   symlinkSync(temporary, folder);
-  await expect(createShotFile('desktop')).rejects.toThrow('is a link');
+  const own = `${folder}-${process.getuid!()}`;
+  expect(path.dirname(await createShotFile('desktop'))).toBe(own);
+  rmSync(own, { recursive: true });
+  symlinkSync(temporary, own);
+  await expect(createShotFile('desktop')).rejects.toThrow('are links');
   rmSync(folder);
   mkdirSync(folder, { mode: 0o755 });
   const files = await Promise.all([createShotFile('desktop'), createShotFile('desktop')]);
