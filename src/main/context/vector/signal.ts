@@ -29,8 +29,8 @@ export const createVectorSignal = (store: SqliteContextStore, dbPath: string, op
     });
     let written = 0;
     try {
-      for (const { kind, id, parts, updatedAt } of [...facts, ...episodes]) {
-        if (index.has(kind, id, updatedAt) || !index.upsert(kind, id, embedText(parts.join(' ')), updatedAt)) continue;
+      for (const { kind, id, parts, updatedAt } of index.missing([...facts, ...episodes])) {
+        if (!index.upsert(kind, id, embedText(parts.join(' ')), updatedAt)) continue;
         if (++written % EMBEDDINGS_AT_A_TIME === 0) await yieldToLoop();
       }
     } catch {

@@ -16,6 +16,12 @@ const TABLES = `
 export const vectorDbPathFor = (contextDbPath: string): string =>
   contextDbPath === IN_MEMORY ? IN_MEMORY : `${contextDbPath}.vec`;
 
+interface IndexedRecord {
+  kind: ContextVectorHit['kind'];
+  id: string;
+  updatedAt: number;
+}
+
 /** Its distance to anything is NULL, which sorts first and would read as a perfect match. */
 const isZero = (embedding: Float32Array) => embedding.every((value) => value === 0);
 
@@ -45,8 +51,18 @@ const indexOn = (file: Connection) => ({
       .map(({ distance, ...record }) => ({ ...record, similarity: clamp01(1 - distance) }));
   },
 
-  has: (kind: ContextVectorHit['kind'], id: string, updatedAt: number) =>
-    file.value('SELECT 1 FROM vec_map WHERE kind = ? AND id = ? AND updated_at = ?', kind, id, updatedAt) === 1,
+  /** Those that it does not hold as they are now. */
+  missing<R extends IndexedRecord>(records: readonly R[]): R[] {
+    const keys = records.map(({ kind, id, updatedAt }) => [kind, id, updatedAt]);
+    return file
+      .all<{ at: number }>(
+        `SELECT key AS at FROM json_each(?) WHERE NOT EXISTS (
+           SELECT 1 FROM vec_map WHERE kind = value ->> 0 AND id = value ->> 1 AND updated_at = value ->> 2)`,
+        JSON.stringify(keys),
+      )
+      .map(({ at }) => records[at]!);
+  },
+
   countRows: () => file.value('SELECT count(*) FROM vec_map') ?? 0,
   close: () => file.close(),
 });

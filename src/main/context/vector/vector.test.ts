@@ -18,7 +18,13 @@ test('the index gives the nearest first, replaces a vector, and has nothing to d
   index.upsert('fact', 'a', embedText('rounding of prices'), 3);
   index.upsert('episode', 'b', embedText('rounded price'), 2);
   index.upsert('fact', 'wordless', embedText('é ?'), 9);
-  expect([index.countRows(), index.has('fact', 'a', 3), index.has('fact', 'a', 1)]).toEqual([2, true, false]);
+  expect(index.countRows()).toBe(2);
+  const [held, older, unknown] = [
+    { kind: 'fact', id: 'a', updatedAt: 3 },
+    { kind: 'fact', id: 'a', updatedAt: 1 },
+    { kind: 'episode', id: 'a', updatedAt: 3 },
+  ] as const;
+  expect(index.missing([older, held, unknown])).toEqual([older, unknown]);
   expect(index.query(embedText('rounding of prices'), 9)).toMatchObject([
     { id: 'a', similarity: expect.closeTo(1) },
     { id: 'b' },
