@@ -5,7 +5,8 @@ type Fields = Record<string, unknown>;
 const SHAPES: readonly SecretShape[] = [
   [/(?<!\w)fig(?:d|o|u|oh|or|uh|ur)_[\w-]{8,}/gi, REDACTED], // Figma
   [
-    /(?<!\w)(api[-_]?key|(?:access|refresh|auth)[-_]?token|secret|password|passwd|pwd|bearer|authorization|agent[-_]?key)(["']?\s*[=:]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&"']+)/gi,
+    // Also behind an underscore, as in OPENAI_API_KEY; and a login follows the name of its kind: "Basic bWU6cHc=".
+    /(?<![A-Za-z\d])(api[-_]?key|(?:access|refresh|auth)[-_]?token|secret|password|passwd|pwd|bearer|authorization|agent[-_]?key)(["']?\s*[=:]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|(?:(?:basic|bearer|digest|token)\s+)?[^\s,;&"']+)/gi,
     `$1$2${REDACTED}`,
   ],
 ];

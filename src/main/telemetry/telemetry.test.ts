@@ -82,6 +82,7 @@ test('an event leaves without the person and their secrets', () => {
     breadcrumbs: [{ category: 'console', message: 'typed' }, { category: 'http' }],
     exception: { values: [{ type: 'Error', value: 'password = "hunter2", then', stacktrace: { frames } }, null] },
     extra: { 'pwd=a': 1, 'pwd=b': 2, note: 'my-license-4711 figd_abcdefgh12 short', reply: '{"pwd":"hunter2"}' },
+    contexts: { sent: 'Authorization: Basic bWU6cHc= to a.io', env: 'GROQ_API_KEY=gsk_1 A=1' },
   };
   expect(scrubSentryEvent(event, ['my-license-4711', 'short'])).toEqual({
     request: { url: 'https://a.io/x' },
@@ -98,6 +99,7 @@ test('an event leaves without the person and their secrets', () => {
       note: '[redacted] [redacted] short',
       reply: '{"pwd":[redacted]}',
     },
+    contexts: { sent: 'Authorization: [redacted] to a.io', env: 'GROQ_API_KEY=[redacted] A=1' },
   });
 });
 
