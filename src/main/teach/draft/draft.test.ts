@@ -98,9 +98,12 @@ describe('a review', () => {
 
   test("a deleted parameter's example stays as fixed text, which a later review can free", () => {
     const withExample = applyDraftPatch(template, { params: [{ name: 'constructor', example: 'Ana' }] });
-    const free = { steps: [{ id: 's1', fixedText: null }] };
+    const free = { steps: [{ id: 's1', fixedText: null, instruction: template.steps[0]!.instruction }] };
     const fixed = applyDraftPatch(withExample, { params: [], ...free });
-    expect(fixed.steps[0]!.value).toEqual({ kind: 'literal', text: 'Ana' });
+    expect(fixed.steps[0]).toMatchObject({
+      value: { kind: 'literal', text: 'Ana' },
+      instruction: 'Type "Ana" into the field «Search»',
+    });
     expect(applyDraftPatch(fixed, free).params).toMatchObject([{ name: 'search', required: true, example: null }]);
   });
 

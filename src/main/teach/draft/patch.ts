@@ -88,11 +88,13 @@ const patchSteps = (draft: TeachSkillDraft, edits: TeachStepEdit[], before: Teac
     const { confirmAllowed, fixedText, instruction } = edits.find(({ id }) => id === step.id) ?? {};
     if (confirmAllowed && !isTeachSendStep(step)) throw invalid(say('sendsNothing', { id: step.id }));
     const next = fixedText === undefined ? step : withFixedText(step, fixedText);
-    const written = edited(instruction, step.instruction, BOT_TEACH_INSTRUCTION_MAX);
+    // The review sends all instructions back. One that it has not touched gives way to that of the step's new value.
+    const unchanged = before.steps.find(({ id }) => id === step.id)!.instruction;
+    const written = edited(instruction, unchanged, BOT_TEACH_INSTRUCTION_MAX);
     return {
       ...next,
       confirmAllowed: confirmAllowed ?? step.confirmAllowed,
-      instruction: written === step.instruction ? next.instruction : written,
+      instruction: written === unchanged ? next.instruction : written,
     };
   };
 
