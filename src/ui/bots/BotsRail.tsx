@@ -1,6 +1,6 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { LayoutGrid, Plus } from 'lucide-react';
-import { moveByArrowKeys } from '../kit/arrowKeys.ts';
+import { moveAlongList } from '../kit/arrowKeys.ts';
 import { IconButton, Skeleton } from '../kit/index.ts';
 import { BotAvatar, PresenceDot } from './BotAvatar.tsx';
 import { guardedNav, openBuilder, openGallery, useBots } from './store/bots.ts';
@@ -25,7 +25,7 @@ export function BotsRail({ bots, loading, onLeave }: { bots: readonly Bot[]; loa
           <Plus className="icon" />
         </IconButton>
       </div>
-      <div className="rail-list" onKeyDown={moveByArrowKeys}>
+      <div className="rail-list" onKeyDown={moveAlongList}>
         <button
           type="button"
           className="bot"

@@ -197,3 +197,21 @@ test('the demo team knows each other, and its first question stands ready', asyn
   await screen.findByDisplayValue('Find me a flight to São Paulo tomorrow');
   expect(inputs('bots:create')[1]).toMatchObject({ name: 'Secretary', preAuthorize: [useApp.getState().bots[0]!.id] });
 });
+
+test('the keys go along the rail, and stop at its ends', async () => {
+  show();
+  const rail = within(await screen.findByRole('navigation', { name: 'Your bots' }));
+  const [all, ...bots] = rail.getAllByRole('button').slice(1);
+  all!.focus();
+  const after = (key: string) => {
+    fireEvent.keyDown(document.activeElement!, { key });
+    return document.activeElement;
+  };
+  expect(['ArrowUp', 'ArrowDown', 'End', 'ArrowDown', 'Home'].map(after)).toEqual([
+    all,
+    bots[0],
+    bots.at(-1),
+    bots.at(-1),
+    all,
+  ]);
+});

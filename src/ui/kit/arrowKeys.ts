@@ -19,3 +19,13 @@ export const moveByArrowKeys = (event: KeyboardEvent<HTMLElement>): HTMLButtonEl
   target?.focus();
   return target;
 };
+
+/** For a list of places to go to: the focus moves up and down without choosing, and stops at both ends. */
+export const moveAlongList = (event: KeyboardEvent<HTMLElement>): void => {
+  const items = [...event.currentTarget.querySelectorAll('button')];
+  const at = items.findIndex((item) => item === event.target);
+  const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: items.length - 1 }[event.key];
+  if (to === undefined) return;
+  event.preventDefault();
+  items[to]?.focus();
+};

@@ -1,6 +1,7 @@
 import type { AgentEvolutionSummary } from '@halvek/shared/domain/evolution/views';
 import { LayoutGrid, ListFilter } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { useState } from 'react';
+import { moveAlongList } from '../../kit/arrowKeys.ts';
 import { IconButton } from '../../kit/index.ts';
 import { selectAgent, setFilter, setSort, useEvolution } from '../data/store.ts';
 import { useText } from '../texts.ts';
@@ -10,16 +11,6 @@ import { AgentBadge, StateGlyph } from '../widgets/Badges.tsx';
 import { ScoreDeltaView } from '../widgets/Delta.tsx';
 import { Bar, FitnessBar } from '../widgets/FitnessBar.tsx';
 import { FULL_RAIL } from '../widths.ts';
-
-/** Moves the focus without choosing, and stops at both ends. */
-const moveFocus = (event: KeyboardEvent<HTMLElement>) => {
-  const items = [...event.currentTarget.querySelectorAll('button')];
-  const at = items.findIndex((item) => item === event.target);
-  const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: items.length - 1 }[event.key];
-  if (to === undefined) return;
-  event.preventDefault();
-  items[to]?.focus();
-};
 
 export function AgentRail({ agents, width }: { agents: readonly AgentEvolutionSummary[]; width: number }) {
   const t = useText();
@@ -44,7 +35,7 @@ export function AgentRail({ agents, width }: { agents: readonly AgentEvolutionSu
       {isFull && <RailHead />}
       <div
         className={`grid min-h-0 grid-cols-1 content-start gap-0.5 overflow-x-hidden overflow-y-auto ${isFull ? 'px-2 py-1' : 'py-2 pl-1.5'}`}
-        onKeyDown={moveFocus}
+        onKeyDown={moveAlongList}
       >
         <button {...item(null)} title={t('evolution.rail.all')}>
           <span className="row">
