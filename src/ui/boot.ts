@@ -10,8 +10,11 @@ import { subscribeWebSessions } from './webSessions/index.ts';
 /** The state counts at once. The catalogue and the billing follow: a slow agent program must not hold up the start. */
 export const load = async (): Promise<void> => {
   const { hydrate, setCatalog, setBilling } = useApp.getState();
-  const snapshot = await evu.app.snapshot();
-  if (!snapshot.onboarded) await loadScreen('onboarding');
+  let snapshot = await evu.app.snapshot();
+  if (!snapshot.onboarded) {
+    await loadScreen('onboarding');
+    snapshot = await evu.app.snapshot(); // or what was pushed meanwhile would be lost
+  }
   hydrate(snapshot);
   const later = [evu.app.catalog().then(setCatalog), evu.app.claudeBilling().then(setBilling)];
   for (const part of later) part.catch((error: unknown) => console.error(error)); // their readers live without them
