@@ -11,7 +11,8 @@ const shortcuts: Readonly<Record<string, () => unknown>> = {
 export const listenForShortcuts = (): (() => void) => {
   const onKeyDown = (event: KeyboardEvent) => {
     // In a Russian or Greek layout, a key still has the code of its Latin letter.
-    const key = /^[^ -~]$/.test(event.key) ? String.fromCharCode(event.keyCode).toLowerCase() : event.key;
+    const isForeign = /^[^ -~]$/.test(event.key) && !event.shiftKey;
+    const key = isForeign ? String.fromCharCode(event.keyCode).toLowerCase() : event.key;
     const act = (event.ctrlKey || event.metaKey) && Object.hasOwn(shortcuts, key) && shortcuts[key];
     if (!act) return;
     event.preventDefault();
