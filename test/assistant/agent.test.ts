@@ -35,9 +35,12 @@ test.each(['claude', 'codex', 'gemini', 'grok', 'cursor-agent'] as const)(
     const answer = await app.question('Which missions?');
     expect(answer).toMatchObject({ ok: true, reply: 'None yet.' });
     const paneId = answer.paneId!;
-    expect(await app.ask('pane:send', { paneId, prompt: 'And now?' })).toEqual({ accepted: true });
+    const type = (prompt: string) => app.ask('pane:send', { paneId, prompt });
+    const typed = await Promise.all([type('And now?'), type('And then?')]);
+    expect(typed).toEqual([{ accepted: true }, { accepted: false }]);
     const screen = app.state.panes.scrollback(paneId);
     expect(screen).toContain('Still none.');
+    expect(screen).toContain('✗ Halvek is still answering the previous question.');
     expect(screen.includes('claude-code is not usable')).toBe(cli !== 'claude');
     await app.stopClean();
   },

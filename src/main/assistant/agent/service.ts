@@ -85,7 +85,7 @@ export class HalvekAgentService {
     } catch (error) {
       const code = error instanceof HalvekAskError ? error.code : 'halvek/failed';
       const message = error instanceof Error ? error.message : String(error);
-      this.#write(talk, paint('dim', `✗ ${message}`) + NEWLINE);
+      this.#writeFault(talk, message);
       if (talk === this.#current && code !== 'halvek/timeout') this.#end('error');
       return { ok: false, code, message, paneId: talk.paneId };
     } finally {
@@ -191,6 +191,7 @@ export class HalvekAgentService {
     const talk = this.#current;
     if (talk?.paneId !== paneId) return false;
     const answer = await this.ask(HalvekAskInput.parse({ transcript, context: this.#contextFromState(talk) }));
+    if (!answer.ok && answer.code === 'halvek/busy') this.#writeFault(talk, answer.message); // others stand there already
     return answer.ok;
   }
 
@@ -212,6 +213,10 @@ export class HalvekAgentService {
   #writeHeader(talk: Conversation, title: string, details: (string | null)[]): void {
     const line = `${paint('amber', `▸ ${title}`)} ${paint('dim', `· ${details.filter(Boolean).join(' · ')}`)}`;
     this.#write(talk, line + NEWLINE + NEWLINE);
+  }
+
+  #writeFault(talk: Conversation, message: string): void {
+    this.#write(talk, paint('dim', `✗ ${message}`) + NEWLINE);
   }
 
   #write({ paneId }: Conversation, text: string): void {
