@@ -32,22 +32,31 @@ const start = (replies: Replies = {}, settings = {}) => {
 };
 
 test.each([
-  ['Confirm.', 0, 1],
-  ['pode', 0, 1],
-  ['Pode apagar', 29, 1],
-  ['yes', 31, 0],
-  ['pode cancelar', 0, 0],
-  ['pode abrir o quadro', 0, 0],
-  ['Simão chegou', 0, 0],
-  ['sim, quer dizer, não', 0, 0],
-])('%j, %i s after the question, deletes %i missions', async (said, seconds, deleted) => {
+  ['Confirm.', 0, 'Done'],
+  ['pode', 0, 'Done'],
+  ['Pode apagar', 29, 'Done'],
+  ['yes', 31, 'another request'],
+  ['pode cancelar', 0, 'Okay, cancelled.'],
+  ['pode abrir o quadro no projeto', 0, 'another request'],
+  ['Simão chegou', 0, 'another request'],
+  ['sim, quer dizer, não', 0, 'Okay, cancelled.'],
+  ['yes, no wait', 0, 'Okay, cancelled.'],
+])('%j, %i s after the question whether to delete a mission, is answered %j', async (said, seconds, reply) => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const { inputs } = start({ 'mission:delete': { missions: [], tasks: [], panes: [] } as never });
+  const { inputs } = start({
+    'mission:delete': { missions: [], tasks: [], panes: [] } as never,
+    'halvek:interpret': {
+      commands: [{ type: 'stopNarration' }],
+      say: 'another request',
+      source: 'rules',
+      confidence: 1,
+    },
+  });
   await runCommands([{ type: 'missionDelete', missionId: sampleSnapshot.missions[0]!.id }]);
   vi.setSystemTime(Date.now() + seconds * 1000);
-  await runHalvekTranscript(said);
+  expect(await runHalvekTranscript(said)).toEqual({ say: reply });
   await runHalvekTranscript('yes'); // the question is asked once
-  expect(inputs('mission:delete')).toHaveLength(deleted);
+  expect(inputs('mission:delete')).toHaveLength(reply === 'Done' ? 1 : 0);
 });
 
 test("the agent's commands run also without the overlay, up to the first that fails", async () => {

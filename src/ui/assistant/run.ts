@@ -21,7 +21,9 @@ const HALVEK_AGENT_ERROR_I18N_KEY = {
 /** "pode" begins many other requests. */
 const YES =
   /^(?:(?:sim|confirm[aor]?|confirmar|yes|do it|go ahead|pode,? (?:sim|apagar|excluir|deletar|remover))(?![\p{L}\p{M}\p{N}])|pode[.!]*$)/iu;
-const NO = /(?<![\p{L}\p{N}])(?:n[aã]o|no|not|don['’]t|cancel|cancelar?|cancele)(?![\p{L}\p{M}\p{N}])/iu;
+const NO = /(?<![\p{L}\p{N}])(?:n[aã]o|^no|not|don['’]t|cancel|cancelar?|cancele)(?![\p{L}\p{M}\p{N}])/iu;
+/** Takes back a yes. In other requests it may be the Portuguese "in the". */
+const LATER_NO = /(?<![\p{L}\p{N}])no(?![\p{L}\p{M}\p{N}])/iu;
 
 export const buildHalvekContext = (): HalvekContext => {
   const { screen, cockpitTab, activeWorkspaceId, activeMissionId, settings, ...state } = useApp.getState();
@@ -43,8 +45,9 @@ const answer = async (transcript: string): Promise<string> => {
   useHalvek.setState({ pendingConfirmation: null });
   if (pending && pending.expiresAt > Date.now()) {
     const said = transcript.normalize().trim();
-    if (NO.test(said)) return currentText()('halvek.deleteCancelled');
-    if (YES.test(said)) return deleteMission(pending.missionId).then(() => currentText()('halvek.done'), ipcMessage);
+    const isYes = YES.test(said);
+    if (NO.test(said) || (isYes && LATER_NO.test(said))) return currentText()('halvek.deleteCancelled');
+    if (isYes) return deleteMission(pending.missionId).then(() => currentText()('halvek.done'), ipcMessage);
   }
 
   const question = { transcript, context: buildHalvekContext() };
