@@ -106,6 +106,18 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(JSON.stringify(reports)).not.toMatch(/lisbon|maria|urgent/i);
   });
 
+  test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
+    const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
+      <input aria-label="At" type="time"><button>Book</button>`);
+    await click('[readonly]');
+    await click('[type=date]');
+    await type('05022026');
+    await click('[type=time]');
+    await type('0930AM');
+    await click('button');
+    expect(await steps()).toEqual(['click Day', 'type Until param', 'click At', 'select At param', 'click Book sends']);
+  });
+
   test('a sign-in, a code in cells and a token are secrets', async () => {
     const { view, log, click, type, steps } = await record(`<form><input aria-label="User">
       <input aria-label="Word" type="password"></form><p>${'<input maxlength="1">'.repeat(3)}</p><input aria-label="Text">`);

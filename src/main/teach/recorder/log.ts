@@ -133,6 +133,8 @@ export class TeachLog {
 
   #selected(where: Where, raw: RawTeachTarget): void {
     const target = this.#targetOf(raw);
+    const last = this.#list.at(-1);
+    if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
     const value = this.#paramOf(target, where);
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw.inDialog })) this.#typedYet = true;
   }
