@@ -32,7 +32,7 @@ export const PANE_ANSWERS = {
   model_fits: noul(0.9),
   task_difficulty: score(1),
   admit_pane: choice('admit'),
-  next_action: choice('accept'),
+  next_action: choice('succeed'),
   model_was_wrong: noul(0.1),
 };
 
