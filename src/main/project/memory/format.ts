@@ -68,7 +68,8 @@ export const summarizeSections = (sections: Sections, maxCharsPerSection: number
     return [[`## ${name}`, ...(start ? [start] : []), ...facts].join('\n')];
   }).join('\n\n');
 
-const MARKER = /^[-*]\s+/;
+/** Two where an agent has quoted a line that a person began with "*". */
+const MARKER = /^(?:[-*]\s+)+/;
 
 export const toTree = (raw: string): ProjectMemoryTree => ({
   updatedAt: /^_Updated at (.*)_[^\S\n]*$/m.exec(raw)?.[1]?.trim() ?? null,

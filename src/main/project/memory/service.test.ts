@@ -55,6 +55,14 @@ Ana
   const { updatedAt, sections } = await memory.readTree();
   expect(Date.parse(updatedAt!)).toBeGreaterThan(0);
   expect(sections[1]).toEqual({ name: 'Decisions', items: ['Use SQLite', '  - Nested'], archived: ['Never Java'] });
+
+  const quoted = { section: 'Decisions', content: '* Use SQLite' };
+  await memory.archive(quoted);
+  expect((await memory.readTree()).sections[1]).toMatchObject({
+    items: ['  - Nested'],
+    archived: ['Never Java', 'Use SQLite'],
+  });
+  expect(await memory.forget(quoted)).toEqual({ ok: true, removed: 1 });
 });
 
 test('recent lines make way, archived ones stay until they are forgotten', async () => {
