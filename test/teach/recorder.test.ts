@@ -106,6 +106,22 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(JSON.stringify(reports)).not.toMatch(/lisbon|maria|urgent/i);
   });
 
+  test('Enter sends in a chat, and begins a line elsewhere', async () => {
+    const { view, click, type, steps } = await record(`<textarea id="chat" aria-label="Chat"></textarea>
+      <textarea id="letter" aria-label="Letter"></textarea><script>chat.onkeydown = (event) => {
+        if (event.key === 'Enter') setTimeout(() => (chat.value = ''), 50);
+      }</script>`);
+    await click('#chat');
+    await type('Hi');
+    await view.press('Enter');
+    await vi.waitUntil(() => view.run('chat.value === ""'), soon);
+    await click('#letter');
+    await type('Hi');
+    await view.press('Enter');
+    await type('Ana');
+    expect(await steps()).toEqual(['type Chat param', 'press Chat sends', 'type Letter param']);
+  });
+
   test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);
