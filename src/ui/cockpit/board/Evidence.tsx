@@ -108,7 +108,7 @@ export function EvidenceThumb({ cardId, attachment: { id, title }, onEnlarge }: 
       title={title}
       onClick={() => onEnlarge(dataUrl)}
     >
-      <img className="thumb" src={dataUrl} alt="" />
+      <img className="thumb" src={dataUrl} alt="" onError={() => setImage({ of: key, dataUrl: null })} />
       <span className="cut ink">{title}</span>
     </button>
   );

@@ -178,7 +178,7 @@ test('settled questions stand below the open ones, with the files of their answe
   expect(text).toMatch(/Which one\?.*Old\?Both\.shotreport \(application\/octet-stream\)Never\?Skipped/);
 });
 
-test('a picture enlarges; one that is gone says so', async () => {
+test('a picture enlarges; one that is gone or damaged says so', async () => {
   const files = [attachment('a', 'shot', 'image/png'), attachment('b', 'lost', 'image/png')];
   start([card('task', { attachments: files })], {
     'board:attachment:read': ({ attachmentId, cardId }) =>
@@ -192,4 +192,6 @@ test('a picture enlarges; one that is gone says so', async () => {
   fireEvent.keyDown(document.body, { key: 'Escape' });
   expect(screen.queryByRole('img', { name: 'shot' })).toBeNull();
   await screen.findByText('— preview unavailable');
+  fireEvent.error(screen.getByRole('button', { name: 'Enlarge shot' }).querySelector('img')!);
+  expect(screen.getAllByText('— preview unavailable')).toHaveLength(2);
 });
