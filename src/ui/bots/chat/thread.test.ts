@@ -27,6 +27,15 @@ test.each<[string, Partial<Input>, unknown[]]>([
     { delegations: [hop], offsets: { hop: { messageId: 'a', offset: 7 } } },
     ['user', ['Asking.', 'hop', ' Done.']],
   ],
+  [
+    'it stays so when it is stored, at its end; what is asked again later follows it',
+    {
+      messages: [question, { ...answer, createdAt: 200 }],
+      delegations: [hop, aHop('again', { createdAt: 300, hopNumber: 2 })],
+      offsets: { hop: { messageId: 'a', offset: 7 } },
+    },
+    ['user', ['Asking.', 'hop', ' Done.', 'hop']],
+  ],
   ['a stored one follows its hops', { delegations: [hop] }, ['user', ['hop', 'Asking. Done.']]],
   [
     'a running one without offsets stays above',

@@ -121,14 +121,15 @@ const timedTexts = (
   offsets: BotsState['textOffsets'],
   running: boolean,
 ): Timed[] => {
+  const whole = (message: BotMessage): Timed => [message.createdAt, textBlock(message)];
   const last = texts.at(-1);
-  const spans =
-    last &&
-    hops[0] &&
-    last.createdAt <= hops[0].createdAt &&
-    (!running || hops.some(({ id }) => offsets[id]?.messageId === last.id));
-  const whole = (spans ? texts.slice(0, -1) : texts).map((message): Timed => [message.createdAt, textBlock(message)]);
-  return spans ? [...whole, ...splitSpanning(last, hops, offsets)] : whole;
+  if (!last || !hops[0]) return texts.map(whole);
+  const watched = new Set(hops.filter(({ id }) => offsets[id]?.messageId === last.id));
+  if (watched.size === 0 && (running || last.createdAt > hops[0].createdAt)) return texts.map(whole);
+  // A stored message has the time of its end. What was asked again after that is not within it.
+  const isWithin = (hop: BotDelegation) =>
+    watched.size === 0 || watched.has(hop) || last.status === 'streaming' || hop.createdAt <= last.createdAt;
+  return [...texts.slice(0, -1).map(whole), ...splitSpanning(last, hops.filter(isWithin), offsets)];
 };
 
 /** Its pictures stand at the end. Always the same lists, or `sameTurn` would find such a turn changed each time. */
@@ -149,7 +150,8 @@ const splitSpanning = (message: BotMessage, hops: BotDelegation[], offsets: Bots
   // Also without words, the end says that the turn has failed, and carries its pictures.
   const pictures = [...message.images, ...(message.cards ?? [])];
   if (text.trim() || message.status === 'error' || pictures.length > 0) {
-    pieces.push([hops.at(-1)!.createdAt + 0.5, textBlock({ ...message, text }, from === 0 ? '' : `~${hops.length}`)]);
+    const at = Math.max(hops.at(-1)!.createdAt + 0.5, message.createdAt);
+    pieces.push([at, textBlock({ ...message, text }, from === 0 ? '' : `~${hops.length}`)]);
   }
   return pieces;
 };
