@@ -103,6 +103,13 @@ describe('prompts', () => {
     await expect.poll(() => texts('prompt').map(({ length }) => length)).toEqual([prompt.length]);
   });
 
+  test('a shell keeps the tabs of a text', async () => {
+    await start({});
+    await panes.send('pane', "cat > Makefile <<'EOF'\nall:\n\techo hi\nEOF\necho written");
+    await expect.poll(output).toMatch(/^written/m);
+    expect(readFileSync(join(work, 'Makefile'), 'utf8')).toBe('all:\n\techo hi\n');
+  });
+
   test('a new prompt stops the running turn; two sends go one after the other', async () => {
     await start({ adapter: 'claude' }, { claude: [[{ hang: true }], [{ hang: true }], [{ say: 'third' }]] });
     await panes.send('pane', 'a');
