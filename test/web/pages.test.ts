@@ -105,6 +105,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('what a page asks in a dialog of its own is declined, and the bot is told', async () => {
+    const list = await it.list(
+      '/asks',
+      `<button onclick="if (confirm('Sure?')) fetch('/done')">Go on</button><button onclick="alert('Fine')">Save</button>`,
+    );
+    expect(await act(list, 'Save', 'click')).toMatchObject({ ok: true });
+    const refusal = await act(await it.list('/asks'), 'Go on', 'click');
+    expect(refusal).toMatchObject({ code: 'web/not-actionable', message: expect.stringContaining('CANCELLED') });
+    expect(browser.site.got('/done')).toEqual([]);
+  });
+
   test('a site that has moved to "www" is named to the bot, and a stranger is not', async () => {
     const { origin, otherSite } = browser.site;
     const led = async (to: string) => (await it.list(`/go?to=${to}`)).next;

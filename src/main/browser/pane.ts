@@ -52,7 +52,7 @@ export class BrowserPane {
   /** The page may run in another process than the one that is known. */
   pidIsOld = true;
   /** What the page has asked last during the steps of agents. */
-  declined: string[] = [];
+  declined: Pick<PageQuestion, 'kind' | 'text'>[] = [];
   #agentSteps = 0;
   #loads = 0;
   readonly comments: Comments;
@@ -166,7 +166,7 @@ export class BrowserPane {
     const { question } = this;
     if (!question) return;
     const text = cutText(question.text, 500);
-    this.declined = [...this.declined, text].slice(-MAX_ACTION_HISTORY);
+    this.declined = [...this.declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
     this.#view?.answer(question.id, false).catch(() => {}); // the page has gone
   }

@@ -241,9 +241,10 @@ export class BrowserPaneService implements PaneService {
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T> {
     return this.#panes.get(paneId)?.asAgent(steps) ?? steps();
   }
-  /** What the page has asked meanwhile, each told once. */
-  takeDeclined(paneId: string): string[] {
-    return this.#panes.get(paneId)?.declined.splice(0) ?? [];
+  /** What the page has asked meanwhile, each told once. An alert asks for nothing, so not everyone wants those. */
+  takeDeclined(paneId: string, withAlerts = true): string[] {
+    const asked = this.#panes.get(paneId)?.declined.splice(0) ?? [];
+    return asked.filter(({ kind }) => withAlerts || kind !== 'alert').map(({ text }) => text);
   }
   async #asAgent<T>(paneId: string, step: (pane: BrowserPane) => Promise<T>): Promise<T | undefined> {
     const pane = this.#panes.get(paneId);

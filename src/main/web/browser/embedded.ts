@@ -10,7 +10,7 @@ import type { AppState } from '../../state/index.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
-import { accountRevoked, fileWanted, windowClosed } from './refusals.ts';
+import { accountRevoked, confirmationWanted, fileWanted, windowClosed } from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { atMost, withTimeout } from './settle.ts';
@@ -119,11 +119,13 @@ export class EmbeddedWebBrowser {
     try {
       return await this.#visit(accountId, paneId, input.action, 'acting on a page', async (visit) => {
         let after!: WebPageScan;
+        panes.takeDeclined(paneId); // of an earlier action
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
           await perform(panes, visit, input, progress);
           after = await scanPage(visit);
         });
         if (wantsFile) throw fileWanted(input.action);
+        if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);
         return after;
       });
     } catch (error) {

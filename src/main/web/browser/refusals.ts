@@ -51,6 +51,14 @@ export const fileWanted = (action: string) =>
     `The ${action} WAS sent, and the page asked for a file. No dialog was opened and nothing was attached. To attach a picture of this conversation, name that element in web_upload_image.`,
   );
 
+/** Without the page's words: what a refusal says counts as the app's own. */
+export const confirmationWanted = (action: string) =>
+  new WebSessionError(
+    CODES.NOT_ACTIONABLE,
+    `The ${action} WAS sent, and the page asked in a dialog of its own whether to go on. A bot cannot answer that, so it was CANCELLED: what the ${action} should do has most likely NOT happened.`,
+    'Do NOT repeat it. Tell the user that the page wants a confirmation there, and let them do this step in the window.',
+  );
+
 export const accountRevoked = () => new WebSessionError(CODES.ACCOUNT_REVOKED, 'That account was removed.');
 
 export const windowClosed = () =>
