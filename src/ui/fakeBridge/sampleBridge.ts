@@ -75,7 +75,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       }),
       'workspace:open': ({ path }) => {
         const workspace = state.workspaces.find((old) => old.path === path) ?? {
-          ...state.workspaces[0]!,
+          ...sampleSnapshot.workspaces[0]!,
           id: path,
           path,
           name: path.split('/').at(-1)!,
