@@ -3,14 +3,14 @@ import { Layers } from 'lucide-react';
 import { avgContext } from '../frame/usage/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { summarizeContext } from './figures.ts';
+import { summarizeContext, usePaneUsage } from './figures.ts';
 import { HomeSection, Nothing, ThinBar } from './parts.tsx';
 
 const ORIGIN_ORDER = ['maestro', 'executor'] as const;
 
 export function ContextSection() {
   const t = useText();
-  const { byOrigin, heaviestLive } = summarizeContext(useApp((state) => state.panes));
+  const { byOrigin, heaviestLive } = summarizeContext(usePaneUsage());
   const limit = useApp((state) => state.settings?.paneContextLimit ?? null);
   const origins = ORIGIN_ORDER.filter((origin) => byOrigin[origin].requests > 0);
   return (

@@ -11,15 +11,14 @@ import {
   TIER_ORDER,
 } from '../frame/usage/index.ts';
 import { Badge } from '../kit/index.ts';
-import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { capitalised } from './figures.ts';
+import { capitalised, usePaneUsage } from './figures.ts';
 import { HomeSection, Nothing, ThinBar } from './parts.tsx';
 
 /** What the panes have cost, against the same tokens on one frontier model. */
 export function EconomySection() {
   const t = useText();
-  const panes = useApp((state) => state.panes);
+  const panes = usePaneUsage();
   return (
     <HomeSection icon={Coins} title={t('home.economy.title')}>
       {economyInputs(panes).length > 0 ? (

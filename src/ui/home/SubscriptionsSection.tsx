@@ -7,7 +7,7 @@ import { ADAPTER_COLOR, PROVIDER_ORDER, summarize } from '../frame/usage/index.t
 import { EvuPlanUsage } from '../settings/credits/EvuPlanUsage.tsx';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { capitalised, claudeBillingLine, planLabel } from './figures.ts';
+import { capitalised, claudeBillingLine, planLabel, usePaneUsage } from './figures.ts';
 import { HomeSection, Nothing } from './parts.tsx';
 
 /** What the app's own panes have used of each account. */
@@ -15,7 +15,7 @@ export function SubscriptionsSection() {
   const t = useText();
   const clis = useApp((state) => state.clis).filter(({ adapter }) => PROVIDER_ORDER.includes(adapter));
   const billing = useApp((state) => state.billing);
-  const { byAdapter } = summarize(useApp((state) => state.panes));
+  const { byAdapter } = summarize(usePaneUsage());
   useEffect(() => {
     let isShown = true;
     evu.app.detectClis().then(

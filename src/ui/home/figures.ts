@@ -1,12 +1,19 @@
-import type { Pane } from '@halvek/shared/domain/pane';
 import type { ClaudeBilling } from '@halvek/shared/domain/subscriptionUsage';
-import { emptyContextBucket } from '../frame/usage/index.ts';
+import { emptyContextBucket, type PaneUsage } from '../frame/usage/index.ts';
+import { useApp } from '../store/app.ts';
 import type { Lookup } from '../texts.ts';
 
 export const capitalised = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
 
+/** Of all panes that there are and that there were. */
+export const usePaneUsage = (): PaneUsage[] => {
+  const panes = useApp((state) => state.panes);
+  const closed = useApp((state) => state.closedPanes);
+  return [...panes, ...closed];
+};
+
 /** The context that maestros and all other panes carry into a request. */
-export const summarizeContext = (panes: readonly Pane[]) => {
+export const summarizeContext = (panes: readonly PaneUsage[]) => {
   const byOrigin = { maestro: emptyContextBucket(), executor: emptyContextBucket() };
   let heaviestLive = 0;
   for (const { engine, metrics, closedAt } of panes) {

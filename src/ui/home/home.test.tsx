@@ -1,4 +1,4 @@
-import type { Pane } from '@halvek/shared/domain/pane';
+import { ClosedPanes, type Pane } from '@halvek/shared/domain/pane';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { sampleSnapshot } from '../fakeBridge/sample.ts';
@@ -18,7 +18,7 @@ const aPane = (metrics: Partial<Pane['metrics']>, fields: Partial<Pane> = {}): P
 test('context is weighed by requests; a closed pane is not carrying any', () => {
   const { byOrigin, heaviestLive } = summarizeContext([
     aPane({ requests: 4, contextTokens: 20, contextPeak: 30 }),
-    aPane({ requests: 6, contextTokens: 70, contextPeak: 90 }, { closedAt: 1 }),
+    ClosedPanes.parse(aPane({ requests: 6, contextTokens: 70, contextPeak: 90 })),
     aPane({ requests: 10, contextTokens: 40 }, { engine: 'maestro' }),
     aPane({ contextTokens: 999 }),
   ]);
@@ -45,8 +45,11 @@ test("the figures follow the panes without reading the memory again, and a proje
   render(<HomeScreen />);
   screen.getByText(/^No usage yet/);
   const card = await screen.findByText('ledger-api');
-  act(() => useApp.setState({ panes: [aPane({ inputTokens: 1_000_000, outputTokens: 100_000, usd: 2 })] }));
-  screen.getByText(/^Halvek saved you \$\d+\.\d\d \(\d+%\)/);
+  const pane = aPane({ inputTokens: 1_000_000, outputTokens: 100_000, usd: 2 });
+  for (const state of [{ panes: [pane] }, { panes: [], closedPanes: [ClosedPanes.parse(pane)] }]) {
+    act(() => useApp.setState(state));
+    screen.getByText(/^Halvek saved you \$\d+\.\d\d \(\d+%\)/);
+  }
   act(() => useApp.setState(({ workspaces }) => ({ workspaces: [...workspaces] })));
   expect(bridge.inputs('projectMemory:read')).toHaveLength(3);
 

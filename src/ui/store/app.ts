@@ -55,6 +55,7 @@ const reconciledKeys = [
 const replacedKeys = [
   'activeWorkspaceId',
   'onboarded',
+  'closedPanes',
   'modelWindows',
   'discoveredModels',
   'botGrants',
@@ -127,6 +128,7 @@ export const emptyAppState: AppState = {
   workspaces: [],
   activeWorkspaceId: null,
   panes: [],
+  closedPanes: [],
   missions: [],
   tasks: [],
   boardColumns: [],

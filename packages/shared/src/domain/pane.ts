@@ -75,3 +75,7 @@ export const Pane = z.object({
   closedAt: epochMs().nullable(),
 });
 export type Pane = z.infer<typeof Pane>;
+
+/** What the panes of one model have used that are closed. Its context is the mean of a request. */
+export const ClosedPanes = Pane.pick({ adapter: true, engine: true, model: true, metrics: true });
+export type ClosedPanes = z.infer<typeof ClosedPanes>;

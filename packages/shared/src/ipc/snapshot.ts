@@ -9,7 +9,7 @@ import { BotSchedule } from '../domain/bot/schedule.ts';
 import { MemoryEntry } from '../domain/memory.ts';
 import { Mission } from '../domain/mission.ts';
 import { ModelOptionSchema } from '../domain/modelCatalog.ts';
-import { Pane } from '../domain/pane.ts';
+import { ClosedPanes, Pane } from '../domain/pane.ts';
 import { InstalledPlugin } from '../domain/plugin.ts';
 import { Agent, Recipe, Skill, Squad } from '../domain/squad.ts';
 import { Task } from '../domain/task.ts';
@@ -23,6 +23,7 @@ export const AppSnapshot = z.object({
   workspaces: z.array(Workspace), // closed tabs too
   activeWorkspaceId: z.string().nullable(),
   panes: z.array(Pane),
+  closedPanes: z.array(ClosedPanes).default([]),
   missions: z.array(Mission),
   tasks: z.array(Task),
   boardColumns: z.array(BoardColumn).default([]),

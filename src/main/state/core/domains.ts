@@ -17,7 +17,7 @@ export const DOMAIN_KEYS = {
   botSchedules: ['botSchedules'],
   webAccounts: ['webAccounts', 'webAccountGrants'],
   webLoginRequests: ['webLoginRequests'],
-  meta: ['settings', 'activeWorkspaceId', 'onboarded'],
+  meta: ['settings', 'activeWorkspaceId', 'onboarded', 'closedPanes'],
 } as const satisfies Record<string, readonly (keyof AppSnapshot)[]>;
 
 export type StateDomain = keyof typeof DOMAIN_KEYS;

@@ -1,4 +1,4 @@
-import { emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
+import { type ClosedPanes, emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
 import { aMission, aPane } from '../testing.ts';
 import {
@@ -6,6 +6,7 @@ import {
   backfillVanishedMissionSpend,
   beginSession,
   isOverBudget,
+  keepUsage,
   missionTotals,
   paneTotals,
   roundUsd,
@@ -30,6 +31,21 @@ test("what a resumed session had spent before is not the pane's, nor what it had
   expect(pane.metrics).toEqual(metrics({ usd: 2.5, turns: 2, contextTokens: 90 }));
   beginSession(pane);
   expect(paneTotals(pane, metrics({ usd: 1 }))).toMatchObject({ usd: 3.5 });
+});
+
+test('what closed panes have used is added up for each model, and their context by its requests', () => {
+  const closed: ClosedPanes[] = [];
+  for (const [usd, contextTokens, requests] of [
+    [0.1, 20, 4],
+    [0.2, 70, 6],
+    [0, 0, 0],
+  ] as const)
+    keepUsage(closed, aPane({ metrics: metrics({ usd, contextTokens, contextPeak: contextTokens, requests }) }));
+  keepUsage(closed, aPane({ engine: 'maestro', metrics: metrics({ usd: 5 }) }));
+  expect(closed.map((one) => one.metrics)).toEqual([
+    metrics({ usd: 0.3, contextTokens: 50, contextPeak: 70, requests: 10 }),
+    metrics({ usd: 5 }),
+  ]);
 });
 
 test.each([

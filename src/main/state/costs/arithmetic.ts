@@ -1,6 +1,6 @@
 /** How spend adds up. Plain values in, plain values out. */
 import { type Mission, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
-import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
+import type { ClosedPanes, Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { computeUsd } from '@halvek/shared/domain/pricing';
 import { roundHalfUp } from '@halvek/shared/values';
 
@@ -94,6 +94,25 @@ export const retireSpend = (missions: readonly Mission[], pane: Pane): Mission |
   mission.retiredInputTokens += pane.metrics.inputTokens;
   mission.retiredOutputTokens += pane.metrics.outputTokens;
   return mission;
+};
+
+/** Adds what the pane has used to that of others like it, for the sums over all work. False: it has used nothing. */
+export const keepUsage = (closed: ClosedPanes[], { adapter, engine, model, metrics }: Pane): boolean => {
+  if (metrics.usd === 0 && metrics.inputTokens === 0 && metrics.requests === 0) return false;
+  const like = closed.find((one) => one.adapter === adapter && one.engine === engine && one.model === model);
+  if (!like) {
+    closed.push({ adapter, engine, model, metrics: { ...metrics } });
+    return true;
+  }
+  const before = like.metrics;
+  const sum = addSessionMetrics(before, metrics);
+  const carried = before.contextTokens * before.requests + metrics.contextTokens * metrics.requests;
+  like.metrics = {
+    ...sum,
+    contextTokens: sum.requests > 0 ? Math.round(carried / sum.requests) : 0,
+    contextPeak: Math.max(before.contextPeak, metrics.contextPeak),
+  };
+  return true;
 };
 
 /**

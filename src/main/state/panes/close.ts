@@ -1,20 +1,22 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import { releaseCards } from '../board/release.ts';
+import { keepUsage } from '../costs/arithmetic.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
 import type { PaneMemory } from './memory.ts';
 
-/** Takes a pane whose engine is done with it off the list; its spend stays with its mission. */
+/** Takes a pane whose engine is done with it off the list; its spend stays with its mission, and in the sums of all. */
 export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) => {
   const dropPane = (pane: Pane) => {
     memory.forget(pane.id);
     if (state.costs.retirePaneSpend(pane) && pane.missionId) store.persistRow('missions', pane.missionId);
-    const { panes } = store.snapshot;
+    const { panes, closedPanes } = store.snapshot;
+    if (keepUsage(closedPanes, pane)) store.persist('meta');
     panes.splice(panes.indexOf(pane), 1);
     panes.forEach((left, position) => (left.index = position + 1));
     store.persist('panes'); // with its mission, or its spend would count twice after a crash
   };
-  const showPanes = () => store.patch('panes');
+  const showPanes = () => store.patch('panes', 'closedPanes');
   const removePane = (pane: Pane) => {
     dropPane(pane);
     showPanes();

@@ -84,6 +84,7 @@ test('closing frees the cards in work, keeps those at a gate, and leaves the spe
     ['c', 2],
   ]);
   expect(snapshot.missions[0]).toMatchObject({ usd: 0.4, retiredUsd: 0.4 });
+  expect(snapshot.closedPanes).toMatchObject([{ metrics: { usd: 0.4 } }]);
   expect(snapshot.boardCards).toMatchObject([
     {
       assigneePaneId: null,
@@ -128,6 +129,7 @@ test('a closed pane leaves the file in the save that moves its spend into the mi
   expect(repo.saves.at(-1)).toEqual(
     new Map<string, unknown>([
       ['missions', new Set(['m1'])],
+      ['meta', 'all'],
       ['panes', 'all'],
     ]),
   );

@@ -2,6 +2,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { setImmediate as pause } from 'node:timers/promises';
 import type { BotConversation } from '@halvek/shared/domain/bot/conversation';
 import { foldAskGrantRows } from '@halvek/shared/domain/bot/grant';
+import { ClosedPanes } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { z } from 'zod';
 import { defaultSnapshot } from '../settings/defaults.ts';
@@ -111,6 +112,7 @@ export const loadSnapshot = async (
     settings: mapSettingsSecrets(settings, texts.open),
     activeWorkspaceId: typeof activeWorkspaceId === 'string' ? activeWorkspaceId : null,
     onboarded: readMeta('onboarded') === true,
+    closedPanes: ClosedPanes.array().safeParse(readMeta('closedPanes')).data ?? [],
   };
   snapshot.botConversations = reconcileHeaders(db, snapshot.botConversations as BotConversation[]);
 

@@ -7,6 +7,7 @@ import { Bot } from '@halvek/shared/domain/bot/bot';
 import { BotConversation, BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { emptyBotHarness } from '@halvek/shared/domain/bot/harness';
 import { BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+import { ClosedPanes } from '@halvek/shared/domain/pane';
 import { InstalledPlugin } from '@halvek/shared/domain/plugin';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -103,6 +104,7 @@ test('a new file loads as the default state; a saved state comes back whole and 
     activeWorkspaceId: 'w2',
     missions: [aMission({ startedAt: 3, figmaSourceIds: ['f'] }), aMission({ id: 'm2', startedAt: 2 })],
     panes: [aPane({ id: 'z' }), aPane({ id: 'a' })],
+    closedPanes: [ClosedPanes.parse(aPane({}))],
     tasks: [aTask({ order: 1 }), aTask({ id: 't2', order: 2 })],
     boardColumns: [aColumn()],
     boardCards: [aCard({ id: 'z', order: 0 }), aCard({ id: 'a', order: 0 })],

@@ -60,6 +60,7 @@ export class SnapshotWriter {
       settings: mapSettingsSecrets(snapshot.settings, this.#texts.seal),
       activeWorkspaceId: snapshot.activeWorkspaceId,
       onboarded: snapshot.onboarded,
+      closedPanes: snapshot.closedPanes,
       serviceCredentials: { ...credentials, key: this.#texts.seal(credentials.key, 'serviceCredentials') },
     };
     const put = this.#db.prepare(

@@ -30,7 +30,8 @@ test('panes that cannot come back leave, and their mission keeps what they spent
     ['page', 'starting'],
   ]);
   expect(snapshot.missions[0]).toMatchObject({ status: 'paused', usd: 1.5, retiredUsd: 1 });
-  expect(changed).toEqual(new Set(['panes', 'missions']));
+  expect(snapshot.closedPanes).toMatchObject([{ engine: 'maestro', metrics: { usd: 1 } }]);
+  expect(changed).toEqual(new Set(['panes', 'missions', 'meta']));
 });
 
 test('only a pane whose session is lost counts on from what it had spent', () => {

@@ -5,7 +5,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { releaseCards } from '../board/release.ts';
 import type { StateDomain } from '../core/domains.ts';
-import { backfillVanishedMissionSpend, beginSession, retireSpend } from '../costs/arithmetic.ts';
+import { backfillVanishedMissionSpend, beginSession, keepUsage, retireSpend } from '../costs/arithmetic.ts';
 
 /** Labels begin above it. */
 const FIRST_PANE_NUMBER = 810;
@@ -25,6 +25,7 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
     if (survivesRestart(pane, ended)) return true;
     const mission = retireSpend(snapshot.missions, pane);
     if (mission) credited.add(mission.id);
+    if (keepUsage(snapshot.closedPanes, pane)) changed.add('panes').add('meta');
     return false;
   });
   if (credited.size) changed.add('panes').add('missions');

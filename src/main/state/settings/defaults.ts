@@ -28,6 +28,7 @@ export const defaultSnapshot = (): AppSnapshot => ({
   workspaces: [],
   activeWorkspaceId: null,
   panes: [],
+  closedPanes: [],
   missions: [],
   tasks: [],
   boardColumns: [],

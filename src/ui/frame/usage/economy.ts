@@ -7,7 +7,7 @@ import {
   summarizeEconomy,
 } from '@halvek/shared/domain/economy';
 import type { ModelTier } from '@halvek/shared/domain/modelCatalog';
-import type { Pane } from '@halvek/shared/domain/pane';
+import type { ClosedPanes, Pane } from '@halvek/shared/domain/pane';
 
 export const TIER_ORDER: readonly ModelTier[] = ['frontier', 'standard', 'fast'];
 export const TIER_COLOR: Readonly<Record<ModelTier, string>> = {
@@ -36,8 +36,11 @@ export const ADAPTER_COLOR: Readonly<Record<AdapterId, string>> = {
   browser: 'var(--color-faint)',
 };
 
+/** A pane, or what closed ones have used. */
+export type PaneUsage = ClosedPanes & { closedAt?: Pane['closedAt'] };
+
 /** The panes that have spent something. */
-export const economyInputs = (panes: readonly Pane[]): EconomyInput[] =>
+export const economyInputs = (panes: readonly PaneUsage[]): EconomyInput[] =>
   panes
     .filter(({ metrics }) => metrics.usd > 0 || metrics.inputTokens > 0)
     .map(({ adapter, model, metrics: { inputTokens, outputTokens, cacheRead, cacheWrite, usd } }) => ({
@@ -50,7 +53,7 @@ export const economyInputs = (panes: readonly Pane[]): EconomyInput[] =>
       usd,
     }));
 
-export const summarize = (panes: readonly Pane[]): EconomySummary => summarizeEconomy(economyInputs(panes));
+export const summarize = (panes: readonly PaneUsage[]): EconomySummary => summarizeEconomy(economyInputs(panes));
 
 /** A row for every key, also for those that the record lacks. */
 export const bucketList = <K extends string>(
