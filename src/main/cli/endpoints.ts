@@ -50,7 +50,8 @@ export const gatewayUrl = (configured: string | null): string | null =>
   firstSet(process.env.EVU_AGENT_GATEWAY_URL, configured);
 export const updateManifestUrl = (): string | null => firstSet(process.env.EVU_UPDATE_MANIFEST_URL);
 export const updateFeedUrl = (): string | null => firstSet(process.env.EVU_UPDATE_FEED_URL);
-/** The product's pages for people. */
-export const websiteUrl = (): string | null => firstSet(process.env.EVU_WEBSITE_URL);
+/** The product's pages for people. They lie at the site that tells of new versions, unless another is named. */
+export const websiteUrl = (): string | null =>
+  firstSet(process.env.EVU_WEBSITE_URL, URL.parse(updateManifestUrl() ?? '')?.origin);
 /** Holds the repositories of the catalogue's plug-ins, each as `<id>.git`. */
 export const pluginCatalogUrl = (): string | null => firstSet(process.env.EVU_PLUGIN_CATALOG_URL);

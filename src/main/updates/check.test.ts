@@ -2,7 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { UpdateInstall, UpdateStatus } from '@halvek/shared/domain/appUpdate';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { websiteUrl } from '../cli/endpoints.ts';
 import { UpdateCheckService } from './check.ts';
 
 const artifact = {
@@ -104,4 +105,15 @@ test('without an address nothing is asked', async () => {
   const updates = new UpdateCheckService({ currentVersion: '1.4.0', manifestUrl: null });
   updates.start();
   expect((await updates.check()).state).toBe('unknown');
+});
+
+test('the site that tells of new versions also has the pages about them, unless another is named', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('EVU_WEBSITE_URL', '');
+  vi.stubEnv('EVU_UPDATE_MANIFEST_URL', '');
+  expect(websiteUrl()).toBeNull();
+  vi.stubEnv('EVU_UPDATE_MANIFEST_URL', 'https://evu.example/downloads/desktop/latest.json');
+  expect(websiteUrl()).toBe('https://evu.example');
+  vi.stubEnv('EVU_WEBSITE_URL', 'https://www.evu.example/');
+  expect(websiteUrl()).toBe('https://www.evu.example');
 });
