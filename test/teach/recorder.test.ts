@@ -134,6 +134,13 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'type Until param', 'click At', 'select At param', 'click Book sends']);
   });
 
+  test('a click on what only looks like a button is a step, and one on plain text is none', async () => {
+    const { click, steps } = await record(`<style>div, label { cursor: pointer }</style><p>Plain</p><div>Room 7</div>
+      <label>Quiet <input type="checkbox"></label>`);
+    for (const text of ['p', 'div', 'label']) await click(text);
+    expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
+  });
+
   test('a sign-in, a code in cells and a token are secrets', async () => {
     const { view, log, click, type, steps } = await record(`<form><input aria-label="User">
       <input aria-label="Word" type="password"></form><p>${'<input maxlength="1">'.repeat(3)}</p><input aria-label="Text">`);
