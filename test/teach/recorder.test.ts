@@ -141,6 +141,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
   });
 
+  test('what is chosen by the arrow keys is not lost', async () => {
+    const { view, click, type, steps } = await record(`<input type="number" aria-label="Beds">
+      <input aria-label="City" aria-activedescendant="lisbon">`);
+    const page = await view.debug();
+    const pressArrow = () =>
+      page.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'ArrowUp', windowsVirtualKeyCode: 38 });
+    await click('input');
+    await pressArrow();
+    await click('[aria-activedescendant]');
+    await type('Lis');
+    await pressArrow();
+    await view.press('Enter');
+    expect(await steps()).toEqual(['type Beds param', 'type City param', 'select City param']);
+  });
+
   test('a sign-in, a code in cells and a token are secrets', async () => {
     const { view, log, click, type, steps } = await record(`<form><input aria-label="User">
       <input aria-label="Word" type="password"></form><p>${'<input maxlength="1">'.repeat(3)}</p><input aria-label="Text">`);
