@@ -65,6 +65,20 @@ test('a hop whose bot is busy waits in line', async () => {
   expect(screen.queryByText('Waiting — position 1')).toBeNull();
 });
 
+test('the details of a followed run open in its own conversation', async () => {
+  const conversationId = 'runs-of-leads';
+  const header = { ...sampleBots.botConversations[0]!, id: conversationId };
+  show(
+    { 'bots:messages': { messages: [aMessage('a', { conversationId })], hasMore: false } },
+    { ...sampleBots, botConversations: [header], botDelegations: [aHop('hop', { conversationId })] as never[] },
+  );
+  await press('New bot');
+  act(() => useBots.setState({ follow: { botId: 'atlas', conversationId, runId: 'r1', scheduleId: 'leads' } }));
+  await press('Details');
+  await screen.findByText('Step 1');
+  expect(useBots.getState()).toMatchObject({ chatConversationId: conversationId, follow: null });
+});
+
 test('a failed turn says why', async () => {
   const { push } = show();
   await openAtlas();

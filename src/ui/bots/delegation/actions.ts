@@ -2,7 +2,8 @@
 import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotApprovalDecision } from '@halvek/shared/domain/bot/grant';
 import { parseBrowserError } from '../../kit/errors.ts';
-import { announce, useBots } from '../store/bots.ts';
+import { announce, guardedNav, useBots } from '../store/bots.ts';
+import { openScheduleChat } from '../store/threads.ts';
 import { currentText } from '../texts.ts';
 
 const hopAction = (name: string, request: Promise<unknown>): void =>
@@ -17,5 +18,13 @@ export const cancelHop = ({ id }: BotDelegation) => hopAction('cancel', evu.bots
 export const retryHop = ({ id }: BotDelegation) => hopAction('retry', evu.bots.retryDelegation(id));
 export const skipHop = ({ id }: BotDelegation) => hopAction('skip', evu.bots.skipDelegation(id));
 
-/** `runId` may be "latest". */
-export const openInspector = (runId: string): void => useBots.setState({ inspectorRunId: runId });
+/** `runId` may be "latest". A run that is followed beside something else is explained in its own conversation. */
+export const openInspector = (runId: string): void => {
+  const { follow, view, chatConversationId } = useBots.getState();
+  if (follow?.runId !== runId || (view === 'chat' && chatConversationId === follow.conversationId))
+    return useBots.setState({ inspectorRunId: runId });
+  guardedNav(() => {
+    void openScheduleChat(follow.botId, follow.conversationId);
+    useBots.setState({ inspectorRunId: runId, follow: null }); // the chat shows the same run
+  });
+};
