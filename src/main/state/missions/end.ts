@@ -91,7 +91,11 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
       if (!mission) return null;
       const at = now();
       finish(mission, summary, at);
-      tellEnd(mission, 'done', at);
+      // Plug-ins follow only the ends that the app makes.
+      state.ctxHook((hooks) =>
+        hooks.onMissionFinished({ workspaceId: mission.workspaceId, mission, outcome: 'done', at }),
+      );
+      state.evoHook((evidence) => evidence.onMissionFinished(missionId, 'done', false));
       return mission;
     },
 

@@ -1,6 +1,5 @@
 import type { SkillReview } from '@halvek/shared/domain/skillReview';
 import { expect, test, vi } from 'vitest';
-import type { PluginEvent } from '../pluginHost/events.ts';
 import { aMission, aPane, aWorkspace, testState } from '../testing.ts';
 
 const review = (fields: Partial<SkillReview> = {}): SkillReview => ({
@@ -88,8 +87,6 @@ test("the maestro's own end keeps its process until it has spoken, and closes th
   const onMissionFinished = vi.fn<() => void>();
   vi.spyOn(state.maestros, 'liveMaestro').mockReturnValue({ endInput } as never);
   state.evidence = { onMissionFinished, onPaneClosed: vi.fn<() => void>() } as never;
-  const toldPlugins = vi.fn<(event: PluginEvent) => void>();
-  state.pluginHost.onPluginEvent(toldPlugins);
   const close = panes.close.bind(panes);
   const failed = vi.spyOn(console, 'error').mockImplementation(() => {});
   panes.close = async (paneId) => {
@@ -103,7 +100,6 @@ test("the maestro's own end keeps its process until it has spoken, and closes th
   expect(pushed('mission:update')).toEqual([mission]);
   expect(endInput).toHaveBeenCalledOnce();
   expect(onMissionFinished).toHaveBeenCalledWith('m1', 'done', false);
-  expect(toldPlugins.mock.calls).toMatchObject([[{ type: 'mission.finished', status: 'done', summary: 'All good' }]]);
   await expect.poll(() => snapshot.panes.map(({ id }) => id)).toEqual(['b1', 'cli', 'other']);
   expect(failed.mock.calls[0]![0]).toBe('[mission-end] could not close browser pane b1:');
   failed.mockRestore();
