@@ -141,6 +141,13 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
   });
 
+  test('an option is one click, whenever its list goes', async () => {
+    const { click, steps } = await record(`<p role="option" onmousedown="this.remove()">Lisbon</p>
+      <div role="option" onclick="this.remove()">Porto</div>`);
+    for (const option of ['p', 'div']) await click(option);
+    expect(await steps()).toEqual(['click Lisbon', 'click Porto']);
+  });
+
   test('what is chosen by the arrow keys is not lost', async () => {
     const { view, click, type, steps } = await record(`<input type="number" aria-label="Beds">
       <input aria-label="City" aria-activedescendant="lisbon">`);
