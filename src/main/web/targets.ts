@@ -35,7 +35,7 @@ const targetOf = (shown: WebElement[], index: number | undefined): WebElement =>
   if (!target)
     throw new WebSessionError(
       CODES.NO_SUCH_ELEMENT,
-      `There is no element ${index} on this page. The list you were given has ${shown.length}.`,
+      `There is no element ${index ?? 'without a number'} on this page. The list you were given has ${shown.length}.`,
     );
   if (target.disabled) throw notActionable(`Element ${index} is disabled right now.`);
   return target;
