@@ -160,6 +160,11 @@ test('a message that is refused stays with its files, and can be sent again', as
   expect(first!.attachmentIds).toHaveLength(9);
   expect(second).toEqual(first);
   expect(await screen.findAllByText('Read these')).toHaveLength(1);
+
+  await press('More actions for Atlas');
+  fireEvent.click(screen.getByText('Clear conversation'));
+  await press('Clear conversation');
+  await screen.findByText('Say hello to Atlas');
 });
 
 test('what was typed for one bot waits there, and is not offered to another', async () => {

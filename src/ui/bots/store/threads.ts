@@ -140,7 +140,8 @@ export const stopRun = (runId: string): void =>
 export const clearConversation = async (conversationId: string): Promise<void> => {
   await evu.bots.clearConversation(conversationId);
   setThread(conversationId, { messages: [], hasMore: false, status: 'ready' });
-  useBots.setState(({ liveDelegations }) => ({
+  useBots.setState(({ liveDelegations, failedSends }) => ({
+    failedSends: failedSends.filter((failed) => failed.conversationId !== conversationId), // their files are gone
     liveDelegations: Object.fromEntries(
       Object.entries(liveDelegations).filter(([, row]) => row.conversationId !== conversationId),
     ),
