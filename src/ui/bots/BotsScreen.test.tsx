@@ -161,10 +161,13 @@ test('a message that is refused stays with its files, and can be sent again', as
   expect(second).toEqual(first);
   expect(await screen.findAllByText('Read these')).toHaveLength(1);
 
+  fireEvent.paste(screen.getByLabelText('Message to Atlas'), { clipboardData: { files: [files[1]] } });
+  await screen.findByText('file-1.txt');
   await press('More actions for Atlas');
   fireEvent.click(screen.getByText('Clear conversation'));
   await press('Clear conversation');
   await screen.findByText('Say hello to Atlas');
+  await expect.poll(() => screen.queryByText('file-1.txt')).toBeNull(); // the main process has deleted it
 });
 
 test('what was typed for one bot waits there, and is not offered to another', async () => {

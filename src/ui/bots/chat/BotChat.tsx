@@ -37,6 +37,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
   const { items, status, hasMore, loadingEarlier, activeRunId } = useThread(conversationId ?? '');
   const failed = useBots((state) => state.failedSends).filter((record) => record.conversationId === conversationId);
   const [isClearing, setClearing] = useState(false);
+  const [clearings, setClearings] = useState(0);
   const [refusal, setRefusal] = useState<string | null>(null);
 
   useEffect(() => {
@@ -85,6 +86,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
         <EmptyChat bot={bot} />
       )}
       <Composer
+        key={clearings} // the files that waited in it are gone
         bot={bot}
         conversationId={conversationId}
         activeRunId={activeRunId}
@@ -95,7 +97,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
           title={t('bots.chat.clear')}
           confirm={t('bots.chat.clear')}
           cancel={t('bots.delete.cancel')}
-          onConfirm={() => clearConversation(conversationId)}
+          onConfirm={() => clearConversation(conversationId).then(() => setClearings(clearings + 1))}
           onClose={() => setClearing(false)}
         >
           {t('bots.chat.clearConfirm')}
