@@ -328,11 +328,17 @@ export class TerminalSession {
     if (!canType()) return false;
     if (this.#hasStoppedTurn) await typist.clearStoppedPrompt();
     this.#hasStoppedTurn = false;
-    await typist.enterText(prompt);
+    await typist.enterText(prompt, prompt.includes('\t') && this.#shellTakesPaste());
     if (canType() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
     if (!canType()) return false;
     if (!isEffortCommand(prompt)) this.#startTurn();
     return this.#whileTyping(() => typist.pressEnter());
+  }
+
+  /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
+  #shellTakesPaste(): boolean {
+    const output = this.#buffer.tail(PROMPT_WINDOW);
+    return isPlainTerminal(this.#adapterId) && output.lastIndexOf('\x1b[?2004h') > output.lastIndexOf('\x1b[?2004l');
   }
 
   /** Until keys have had their effect, the screen shows the past. */

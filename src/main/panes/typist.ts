@@ -41,9 +41,6 @@ export const promptText = (adapter: AdapterId, text: string): string => {
   return start + plain + (/^[@$]|\\$/.test(lastWord) ? ' ' : '');
 };
 
-/** A shell completes a word at a tab, unless Ctrl-V stands before it. In PowerShell, that key pastes. */
-const shellText = (text: string) => (process.platform === 'win32' ? text : text.replaceAll('\t', '\x16\t'));
-
 /** What to type for a choice of a question that is read from plain output; it is counted from 1. */
 export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number): string => {
   if (keys) return keys[choice - 1]!; // single letters, heard without Enter
@@ -117,12 +114,12 @@ export class Typist {
   }
 
   /** Types a text as one submission, but for its Enter. */
-  async enterText(text: string): Promise<void> {
+  async enterText(text: string, shellPastes = false): Promise<void> {
     const { adapter, terminal, timings } = this.#options;
     const paste = `${ESC}[200~${promptText(adapter, text)}${ESC}[201~`;
     if (hasKnownScreen(adapter)) return this.#typeSeen(paste);
-    const pastes = adapter === 'grok' || adapter === 'cursor';
-    terminal.write(pastes ? paste : isPlainTerminal(adapter) ? shellText(text) : promptText(adapter, text));
+    const pastes = adapter === 'grok' || adapter === 'cursor' || shellPastes;
+    terminal.write(pastes ? paste : isPlainTerminal(adapter) ? text : promptText(adapter, text));
     await sleep(pastes ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
   }
 
