@@ -1,3 +1,4 @@
+import { writeSync } from 'node:fs';
 import { spawn } from '@lydell/node-pty';
 import { pidAlive } from '../../runtime/pidAlive.ts';
 import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
@@ -18,12 +19,17 @@ export const START_SIZE = { cols: 120, rows: 30 };
 /** The library drops what is unread 200 ms after a program has ended, and tells of the end only then. */
 const END_POLL_MS = 25;
 
+/** How soon a program that was given more than it could take is given the rest. */
+const WRITE_POLL_MS = 5;
+
 /** A program in a pseudo-terminal, as the leader of its own process group. */
 export class Terminal {
   readonly pid: number;
   readonly #pty: ReturnType<typeof spawn>;
   #running = true;
   #endPoll: NodeJS.Timeout | undefined;
+  #unwritten = Buffer.alloc(0);
+  #writeTimer: NodeJS.Timeout | undefined;
 
   constructor({ file, args, verbatim, cwd, env, onData, onExit }: TerminalOptions) {
     this.#pty = spawn(file, verbatim ? args.join(' ') : args, {
@@ -41,6 +47,7 @@ export class Terminal {
     this.#pty.onExit(({ exitCode, signal }) => {
       this.#running = false;
       clearInterval(this.#endPoll);
+      clearTimeout(this.#writeTimer);
       // What the program started may go on in its group, until the pane is closed.
       if (!signalGroup(this.pid, 0)) forgetGroup(this.pid);
       output.flush();
@@ -56,8 +63,29 @@ export class Terminal {
   }
 
   write(data: string): void {
-    if (this.#running) this.#pty.write(data);
+    if (!this.#running) return;
+    if (process.platform === 'win32') return this.#pty.write(data);
+    this.#unwritten = Buffer.concat([this.#unwritten, Buffer.from(data)]);
+    if (!this.#writeTimer) this.#writeWaiting();
   }
+
+  /**
+   * The library's own `write` stops the whole app until all is taken. A shell takes no more of a long text until somebody
+   * reads what it echoes, so that would be for ever.
+   */
+  readonly #writeWaiting = (): void => {
+    this.#writeTimer = undefined;
+    const { fd, _socket: socket } = this.#pty as unknown as { fd: number; _socket: { destroyed: boolean } };
+    try {
+      // Once the socket is closed, the number may be that of another file.
+      while (this.#unwritten.length > 0 && !socket.destroyed) {
+        this.#unwritten = this.#unwritten.subarray(writeSync(fd, this.#unwritten));
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') return; // the program is ending
+      this.#writeTimer = setTimeout(this.#writeWaiting, WRITE_POLL_MS);
+    }
+  };
 
   resize(cols: number, rows: number): void {
     if (!this.#running) return;

@@ -103,11 +103,15 @@ describe('prompts', () => {
     await expect.poll(() => texts('prompt').map(({ length }) => length)).toEqual([prompt.length]);
   });
 
-  test('a shell keeps the tabs of a text', async () => {
+  test.each([
+    ['with tabs', '\techo a line of a long recipe\n'],
+    ['without tabs', 'a line of a long text\n'],
+  ])('a shell gets a long text %s whole, while its echo is read', async (_, line) => {
     await start({});
-    await panes.send('pane', "cat > Makefile <<'EOF'\nall:\n\techo hi\nEOF\necho written");
-    await expect.poll(output).toMatch(/^written/m);
-    expect(readFileSync(join(work, 'Makefile'), 'utf8')).toBe('all:\n\techo hi\n');
+    const text = line.repeat(4000);
+    await panes.send('pane', `cat > long.txt <<'EOF'\n${text}EOF\necho "writ"ten`);
+    await expect.poll(output).toContain('written');
+    expect(readFileSync(join(work, 'long.txt'), 'utf8') === text).toBe(true);
   });
 
   test('a new prompt stops the running turn; two sends go one after the other', async () => {
