@@ -1,13 +1,12 @@
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
 import { FileText } from 'lucide-react';
-import { useCallback } from 'react';
-import { Badge, useLoaded } from '../kit/index.ts';
+import { Badge, useQuery } from '../kit/index.ts';
 import { Entries, LongText, Records, type Scope } from './parts.tsx';
 import { useText } from './texts.ts';
 
 export function BriefingsTab({ missionId }: Scope) {
   const t = useText();
-  const loaded = useLoaded(useCallback(() => evu.contextEngine.briefings({ missionId, limit: 100 }), [missionId]));
+  const loaded = useQuery(`briefings:${missionId}`, () => evu.contextEngine.briefings({ missionId, limit: 100 }));
   return (
     <Records {...loaded} icon={FileText} empty={t('contextEngine.briefings.empty')}>
       {(briefings) => (

@@ -1,14 +1,13 @@
 import type { ContextEngineCompareRow } from '@halvek/shared/domain/contextEngine/status';
 import { GitCompare } from 'lucide-react';
-import { useCallback } from 'react';
-import { Badge, useLoaded } from '../kit/index.ts';
+import { Badge, useQuery } from '../kit/index.ts';
 import { avg, fmtCount, fmtRate, fmtUsd } from './format.ts';
 import { Records, type Scope, Table, TitleCell } from './parts.tsx';
 import { useText } from './texts.ts';
 
 export function CompareTab({ workspaceId }: Scope) {
   const t = useText();
-  const loaded = useLoaded(useCallback(() => evu.contextEngine.compare({ workspaceId, limit: 10 }), [workspaceId]));
+  const loaded = useQuery(`compare:${workspaceId}`, () => evu.contextEngine.compare({ workspaceId, limit: 10 }));
   return (
     <Records {...loaded} icon={GitCompare} empty={t('contextEngine.compare.empty')}>
       {(rows) => (

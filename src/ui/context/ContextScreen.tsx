@@ -1,17 +1,18 @@
-import type { ContextEngineStatus } from '@halvek/shared/domain/contextEngine/status';
 import { Database, FileText, Gauge, GitCompare, History, Lightbulb, Recycle, RefreshCw } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import {
   Badge,
   Button,
   Centered,
-  errorText,
+  codedText,
   FIELD_LOOK,
   IconButton,
   LoadFailure,
   LoadingLines,
   ScreenHead,
   Tabs,
+  useQuery,
+  useRevision,
 } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useActiveWorkspace, useWorkspaceMissions } from '../store/selectors.ts';
@@ -42,31 +43,13 @@ const RECORD_TABS = {
   compare: CompareTab,
 };
 
-/** It follows the engine's changes; a failure leaves the last good one. */
-const useStatus = () => {
-  const [{ status, error }, setLoaded] = useState({
-    status: null as ContextEngineStatus | null,
-    error: null as string | null,
-  });
-  const reload = useCallback(() => {
-    evu.contextEngine.status().then(
-      (loaded) => setLoaded({ status: loaded, error: null }),
-      (failure: unknown) => setLoaded((old) => ({ ...old, error: errorText(failure) })),
-    );
-  }, []);
-  useEffect(() => {
-    reload();
-    return evu.contextEngine.onChanged(reload);
-  }, [reload]);
-  return { status, error, reload };
-};
-
 /** What the context engine remembers and hands out. */
 export function ContextScreen() {
   const t = useText();
   const workspace = useActiveWorkspace();
   const missions = useWorkspaceMissions(workspace?.id ?? null);
-  const { status, error, reload } = useStatus();
+  const revision = useRevision(evu.contextEngine.onChanged);
+  const { data: status, error, reload } = useQuery('status', () => evu.contextEngine.status(), revision);
   const [tab, setTab] = useState<TabId>('overview');
   const [missionId, setMissionId] = useState('');
   if (missionId && !missions.some(({ id }) => id === missionId)) setMissionId('');
@@ -74,7 +57,7 @@ export function ContextScreen() {
 
   const body = () => {
     if (!workspace) return <Centered icon={<Database className="icon" />} title={t('memory.noWorkspace')} />;
-    if (error) return <LoadFailure title={t('contextEngine.loadError')} hint={error} onRetry={reload} />;
+    if (error) return <LoadFailure title={t('contextEngine.loadError')} hint={codedText(error)} onRetry={reload} />;
     if (isOff) return <EngineOff />;
     if (!status) return <LoadingLines className="p-4" />;
     if (tab === 'overview') return <OverviewTab workspaceId={workspace.id} status={status} />;

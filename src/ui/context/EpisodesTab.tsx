@@ -1,6 +1,5 @@
 import { History } from 'lucide-react';
-import { useCallback } from 'react';
-import { Badge, useLoaded } from '../kit/index.ts';
+import { Badge, useQuery } from '../kit/index.ts';
 import { fmtUsd } from './format.ts';
 import { Records, type Scope, Table, TitleCell } from './parts.tsx';
 import { useText } from './texts.ts';
@@ -9,8 +8,8 @@ const OUTCOME_TONE = { open: 'dim', done: 'online', failed: 'error', aborted: 'w
 
 export function EpisodesTab({ workspaceId, missionId }: Scope) {
   const t = useText();
-  const loaded = useLoaded(
-    useCallback(() => evu.contextEngine.episodes({ workspaceId, missionId, limit: 200 }), [workspaceId, missionId]),
+  const loaded = useQuery(`episodes:${workspaceId}:${missionId}`, () =>
+    evu.contextEngine.episodes({ workspaceId, missionId, limit: 200 }),
   );
   return (
     <Records {...loaded} icon={History} empty={t('contextEngine.episodes.empty')}>

@@ -1,7 +1,7 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { Lightbulb, Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { memo, useCallback } from 'react';
-import { Badge, IconButton, SearchField, useLoaded } from '../kit/index.ts';
+import { Badge, RequestButton, SearchField, useQuery } from '../kit/index.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
 import { Records, type Scope } from './parts.tsx';
 import { useText } from './texts.ts';
@@ -11,18 +11,16 @@ type Patch = Parameters<typeof evu.contextEngine.factUpdate>[0];
 
 export function FactsTab({ workspaceId, missionId }: Scope) {
   const t = useText();
-  const load = useCallback(
+  const { data, error, change } = useQuery(
+    `facts:${workspaceId}:${missionId}`,
     async () => (await evu.contextEngine.facts({ workspaceId, missionId, includeInvalid: true, limit: 200 })).facts,
-    [workspaceId, missionId],
   );
-  const { data, error, change } = useLoaded(load);
   const { text, type, matches } = useFactSearch({ workspaceId, missionId });
   const onPatch = useCallback(
-    (patch: Patch) =>
-      evu.contextEngine.factUpdate(patch).then(
-        (changed) => change((facts) => facts.map((fact) => (fact.id === changed.id ? changed : fact))),
-        () => {}, // the row goes on showing what is stored
-      ),
+    async (patch: Patch) => {
+      const changed = await evu.contextEngine.factUpdate(patch);
+      change((facts) => facts.map((fact) => (fact.id === changed.id ? changed : fact)));
+    },
     [change],
   );
   const visible = data && data.filter(({ id }) => matches?.has(id) ?? true);
@@ -52,7 +50,13 @@ export function FactsTab({ workspaceId, missionId }: Scope) {
   );
 }
 
-const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; onPatch: (patch: Patch) => unknown }) {
+const FactRow = memo(function FactRow({
+  fact,
+  onPatch,
+}: {
+  fact: ContextFact;
+  onPatch: (patch: Patch) => Promise<void>;
+}) {
   const t = useText();
   const { id: factId, subject, source, confidence, pinned, files } = fact;
   const isInvalid = fact.invalidAt !== null;
@@ -60,7 +64,7 @@ const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; on
   const sourceName = t(`contextEngine.provenance.${source}`);
   const sending = (patch: Omit<Patch, 'factId'>) => ({
     disabled: isInvalid,
-    onClick: () => onPatch({ factId, ...patch }),
+    request: () => onPatch({ factId, ...patch }),
   });
   return (
     <li
@@ -106,28 +110,28 @@ const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; on
       </div>
       <div className="row flex-none gap-0.5">
         <span className="num dim w-10 pr-1.5 text-right">{fmtRate(confidence)}</span>
-        <IconButton
+        <RequestButton
           label={t('contextEngine.facts.confidenceDown')}
+          icon={<Minus className="icon" />}
           {...sending({ confidence: stepConfidence(confidence, -0.1) })}
-        >
-          <Minus className="icon" />
-        </IconButton>
-        <IconButton
+        />
+        <RequestButton
           label={t('contextEngine.facts.confidenceUp')}
+          icon={<Plus className="icon" />}
           {...sending({ confidence: stepConfidence(confidence, 0.1) })}
-        >
-          <Plus className="icon" />
-        </IconButton>
-        <IconButton
+        />
+        <RequestButton
           label={t(pinned ? 'contextEngine.facts.unpin' : 'contextEngine.facts.pin')}
+          icon={pinned ? <PinOff className="icon" /> : <Pin className="icon" />}
           aria-pressed={pinned}
           {...sending({ pinned: !pinned })}
-        >
-          {pinned ? <PinOff className="icon" /> : <Pin className="icon" />}
-        </IconButton>
-        <IconButton label={t('contextEngine.facts.invalidate')} danger {...sending({ invalidate: true })}>
-          <Trash2 className="icon" />
-        </IconButton>
+        />
+        <RequestButton
+          danger
+          label={t('contextEngine.facts.invalidate')}
+          icon={<Trash2 className="icon" />}
+          {...sending({ invalidate: true })}
+        />
       </div>
     </li>
   );

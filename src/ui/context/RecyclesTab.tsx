@@ -1,7 +1,6 @@
 import type { ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
 import { RefreshCw } from 'lucide-react';
-import { useCallback } from 'react';
-import { Badge, useLoaded } from '../kit/index.ts';
+import { Badge, useQuery } from '../kit/index.ts';
 import { Entries, LongText, Records, type Scope } from './parts.tsx';
 import { useText } from './texts.ts';
 
@@ -9,7 +8,7 @@ const OUTCOME_COLOR = { restarted: 'var(--color-online)', refused: 'var(--color-
 
 export function RecyclesTab({ missionId }: Scope) {
   const t = useText();
-  const loaded = useLoaded(useCallback(() => evu.contextEngine.recycles({ missionId, limit: 100 }), [missionId]));
+  const loaded = useQuery(`recycles:${missionId}`, () => evu.contextEngine.recycles({ missionId, limit: 100 }));
   const details = ({ briefText }: ContextRecycle) => (
     <>
       <p className="label">{t('contextEngine.recycles.briefLabel')}</p>

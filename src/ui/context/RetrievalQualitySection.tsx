@@ -1,6 +1,5 @@
 import type { ContextEngineGate } from '@halvek/shared/ipc/records';
-import { useCallback } from 'react';
-import { LoadingLines, Problem, useLoaded } from '../kit/index.ts';
+import { codedText, LoadingLines, Problem, useQuery } from '../kit/index.ts';
 import { fmtRate, fmtScore } from './format.ts';
 import { Table, Tile, TILES } from './parts.tsx';
 import { useText } from './texts.ts';
@@ -10,8 +9,8 @@ const GATE_TONE = { open: 'online', shut: 'dim', unknown: 'warn' };
 
 export function RetrievalQualitySection({ workspaceId }: { workspaceId: string }) {
   const t = useText();
-  const { data, error } = useLoaded(useCallback(() => evu.contextEngine.quality({ workspaceId }), [workspaceId]));
-  if (error) return <Problem>{error}</Problem>;
+  const { data, error } = useQuery(`quality:${workspaceId}`, () => evu.contextEngine.quality({ workspaceId }));
+  if (error) return <Problem>{codedText(error)}</Problem>;
   if (!data) return <LoadingLines className="quality-loading" />;
   const { overall, bySource, gates } = data;
   return (

@@ -1,7 +1,7 @@
 /** What the tabs share. All that models have written is shown as plain text. */
 import { ChevronDown, ChevronRight, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Centered, LoadingLines, Problem } from '../kit/index.ts';
+import { type BridgeError, Centered, codedText, LoadingLines, Problem } from '../kit/index.ts';
 import { useText } from './texts.ts';
 
 export interface Scope {
@@ -42,7 +42,7 @@ export function UnavailableState() {
 
 interface RecordsProps<T> {
   data: T[] | null;
-  error: string | null;
+  error: BridgeError | null;
   /** Stands, with its icon, in place of an empty list. */
   empty: string;
   icon: LucideIcon;
@@ -51,7 +51,7 @@ interface RecordsProps<T> {
 
 /** A list, or why there is none. */
 export function Records<T>({ data, error, empty, icon: Icon, children }: RecordsProps<T>) {
-  if (error) return <Problem className="p-4">{error}</Problem>;
+  if (error) return <Problem className="p-4">{codedText(error)}</Problem>;
   if (!data) return <LoadingLines className="p-4" />;
   return data.length > 0 ? children(data) : <Centered icon={<Icon className="icon" />} title={empty} />;
 }

@@ -1,7 +1,7 @@
 import './evolution.css';
 import { Dna, Settings2 } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { IconButton, ScreenHead, Skeleton } from '../kit/index.ts';
+import { IconButton, ScreenHead, Skeleton, useQuery } from '../kit/index.ts';
 import { useContainerWidth } from '../kit/useContainerWidth.ts';
 import { AgentMain } from './agents/AgentMain.tsx';
 import { AgentRail } from './agents/AgentRail.tsx';
@@ -9,7 +9,6 @@ import { AgentsTable } from './agents/AgentsTable.tsx';
 import { NothingObserved } from './agents/Empty.tsx';
 import { followSwitch, openSettings, selectAgent, useEvolution } from './data/store.ts';
 import { useLiveRefresh } from './data/useLiveRefresh.ts';
-import { useQuery } from './data/useQuery.ts';
 import { AutonomyDialog } from './dialogs/AutonomyDialog.tsx';
 import { RejectDialog, RollbackDialog } from './dialogs/ReasonDialogs.tsx';
 import { ModeChip, OverviewStrip } from './OverviewStrip.tsx';

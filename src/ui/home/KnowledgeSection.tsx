@@ -1,7 +1,6 @@
 import { Brain, ChevronRight } from 'lucide-react';
-import { useCallback } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { Button, LoadingLines, useLoaded, useTicker } from '../kit/index.ts';
+import { Button, LoadingLines, useQuery, useTicker } from '../kit/index.ts';
 import { factCount, loadHistory } from '../memory/tree.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
@@ -21,7 +20,7 @@ export function KnowledgeSection() {
   const t = useText();
   const ids = useApp(useShallow((state) => state.workspaces.filter(({ closed }) => !closed).map(({ id }) => id)));
   const hasEngine = useApp((state) => state.settings?.contextEngine.enabled === true);
-  const { data } = useLoaded(useCallback(() => Promise.all(ids.map(loadOne)), [ids]));
+  const { data } = useQuery(ids.join(), () => Promise.all(ids.map(loadOne)));
   const link = hasEngine && (
     <Button size="xs" className="text-accent" onClick={() => useApp.getState().setScreen('context')}>
       {t('home.knowledge.contextEngineLink')}

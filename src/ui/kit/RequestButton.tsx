@@ -1,30 +1,44 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { IconButton } from './IconButton.tsx';
+import { Button, type ButtonProps } from './Button.tsx';
+import { IconButton, type IconButtonProps } from './IconButton.tsx';
 import { Refusal } from './Refusal.tsx';
 import { useAction } from './useAction.ts';
 
-interface RequestButtonProps {
-  label: string;
-  request: () => Promise<unknown>;
-  /** Its icon, and what stands there meanwhile. */
-  children: ReactNode;
-  waiting?: ReactNode;
-}
+type RequestButtonProps = {
+  /** Gives nothing for a press that asks for nothing yet, such as the first of two. */
+  request: (event: MouseEvent<HTMLButtonElement>) => Promise<unknown> | undefined;
+  /** Gives way to a spinner meanwhile. */
+  icon?: ReactNode;
+} & (Omit<ButtonProps, 'onClick'> | Omit<IconButtonProps, 'onClick' | 'children'>);
 
-/** An icon that asks for something, once at a time. When that is refused, the reason stands below it. */
-export function RequestButton({ label, request, children, waiting = children }: RequestButtonProps) {
+/**
+ * Asks for something, once at a time, and shows that it works. When that is refused, the reason stands below it. With a
+ * `label` in place of words, it is only its icon.
+ */
+export function RequestButton({ request, icon, ...button }: RequestButtonProps) {
   const { busy, error, run, clearError } = useAction();
   const [place, setPlace] = useState<DOMRect | null>(null);
-  const press = ({ currentTarget }: MouseEvent) => {
+  const press = (event: MouseEvent<HTMLButtonElement>) => {
     if (busy) return;
-    setPlace(currentTarget.getBoundingClientRect());
-    void run(request);
+    const answer = request(event);
+    if (!answer) return;
+    setPlace(event.currentTarget.getBoundingClientRect());
+    void run(() => answer);
   };
+  const pressed = { 'aria-busy': busy, onClick: press };
+  const sign = icon && busy ? <i className="spinner" /> : icon;
   return (
     <>
-      <IconButton label={label} aria-busy={busy} onClick={press}>
-        {busy ? waiting : children}
-      </IconButton>
+      {'label' in button ? (
+        <IconButton {...button} {...pressed}>
+          {sign}
+        </IconButton>
+      ) : (
+        <Button {...button} {...pressed}>
+          {sign}
+          {button.children}
+        </Button>
+      )}
       {error !== null && place && (
         <Refusal below={place} onDismiss={clearError}>
           {error}

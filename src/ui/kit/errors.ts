@@ -13,6 +13,10 @@ export const parseBrowserError = (error: unknown): BridgeError => {
   return code === undefined ? { code: 'UNKNOWN', message: text } : { code, message: message ?? '' };
 };
 
+/** A failure as it came, with its code: for views of what programs do, where the code helps to look it up. */
+export const codedText = ({ code, message }: BridgeError): string =>
+  code === 'UNKNOWN' ? message : `[${code}] ${message}`;
+
 /** The code of a refused request, or "". */
 export const ipcCode = (error: unknown): string => {
   const { code } = parseBrowserError(error);

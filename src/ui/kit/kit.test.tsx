@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { useRef, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import {
@@ -10,6 +10,7 @@ import {
   MenuItem,
   openLink,
   parseBrowserError,
+  RequestButton,
   useDismiss,
 } from './index.ts';
 import { explainCutTexts } from './cutTexts.ts';
@@ -37,6 +38,26 @@ test('a blocked button can be reached and says why, but does nothing', () => {
   expect(document.getElementById(button.getAttribute('aria-describedby')!)?.textContent).toBe('Open a workspace first');
   expect(onClick).not.toHaveBeenCalled();
   expect(onSubmit).not.toHaveBeenCalled();
+});
+
+test('a request is made once at a time, and says below its button why it was refused', async () => {
+  const { promise, reject } = Promise.withResolvers<void>();
+  const request = vi.fn<() => Promise<void>>().mockReturnValue(promise);
+  render(
+    <RequestButton icon={<i data-testid="bin" />} request={request}>
+      Delete
+    </RequestButton>,
+  );
+  const button = screen.getByRole('button', { name: 'Delete' });
+  fireEvent.click(button);
+  fireEvent.click(button);
+  expect(request).toHaveBeenCalledOnce();
+  expect([button.getAttribute('aria-busy'), screen.queryByTestId('bin')]).toEqual(['true', null]);
+  await act(async () => reject(new Error('[MISSION_RUNNING] End it first.')));
+  expect(screen.getByRole('alert').textContent).toBe('End it first.');
+  expect(screen.getByTestId('bin')).toBeTruthy();
+  fireEvent.keyDown(document.body, { key: 'Escape' });
+  expect(screen.queryByRole('alert')).toBeNull();
 });
 
 test('a dialog keeps the focus inside, and closes by Escape and backdrop unless it is busy', () => {

@@ -1,20 +1,21 @@
 import { useState } from 'react';
 
-export interface TwoClicks {
+export interface TwoClicks<T> {
   armed: boolean;
-  press: () => void;
+  /** Gives what `act` does, or nothing when it has only armed it. */
+  press: () => T | undefined;
   /** For what calls it off, such as `onBlur` or `onPointerLeave`. */
   disarm: () => void;
 }
 
 /** A deletion that asks by its own button: the first press arms it, the second one runs `act`. */
-export const useTwoClicks = (act: () => void): TwoClicks => {
+export const useTwoClicks = <T>(act: () => T): TwoClicks<T> => {
   const [armed, setArmed] = useState(false);
   return {
     armed,
     press: () => {
       setArmed(!armed);
-      if (armed) act();
+      return armed ? act() : undefined;
     },
     disarm: () => setArmed(false),
   };

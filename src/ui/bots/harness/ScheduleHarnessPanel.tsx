@@ -12,11 +12,11 @@ import { useHarness } from './useHarness.ts';
 /** What the runs of a schedule have learned. */
 export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: PanelProps) {
   const t = useText();
-  const { data: harness, state, error, reload, adopt } = useHarness(id);
+  const { data: harness, error, reload, change } = useHarness(id);
   const { busy, run, ...action } = useAction();
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [confirmClear, setConfirmClear] = useState(false);
-  const apply = (answer: Promise<BotHarness>) => run(() => answer.then(adopt));
+  const apply = (answer: Promise<BotHarness>) => run(() => answer.then(change));
   const selected = harness?.facts.find((fact) => fact.id === selectedId);
   return (
     <>
@@ -28,13 +28,13 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
       />
       <div className="page grid grid-cols-[minmax(0,1fr)] content-start gap-6 px-6 py-4">
         <p className="dim">{t('bots.harness.subtitle', { name: bot.name })}</p>
-        <NotLoaded
-          state={state}
-          loading={t('bots.harness.loading')}
-          failed={t('bots.harness.loadError')}
-          onRetry={reload}
-        />
-        {harness && (
+        {!harness ? (
+          <NotLoaded
+            loading={t('bots.harness.loading')}
+            failure={error && t('bots.harness.loadError')}
+            onRetry={reload}
+          />
+        ) : (
           <>
             <SwitchStrip
               label={t('bots.harness.enabled.label')}
@@ -91,13 +91,13 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
           </>
         )}
       </div>
-      {harness && <Problem className="panel-problem">{action.error ?? error}</Problem>}
+      {harness && <Problem className="panel-problem">{action.error ?? error?.message}</Problem>}
       {confirmClear && (
         <ConfirmDialog
           title={t('bots.harness.clear.title')}
           confirm={t('bots.harness.clear.confirm')}
           cancel={t('bots.harness.clear.cancel')}
-          onConfirm={() => evu.bots.harnessClear(id).then(adopt)}
+          onConfirm={() => evu.bots.harnessClear(id).then(change)}
           onClose={() => setConfirmClear(false)}
         >
           {t('bots.harness.clear.body')}

@@ -1,9 +1,6 @@
 import type { BotHarness } from '@halvek/shared/domain/bot/harness';
-import { useCallback } from 'react';
-import { type LiveLoad, useLiveLoad, useSchedulePush } from '../useLiveLoad.ts';
+import { type Query, useQuery } from '../../kit/index.ts';
+import { useScheduleRevision } from '../useScheduleRevision.ts';
 
-export const useHarness = (scheduleId: string): LiveLoad<BotHarness> =>
-  useLiveLoad(
-    useCallback(() => evu.bots.harness(scheduleId), [scheduleId]),
-    useSchedulePush('harness.updated', scheduleId),
-  );
+export const useHarness = (scheduleId: string): Query<BotHarness> =>
+  useQuery(scheduleId, () => evu.bots.harness(scheduleId), useScheduleRevision('harness.updated', scheduleId));

@@ -58,13 +58,13 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
       >
         <span className="cut dim chat-word flex-1">{t('bots.journey.subtitle', { name: bot.name })}</span>
       </ViewHead>
-      <NotLoaded
-        state={view.state}
-        loading={t('bots.journey.loading')}
-        failed={t('bots.journey.loadError')}
-        onRetry={() => [view, list].forEach(({ reload }) => reload())}
-      />
-      {journey && (
+      {!journey ? (
+        <NotLoaded
+          loading={t('bots.journey.loading')}
+          failure={view.error && t('bots.journey.loadError')}
+          onRetry={() => [view, list].forEach(({ reload }) => reload())}
+        />
+      ) : (
         <>
           <div className="grid gap-2 px-4 py-3">
             <SwitchStrip
@@ -72,7 +72,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
               hint={t(journey.enabled ? 'bots.journey.enabled.on' : 'bots.journey.enabled.off')}
               checked={journey.enabled}
               disabled={busy}
-              onChange={(enabled) => void run(() => evu.bots.journeySetEnabled(id, enabled).then(view.adopt))}
+              onChange={(enabled) => void run(() => evu.bots.journeySetEnabled(id, enabled).then(view.change))}
             >
               <span className="num dim">{t('bots.journey.count', { count: journey.entityCount })}</span>
               <span className={`num ${journey.counts.due > 0 ? 'accent' : 'dim'}`}>
@@ -110,13 +110,13 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
                 entity={opened}
                 playbook={playbook}
                 busy={busy}
-                onSave={(patch) => run(() => update(opened.id, patch).then(card.adopt))}
+                onSave={(patch) => run(() => update(opened.id, patch).then(card.change))}
                 onDelete={() => evu.bots.journeyEntityDelete(id, opened.id).then(() => setOpenId(null))}
                 onClose={() => setOpenId(null)}
               />
             )}
           </div>
-          <Problem className="panel-problem">{error ?? view.error ?? list.error}</Problem>
+          <Problem className="panel-problem">{error ?? (view.error ?? list.error)?.message}</Problem>
           <p className="hidden-text" role="status">
             {filters.query.trim() &&
               t('bots.journey.board.filtered', { count: list.data?.total ?? 0, all: journey.entityCount })}
@@ -125,7 +125,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
             <JourneyPlaybookEditor
               key={playbook?.updatedAt}
               journey={journey}
-              onSave={(input) => evu.bots.journeyPlaybookSet(id, input).then(view.adopt)}
+              onSave={(input) => evu.bots.journeyPlaybookSet(id, input).then(view.change)}
               onClose={() => setDialog(null)}
             />
           )}
@@ -133,7 +133,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
             <ClearDialog
               optOuts={journey.suppressedCount}
               onConfirm={async (keepOptOuts) => {
-                view.adopt(await evu.bots.journeyClear(id, keepOptOuts));
+                view.change(await evu.bots.journeyClear(id, keepOptOuts));
                 setOpenId(null);
                 setFilters(NO_FILTERS);
               }}

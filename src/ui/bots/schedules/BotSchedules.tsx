@@ -63,9 +63,8 @@ export function BotSchedules({ bot, narrow }: { bot: Bot; narrow: boolean }) {
             />
           ) : (
             <NotLoaded
-              state={loadState}
               loading={t('bots.schedules.loading')}
-              failed={t('bots.schedules.loadError')}
+              failure={loadState === 'error' ? t('bots.schedules.loadError') : null}
               onRetry={() => void loadSchedules()}
             />
           )}

@@ -43,20 +43,19 @@ export function ViewHead({ back, onBack, icon, title, children }: ViewHeadProps)
 }
 
 interface NotLoadedProps {
-  state: string;
   loading: string;
-  failed: string;
+  /** Stands in place of `loading` once it has failed. */
+  failure: string | null;
   onRetry: () => void;
 }
 
-export function NotLoaded({ state, loading, failed, onRetry }: NotLoadedProps) {
-  if (state === 'loading')
-    return (
-      <p className="empty" role="status">
-        {loading}
-      </p>
-    );
-  return state === 'error' && <LoadFailure title={failed} onRetry={onRetry} />;
+export function NotLoaded({ loading, failure, onRetry }: NotLoadedProps) {
+  if (failure !== null) return <LoadFailure title={failure} onRetry={onRetry} />;
+  return (
+    <p className="empty" role="status">
+      {loading}
+    </p>
+  );
 }
 
 /** One pair of a `dl`. */

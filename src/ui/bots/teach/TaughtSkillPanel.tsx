@@ -1,7 +1,7 @@
 import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { GraduationCap } from 'lucide-react';
-import { useCallback, useState } from 'react';
-import { Button, LoadingLines, useAction, useLoaded } from '../../kit/index.ts';
+import { useState } from 'react';
+import { Button, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
 import { Meta, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
@@ -11,11 +11,7 @@ import { explained } from './teachCalls.ts';
 
 export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
   const t = useText();
-  const {
-    data: skill,
-    error,
-    change,
-  } = useLoaded(useCallback(() => explained(evu.bots.taughtSkill(skillId)), [skillId]));
+  const { data: skill, error, change } = useQuery(skillId, () => explained(evu.bots.taughtSkill(skillId)));
   return (
     <>
       <ViewHead
@@ -25,10 +21,10 @@ export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack:
         title={skill?.name ?? t('bots.teach.skill.edit')}
       />
       {skill ? (
-        <SkillSheet skill={skill} onStored={(stored) => change(() => stored)} />
+        <SkillSheet skill={skill} onStored={change} />
       ) : error ? (
         <div className="empty grow" role="alert">
-          <b>{error}</b>
+          <b>{error.message}</b>
           <Button variant="outline" onClick={onBack}>
             {t('bots.teach.skill.back')}
           </Button>

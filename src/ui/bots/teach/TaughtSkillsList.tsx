@@ -16,10 +16,10 @@ interface TaughtSkillsListProps {
 
 export function TaughtSkillsList({ onOpen, onTeach }: TaughtSkillsListProps) {
   const t = useText();
-  const { data: skills, state, error, reload } = useTaughtSkills();
+  const { data: skills, error, reload } = useTaughtSkills();
   return (
     <Part title={t('bots.teach.list.title')} hint={t('bots.teach.list.subtitle')}>
-      <NotLoaded state={state} loading={t('common.loading')} failed={error ?? ''} onRetry={reload} />
+      {!skills && <NotLoaded loading={t('common.loading')} failure={error && error.message} onRetry={reload} />}
       {skills?.length === 0 && (
         <div className="empty py-12">
           <GraduationCap className="icon" />

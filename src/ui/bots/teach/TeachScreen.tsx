@@ -14,13 +14,13 @@ import { EMPTY, type StartForm, TeachStartDialog } from './TeachStartDialog.tsx'
 /** Where the person shows a task once, and keeps the skills that come of it. */
 export function TeachScreen({ onClose }: { onClose: () => void }) {
   const t = useText();
-  const { data, state, error, adopt, reload } = useTeachRecording();
+  const { data, error, loading, change, reload } = useTeachRecording();
   const [starting, setStarting] = useState<StartForm | null>(null);
   const [openSkill, setOpenSkill] = useState<string | null>(null);
   const [savedName, setSavedName] = useState<string | null>(null);
   const recording = data?.recording;
   const show = (next: TeachRecording | null) => {
-    adopt({ isAvailable: true, recording: next });
+    change({ isAvailable: true, recording: next });
     if (next) reload(); // its next state may have been pushed before this answer came
   };
   const start = (form: StartForm) => {
@@ -75,12 +75,8 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
                 {t('bots.teach.savedNotice', { name: savedName })}
               </p>
             )}
-            <Problem>{error}</Problem>
-            {state === 'loading' ? (
-              <LoadingLines />
-            ) : (
-              <TaughtSkillsList onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />
-            )}
+            <Problem>{error?.message}</Problem>
+            {loading ? <LoadingLines /> : <TaughtSkillsList onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />}
           </div>
         </div>
       </>

@@ -1,7 +1,6 @@
 /** The recording and the taught skills, kept up to date, and what their refusals say. */
-import { ipcCode, ipcMessage } from '../../kit/index.ts';
+import { ipcCode, ipcMessage, type Subscribe, useQuery, useRevision } from '../../kit/index.ts';
 import { currentText } from '../texts.ts';
-import { type Subscribe, useLiveLoad } from '../useLiveLoad.ts';
 
 const KNOWN_REFUSALS = new Map<string, 'busy' | 'unavailable' | 'notFound'>([
   ['bots/teach-busy', 'busy'],
@@ -31,8 +30,8 @@ const loadRecording = () =>
       return { isAvailable: false, recording: null };
     },
   );
-const loadSkills = () => explained(evu.bots.taughtSkills());
 
 /** The one that is under way, or finished and neither saved nor discarded. */
-export const useTeachRecording = () => useLiveLoad(loadRecording, recordingPushes);
-export const useTaughtSkills = () => useLiveLoad(loadSkills, skillPushes);
+export const useTeachRecording = () => useQuery('recording', loadRecording, useRevision(recordingPushes));
+export const useTaughtSkills = () =>
+  useQuery('skills', () => explained(evu.bots.taughtSkills()), useRevision(skillPushes));

@@ -7,7 +7,7 @@ import { CompareView } from '../compare/CompareView.tsx';
 import { Insights } from '../compare/Insights.tsx';
 import { leaveVanishedAgent } from '../data/actions.ts';
 import { openDetail, selectVersion, useEvolution } from '../data/store.ts';
-import { useAgentQuery, useComparison } from '../data/useQuery.ts';
+import { useAgentQuery, useComparison } from '../data/agentQueries.ts';
 import { EvolutionDetail } from '../detail/EvolutionDetail.tsx';
 import { EvolutionGraph } from '../graph/EvolutionGraph.tsx';
 import { rollbackArcs } from '../graph/layout.ts';

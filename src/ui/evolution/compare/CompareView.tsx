@@ -3,7 +3,7 @@ import type { EvolutionAgentView, VersionFitness } from '@halvek/shared/domain/e
 import { ArrowLeftRight } from 'lucide-react';
 import { FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
 import { openCompare, useEvolution } from '../data/store.ts';
-import { useComparison } from '../data/useQuery.ts';
+import { useComparison } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { formatScore } from '../vocabulary/format.ts';
 import { lineageIds, standingOf } from '../vocabulary/versions.ts';

@@ -6,7 +6,7 @@ import { Badge, FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { textOr } from '../../texts.ts';
 import { runAction } from '../data/actions.ts';
-import { useAgentQuery } from '../data/useQuery.ts';
+import { useAgentQuery } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { useDates } from '../vocabulary/dates.ts';
 import { References } from '../widgets/Messages.tsx';

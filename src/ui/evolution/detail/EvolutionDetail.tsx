@@ -5,7 +5,7 @@ import { type ReactNode, useState } from 'react';
 import { Badge, Skeleton } from '../../kit/index.ts';
 import { BeforeAfter } from '../compare/BeforeAfter.tsx';
 import { DiffBlock } from '../compare/Diff.tsx';
-import { useAgentQuery } from '../data/useQuery.ts';
+import { useAgentQuery } from '../data/agentQueries.ts';
 import { REASON_MAX } from '../dialogs/ReasonDialogs.tsx';
 import { useText } from '../texts.ts';
 import { CandidateActions } from '../version/CandidateActions.tsx';

@@ -5,9 +5,8 @@ import {
   type EvolutionSettingsPatch,
 } from '@halvek/shared/domain/evolution/settings';
 import { useState } from 'react';
-import { Button, Dialog, parseBrowserError, Switch } from '../../kit/index.ts';
+import { Button, Dialog, Switch, useAction, useQuery } from '../../kit/index.ts';
 import { bump, closeDialog } from '../data/store.ts';
-import { useQuery } from '../data/useQuery.ts';
 import { useText } from '../texts.ts';
 import { formatScore, NONE, SUB_SCORES } from '../vocabulary/format.ts';
 import { MODE_ICON } from '../vocabulary/styles.ts';
@@ -26,24 +25,16 @@ export function AutonomyDialog() {
   const t = useText();
   const { data: loaded, error: loadError } = useQuery('settings', () => evu.evolution.settingsGet());
   const [edited, setEdited] = useState<EvolutionSettings | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const settings = edited ?? loaded;
   const goesAutonomous = settings?.autonomy === 'autonomous' && loaded?.autonomy !== 'autonomous';
 
   const save = async () => {
     const patch = loaded && edited ? settingsPatch(loaded, edited) : {};
     if (Object.keys(patch).length === 0) return closeDialog();
-    setBusy(true);
-    setError(null);
-    try {
-      await evu.evolution.settingsSet(patch);
-      bump(null);
-      closeDialog();
-    } catch (failure) {
-      setError(parseBrowserError(failure).message);
-      setBusy(false);
-    }
+    if (!(await run(() => evu.evolution.settingsSet(patch)))) return;
+    bump(null);
+    closeDialog();
   };
 
   const body = () => {

@@ -5,7 +5,7 @@ import { Button, describedBy, Dialog, Field } from '../../kit/index.ts';
 import { DiffSummary } from '../compare/Diff.tsx';
 import { useDecision } from '../data/actions.ts';
 import { closeDialog, selectVersion } from '../data/store.ts';
-import { useAgentQuery, useComparison } from '../data/useQuery.ts';
+import { useAgentQuery, useComparison } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { formatScore } from '../vocabulary/format.ts';
 import { labelOf, totalOf } from '../vocabulary/versions.ts';

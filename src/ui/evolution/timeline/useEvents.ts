@@ -1,7 +1,7 @@
 import type { EvolutionEvent } from '@halvek/shared/domain/evolution/candidate';
 import { useEffect, useState } from 'react';
 import { announce } from '../data/store.ts';
-import { useAgentQuery } from '../data/useQuery.ts';
+import { useAgentQuery } from '../data/agentQueries.ts';
 import { beyond, mergeNewest, mergeOlder, type Page } from './events.ts';
 
 const PAGE = 50;

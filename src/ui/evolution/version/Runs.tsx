@@ -2,7 +2,7 @@ import type { AgentExecution } from '@halvek/shared/domain/evolution/execution';
 import type { EvolutionVersionView } from '@halvek/shared/domain/evolution/views';
 import { Check, Minus, X } from 'lucide-react';
 import { useState } from 'react';
-import { useAgentQuery } from '../data/useQuery.ts';
+import { useAgentQuery } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { useDates } from '../vocabulary/dates.ts';
 import { NONE } from '../vocabulary/format.ts';

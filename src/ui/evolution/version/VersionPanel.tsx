@@ -4,7 +4,7 @@ import { ArrowRight, X } from 'lucide-react';
 import { Button, IconButton, Skeleton } from '../../kit/index.ts';
 import { DiffSummary } from '../compare/Diff.tsx';
 import { openDetail } from '../data/store.ts';
-import { useAgentQuery, useComparison } from '../data/useQuery.ts';
+import { useAgentQuery, useComparison } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { useDates } from '../vocabulary/dates.ts';
 import { formatScore } from '../vocabulary/format.ts';

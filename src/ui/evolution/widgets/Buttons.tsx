@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { Button } from '../../kit/index.ts';
 import { runAction, useBlockedReason } from '../data/actions.ts';
 import { announce, openCompare, openDialog, useEvolution } from '../data/store.ts';
-import { useAgentQuery } from '../data/useQuery.ts';
+import { useAgentQuery } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { ButtonIcon } from './Messages.tsx';
 

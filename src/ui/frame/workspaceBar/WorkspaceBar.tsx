@@ -57,9 +57,11 @@ export function WorkspaceBar({ onNewPane }: { onNewPane: OpenPane }) {
     <nav className="workspacebar" data-tour="workspace-bar">
       <ScreenAction screen="home" icon={House} label={t('workspacebar.home')} />
       <WorkspaceTabs />
-      <RequestButton label={t('workspace.open')} request={pickAndOpenWorkspace}>
-        <FolderPlus className="icon" />
-      </RequestButton>
+      <RequestButton
+        label={t('workspace.open')}
+        icon={<FolderPlus className="icon" />}
+        request={pickAndOpenWorkspace}
+      />
       <span ref={spacer} className="grow" />
       <Starters onNewPane={onNewPane} />
       <Screens />

@@ -1,7 +1,7 @@
 import { type Mission, raiseMissionBudget } from '@halvek/shared/domain/mission';
 import { formatUsd } from '@halvek/shared/domain/pricing';
+import { RequestButton } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { ActionButton } from './ActionButton.tsx';
 
 const NEAR_LIMIT = 85; // percent
 
@@ -37,18 +37,18 @@ export function BudgetControl({ mission }: { mission: Mission }) {
       </span>
       <span className="row gap-1.5">
         {[5, 10].map((step) => (
-          <ActionButton
+          <RequestButton
             key={step}
             {...button}
             className="num"
-            act={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
+            request={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
           >
             +${step}
-          </ActionButton>
+          </RequestButton>
         ))}
-        <ActionButton {...button} title={t('missions.noCap')} act={() => evu.mission.setBudget(id, null)}>
+        <RequestButton {...button} title={t('missions.noCap')} request={() => evu.mission.setBudget(id, null)}>
           ∞
-        </ActionButton>
+        </RequestButton>
       </span>
     </div>
   );

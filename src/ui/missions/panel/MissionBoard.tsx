@@ -2,13 +2,12 @@ import { formatTokens } from '@halvek/shared/domain/economy';
 import { type Mission, shownSummary } from '@halvek/shared/domain/mission';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { Badge, IconButton, useReturnFocus } from '../../kit/index.ts';
+import { Badge, IconButton, RequestButton, useReturnFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useActiveMission } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
-import { ActionButton } from './ActionButton.tsx';
 import { BudgetBar, BudgetControl } from './Budget.tsx';
 import { DeleteButton } from './DeleteButton.tsx';
 import { type MissionFlags, missionFlags } from './missionFlags.ts';
@@ -87,9 +86,9 @@ function CloseQuestion({ missionId }: { missionId: string }) {
     <div className="close-question" role="status">
       <b>{t('missions.closeAsked')}</b>
       <p className="muted">{t('missions.closeKeepOpen')}</p>
-      <ActionButton variant="primary" act={() => evu.mission.close(missionId)}>
+      <RequestButton variant="primary" request={() => evu.mission.close(missionId)}>
         {t('missions.closeMission')}
-      </ActionButton>
+      </RequestButton>
     </div>
   );
 }
@@ -99,32 +98,32 @@ function Actions({ mission, flags }: { mission: Mission; flags: MissionFlags }) 
   const { id, status } = mission;
   const { running, resumable, openCards } = flags;
   const resume = status === 'done' ? t('missions.reopen', { count: openCards }) : t('missions.resume');
+  const pauseOrResume = ({ detail: clicks }: MouseEvent) => {
+    if (clicks > 1) return undefined; // the second of a double click would undo the first
+    return running ? evu.mission.pause(id) : evu.mission.resume(id);
+  };
   return (
     <footer className="panel-foot row wrap">
       {flags.closable && !flags.closeAsked && (
-        <ActionButton variant="outline" act={() => evu.mission.close(id)}>
+        <RequestButton variant="outline" request={() => evu.mission.close(id)}>
           {t('missions.closeMission')}
-        </ActionButton>
+        </RequestButton>
       )}
       {/* One button with two faces: the keyboard's focus stays on it when it changes. */}
       {(running || resumable) && (
-        <ActionButton
-          variant={running ? 'outline' : 'primary'}
-          ignoreDoubleClick
-          act={() => (running ? evu.mission.pause(id) : evu.mission.resume(id))}
-        >
+        <RequestButton variant={running ? 'outline' : 'primary'} request={pauseOrResume}>
           {running ? t('missions.pause') : resume}
-        </ActionButton>
+        </RequestButton>
       )}
       {running && (
-        <ActionButton variant="danger" act={() => evu.mission.abort(id)}>
+        <RequestButton variant="danger" request={() => evu.mission.abort(id)}>
           {t('missions.abort')}
-        </ActionButton>
+        </RequestButton>
       )}
       {flags.archivable && (
-        <ActionButton variant="outline" act={() => evu.mission.archive(id)}>
+        <RequestButton variant="outline" request={() => evu.mission.archive(id)}>
           {t('missions.archive')}
-        </ActionButton>
+        </RequestButton>
       )}
       <DeleteButton missionId={id} />
       <span className="dim ml-auto">{t(`missions.status.${status}`)}</span>

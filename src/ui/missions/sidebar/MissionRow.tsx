@@ -1,7 +1,7 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import { MessageCircleQuestionMark, Trash2 } from 'lucide-react';
 import { memo, useRef } from 'react';
-import { IconButton, StatusDot, useHandOnFocus, useTwoClicks } from '../../kit/index.ts';
+import { RequestButton, StatusDot, useHandOnFocus, useTwoClicks } from '../../kit/index.ts';
 import { deleteMission } from '../../store/missions.ts';
 import { useText } from '../../texts.ts';
 
@@ -18,9 +18,7 @@ export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting
   const t = useText();
   const row = useRef<HTMLLIElement>(null);
   useHandOnFocus(row);
-  const { armed, press, disarm } = useTwoClicks(() => {
-    deleteMission(mission.id).catch(() => {}); // refused, it stays in the list
-  });
+  const { armed, press, disarm } = useTwoClicks(() => deleteMission(mission.id));
   return (
     <li ref={row} className={`mission ${active ? 'is-active' : ''}`} onPointerLeave={disarm}>
       <button type="button" aria-current={active || undefined} onClick={() => onClick(mission.id)}>
@@ -40,17 +38,16 @@ export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting
         )}
         <span className="count">{paneCount > 0 && paneCount}</span>
       </button>
-      <IconButton
+      <RequestButton
         small
         danger
         className={`mission-bin ${armed ? 'is-armed' : ''}`}
         label={armed ? t('missions.deleteConfirm') : t('missions.delete')}
         title={armed ? t('missions.deleteConfirm') : t('missions.deleteHint')}
-        onClick={press}
+        icon={<Trash2 className="icon icon-12" />}
+        request={press}
         onBlur={disarm}
-      >
-        <Trash2 className="icon icon-12" />
-      </IconButton>
+      />
     </li>
   );
 });

@@ -56,11 +56,9 @@ function Rail({ workspaceId, missions, archivedCount }: RailProps) {
         {workspaceId !== null && (
           <RequestButton
             label={t('skillReview.trigger')}
+            icon={<ScanSearch className="icon" />}
             request={() => startSkillReview(workspaceId)}
-            waiting={<i className="spinner" />}
-          >
-            <ScanSearch className="icon" />
-          </RequestButton>
+          />
         )}
         <IconButton label={t('missions.new')} data-tour="new-mission" onClick={() => setScreen('squads')}>
           <Plus className="icon" />
