@@ -1,5 +1,6 @@
 import { openSecrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
+import { shareAgentLogin } from '../cli/evuAgentLogin.ts';
 import { EvuKeychain } from '../cli/evuKeychain.ts';
 import { sweepStaleConfigDirs } from '../cli/homes/privateHome.ts';
 import { turnsEnded } from '../common/inTurn.ts';
@@ -10,13 +11,14 @@ import { stateHandlers } from '../state/handlers.ts';
 import { AppState } from '../state/index.ts';
 import { createSqliteRepository } from '../state/repository/index.ts';
 import { takeAccessKey } from '../state/settings/credentials.ts';
+import { settingsHandlers } from '../state/settings/handlers.ts';
+import { withPageReports } from '../telemetry/pageReports.ts';
 import { createBroadcast } from './broadcast.ts';
 import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
 import { answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
-import { shareAgentLogin } from './wiring/agentLogin.ts';
 import { wireAssistant } from './wiring/assistant.ts';
 import { wireBots } from './wiring/bots.ts';
 import { wireClis } from './wiring/clis.ts';
@@ -36,10 +38,11 @@ import { wireSchedules } from './wiring/schedules.ts';
 import { wirePhone } from './wiring/phone.ts';
 import { wireSkills } from './wiring/skills.ts';
 import { wireTeach } from './wiring/teach.ts';
-import { wireTelemetry, withPageReports } from './wiring/telemetry.ts';
+import { wireTelemetry } from './wiring/telemetry.ts';
 import { wireTools } from './wiring/tools.ts';
 import { wireUpdates } from './wiring/updates.ts';
 import { wireUsage } from './wiring/usage.ts';
+import { wireVoice } from './wiring/voice.ts';
 import { wireWeb } from './wiring/web.ts';
 
 export interface BootOptions {
@@ -178,6 +181,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   stops.desktopControl = desktopControl.stop;
 
+  const voice = wireVoice(state);
+
   const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });
   stops.assistant = assistant.stop;
 
@@ -254,7 +259,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     identity,
     mainWindow,
     env,
-    transcribe: assistant.transcribe,
+    transcribe: voice.transcribe,
   });
   stops.phone = phone.stop;
 
@@ -269,9 +274,9 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   const answer = answerWith({
     ...stateHandlers(state, getWindow),
+    ...settingsHandlers(state, (consent) => void telemetry.apply(consent)),
     ...panes.handlers,
     ...context.handlers,
-    ...telemetry.handlers,
     ...skills.handlers,
     ...plugins.handlers,
     ...integrations.handlers,
@@ -283,6 +288,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...decisions.handlers,
     ...evolution.handlers,
     ...clis.handlers,
+    ...voice.handlers,
     ...assistant.handlers,
     ...usage.handlers,
     ...phone.handlers,
@@ -304,7 +310,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     broadcast,
     listen,
     pushes: panes.pushes,
-    answer: withPageReports(telemetry.gate, answer),
+    answer: withPageReports(telemetry, answer),
     afterWindow,
   };
 };

@@ -1,4 +1,4 @@
-/** Answers for what the state itself holds: workspaces, panes, missions, the board, settings. */
+/** Answers for the records that the state holds. Settings have handlers of their own, as crash reports follow them. */
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
@@ -27,7 +27,6 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'app:snapshot': () => state.get() as Result<'app:snapshot'>,
     'app:catalog': () => squads.catalog(),
     'app:cliLogin': (input) => openCliLogin(panes, input),
-    'settings:get': () => state.getSettings(),
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
     'workspace:open': ({ path }) => workspaces.openWorkspace(path),

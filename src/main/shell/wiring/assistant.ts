@@ -1,7 +1,7 @@
-import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
+import type { HalvekInterpretInput } from '@halvek/shared/ipc/halvek';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
-import type { Window } from '../../../runtime/window.ts';
 import { CommandExchange } from '../../assistant/agent/commands.ts';
+import { assistantHandlers } from '../../assistant/handlers.ts';
 import { lazy } from '../../common/lazy.ts';
 import type { McpBridge } from '../../mcp/bridge.ts';
 import type { HalvekPaneService } from '../../panes/echo.ts';
@@ -17,15 +17,11 @@ interface AssistantOptions {
   mainWindow: MainWindow;
 }
 
-const DONE = { ok: true } as const;
-
-/** Dictation, narration and the assistant. Each service comes with its first request; the state ends the two that run. */
+/** Each service of the assistant comes with its first request; the state ends the two that run. */
 export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: AssistantOptions) => {
   const getSettings = () => state.getSettings();
-  const credentials = () => serviceCredentialsOf(state);
   const commands = new CommandExchange(broadcast);
 
-  const voice = lazy(async () => new (await import('../../voice/service.ts')).VoiceService(getSettings, credentials));
   const agent = lazy(async () => {
     const { HalvekAgentService } = await import('../../assistant/agent/service.ts');
     return new HalvekAgentService(state, { panes, broadcast, bridge: bridge() });
@@ -49,36 +45,13 @@ export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: A
     return service;
   });
 
-  const handlers = {
-    'voice:status': () => ({ hasBackend: credentials() !== null }),
-    'voice:transcribe': async ({ data, mimeType, purpose }) => (await voice()).transcribe(data, mimeType, purpose),
-    'voice:synthesize': async ({ text }) => (await voice()).synthesize(text),
-    'halvek:interpret': async (input) =>
-      (await import('../../assistant/interpret/service.ts')).interpret(input, getSettings(), credentials()),
-    'halvek:ask': async (question) => (await agent()).ask(question),
-    'halvek:commandResult': (result) => {
-      commands.commandResult(result);
-      return DONE;
-    },
-    'halvek:agentStop': async () => {
-      (await agent.ifAsked())?.stop();
-      return DONE;
-    },
-    'halvek:realtimeStart': async (input) => (await live()).start(input),
-    'halvek:realtimeAudio': ({ data }) => {
-      live.ifMade()?.audio(data);
-      return DONE;
-    },
-    'halvek:realtimeStop': async () => {
-      (await live.ifAsked())?.stop();
-      return DONE;
-    },
-  } satisfies Handlers<Extract<ChannelName, `${'voice' | 'halvek'}:${string}`>, Window>;
-
+  const interpret = async (input: HalvekInterpretInput) => {
+    const service = await import('../../assistant/interpret/service.ts');
+    return service.interpret(input, getSettings(), serviceCredentialsOf(state));
+  };
   return {
-    handlers,
+    handlers: assistantHandlers({ interpret, agent, live, commands }),
     commands,
-    transcribe: async (data: string, mimeType: string) => (await voice()).transcribe(data, mimeType),
     stop: () => commands.shutdown(),
   };
 };

@@ -1,12 +1,11 @@
 import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import type { EvuGatewayCredentials } from '../../cli/evuGateway.ts';
-import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
-import type { Identity } from '../identity.ts';
+import type { EvuGatewayCredentials } from './evuGateway.ts';
+import { writeSecretFileAtomic } from './secretFile.ts';
 
 interface AgentLoginOptions {
-  identity: Pick<Identity, 'packaged' | 'resources' | 'userData'>;
+  identity: { packaged: boolean; resources: string; userData: string };
   keychain: { get(): Promise<string | null>; set(agentKey: string): Promise<void> };
   /** The configured one; empty when there is none. */
   accessKey: string;

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { shareAgentLogin } from './agentLogin.ts';
+import { shareAgentLogin } from './evuAgentLogin.ts';
 
 const setUp = (env: NodeJS.ProcessEnv = {}) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-'));

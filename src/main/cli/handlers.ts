@@ -1,0 +1,31 @@
+import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
+import type { Window } from '../../runtime/window.ts';
+import { detectClis } from './detect.ts';
+import type { DependencyInstaller } from './install.ts';
+import type { ServiceKeys } from './logins.ts';
+
+interface CliServices {
+  installer: DependencyInstaller;
+  serviceKeys: () => ServiceKeys;
+  onDetected: (clis: CliInfo[]) => void;
+  getWindow: () => Window | null;
+}
+
+export const cliHandlers = ({
+  installer,
+  serviceKeys,
+  onDetected,
+  getWindow,
+}: CliServices): Handlers<'app:detectClis' | ChannelsOf<'setup'>> => ({
+  'app:detectClis': async () => {
+    const clis = await detectClis(serviceKeys());
+    onDetected(clis);
+    return clis;
+  },
+  'setup:detectDependencies': () => installer.detect(serviceKeys()),
+  'setup:installDependencies': async ({ ids }) => ({
+    // Only the window shows it: no other listener hears of the progress.
+    results: await installer.installMany(ids, (progress) => getWindow()?.push('setup:progress', progress)),
+  }),
+});
