@@ -20,7 +20,7 @@ import { CalleeTasks } from './turns/tasks.ts';
 import { type TurnResult, Turns } from './turns/turns.ts';
 
 export interface BotServiceOptions {
-  state: AppState;
+  state: Pick<AppState, 'bots' | 'ovix' | 'web'>;
   runtime: BotRuntimePort;
   files: ImageStore;
   seams: BotSeams;

@@ -39,7 +39,7 @@ interface Call extends Pick<BotService, 'router' | 'peerImages'> {
 }
 
 /** `service` is null until the first message, and no bot has a turn before that. */
-export const botTools = (state: AppState, service: () => BotService | null): ToolDefinition[] => {
+export const botTools = (state: Pick<AppState, 'bots' | 'web'>, service: () => BotService | null): ToolDefinition[] => {
   const botTool = <Input extends z.ZodType>({
     run,
     ...definition

@@ -6,7 +6,7 @@ import { badRequest, type BridgeRoute, clampQuery, readJsonBody, requireRecord, 
 import { sanitizeSnapshot } from './sanitize.ts';
 
 interface CoreOptions {
-  state: AppState;
+  state: Pick<AppState, 'get' | 'missions' | 'panes'>;
   version: string;
   events: EventStream;
   audit: AuditTrail;

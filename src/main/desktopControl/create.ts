@@ -11,7 +11,7 @@ import { detectSession } from './drivers/linux/session.ts';
 import { DesktopControlService } from './service.ts';
 
 export interface DesktopControlOptions {
-  state: AppState;
+  state: Pick<AppState, 'bots' | 'getSettings' | 'ovix'>;
   liveTurn: FindLiveTurn;
   getWindow: () => Window | null;
   broadcast: Broadcast;

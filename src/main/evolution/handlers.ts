@@ -5,7 +5,10 @@ import type { EvolutionService } from './load.ts';
 type Names = Extract<ChannelName, `evolution:${string}`>;
 
 /** Whoever comes this way is the user. */
-export const evolutionHandlers = (service: () => Promise<EvolutionService>, state: AppState) =>
+export const evolutionHandlers = (
+  service: () => Promise<EvolutionService>,
+  state: Pick<AppState, 'getSettings' | 'settings'>,
+) =>
   ({
     'evolution:overview': async () => (await service()).overview(),
     'evolution:agent': async ({ agentId }) => (await service()).agent(agentId),

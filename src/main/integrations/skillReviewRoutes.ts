@@ -24,7 +24,10 @@ export interface Skills {
 }
 
 /** A companion starts a skill review, reads it, and installs what it recommends. */
-export const skillReviewRoutes = (state: AppState, { store, installer }: Skills): BridgeRoute => {
+export const skillReviewRoutes = (
+  state: Pick<AppState, 'get' | 'missions' | 'skillReview'>,
+  { store, installer }: Skills,
+): BridgeRoute => {
   const reviewOf = (missionId: string): SkillReview => {
     const { skillReview } = requireRecord('Mission', state.get().missions, missionId);
     if (!skillReview) throw notFound(`Mission "${missionId}" is not a skill review.`);

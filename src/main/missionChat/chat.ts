@@ -7,6 +7,8 @@ import { SaasBridgeError } from '../common/saasBridgeError.ts';
 import type { AppState } from '../state/index.ts';
 import { missionLine, taskLine } from './chatTexts.ts';
 
+type State = Pick<AppState, 'get' | 'missions'>;
+
 /** One line of a mission's conversation, as the phone and the web show it. */
 export interface MissionChatMessage {
   id: string;
@@ -33,7 +35,7 @@ export interface ChatOptions {
 
 /** Tells each mission as a conversation, from what the app announces and what the maestro says. Kept in memory only. */
 export class MissionChatService {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #options: ChatOptions;
   readonly #rings = new Map<string, MissionChatMessage[]>();
   readonly #knownTasks = new Set<string>();
@@ -42,7 +44,7 @@ export class MissionChatService {
   readonly #statuses = new Map<string, MissionStatus>();
   readonly #listeners = new Set<(message: MissionChatMessage) => void>();
 
-  constructor(state: AppState, options: ChatOptions = {}) {
+  constructor(state: State, options: ChatOptions = {}) {
     this.#state = state;
     this.#options = options;
   }

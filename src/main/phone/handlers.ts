@@ -6,7 +6,7 @@ import type { RemoteLinkService } from './link.ts';
 import { RemoteError } from './remoteError.ts';
 
 interface PhoneOptions {
-  state: AppState;
+  state: Pick<AppState, 'broadcast' | 'getSettings' | 'saveNow' | 'settings'>;
   getWindow: () => Window | null;
   /** Wakes the link. Fails while its vault cannot be read. */
   link: () => Promise<RemoteLinkService>;

@@ -3,6 +3,7 @@ import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { RemoteDevice, RemoteLastEvent, RemotePairingView, RemoteStatus } from '@halvek/shared/ipc/remote';
 import { cutText } from '@halvek/shared/values';
 import type { Secrets } from '../../runtime/secrets.ts';
+import type { AppState } from '../state/index.ts';
 import { RelayConnection } from './connection.ts';
 import { Devices } from './devices.ts';
 import { Pairings } from './pairing.ts';
@@ -16,6 +17,7 @@ import type { RemoteServerFrame } from './wire/frames.ts';
 import { REMOTE_LIMITS } from './wire/limits.ts';
 
 export interface LinkOptions extends PhoneServices, Pick<RelayOptions, 'baseUrl' | 'packaged'> {
+  state: PhoneServices['state'] & Pick<AppState, 'broadcast' | 'notify' | 'serviceCredentials'>;
   vaultFile: string;
   /** null: the keyring is not available this time. */
   secrets: Pick<Secrets, 'seal' | 'open'> | null;

@@ -13,7 +13,7 @@ import { PluginStore } from './store.ts';
 import { PluginViewService } from './views/service.ts';
 
 export interface PluginsOptions {
-  state: AppState;
+  state: Pick<AppState, 'attachPluginIntegrations' | 'attachPluginViews' | 'board' | 'pluginHost' | 'workspaces'>;
   identity: { userData: string; version: string; locale: string };
   broadcast: Broadcast;
   getWindow: () => Window | null;

@@ -18,6 +18,8 @@ import type { TeachRecorder, TeachRecorderWindow } from './recorder/window.ts';
 import { teachText } from './text.ts';
 import { say } from './texts.ts';
 
+type State = Pick<AppState, 'bots' | 'web'>;
+
 const KEEP_FINISHED = 5;
 
 export interface RecordingsOptions {
@@ -40,11 +42,11 @@ const isLive = ({ rec }: RecordingEntry) => rec.status === 'recording' || rec.st
 
 /** One recording at a time, and the last few drafts that wait for their review. None outlives the app. */
 export class Recordings {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #options: RecordingsOptions;
   readonly #entries = new Map<string, RecordingEntry>();
 
-  constructor(state: AppState, options: RecordingsOptions) {
+  constructor(state: State, options: RecordingsOptions) {
     this.#state = state;
     this.#options = options;
   }

@@ -17,7 +17,10 @@ interface TeachServiceDeps extends RecordingsOptions {
 export type TeachService = ReturnType<typeof createTeachService>;
 
 /** A person shows a task once in one of their web accounts; bots then repeat it with other values. */
-export const createTeachService = (state: AppState, { store, executor, ...options }: TeachServiceDeps) => {
+export const createTeachService = (
+  state: Pick<AppState, 'bots' | 'web'>,
+  { store, executor, ...options }: TeachServiceDeps,
+) => {
   const recordings = new Recordings(state, options);
   const skills = taughtSkills(state, store);
   return {

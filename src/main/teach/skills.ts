@@ -16,7 +16,7 @@ import { invalid, notFound } from './errors.ts';
 import { say } from './texts.ts';
 
 /** The skills that were taught here. A bot may run those that its `tools.skills` lists. */
-export const taughtSkills = (state: AppState, store: SkillStore) => {
+export const taughtSkills = (state: Pick<AppState, 'bots'>, store: SkillStore) => {
   const botsWith = (skillId: string) => state.bots.listBots().filter(({ tools }) => tools.skills.includes(skillId));
   const summaryOf = (id: string, file: TaughtSkillFile) =>
     TaughtSkillSummary.parse({ ...file, id, stepCount: file.steps.length, botIds: botsWith(id).map((bot) => bot.id) });

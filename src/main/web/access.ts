@@ -6,20 +6,22 @@ import { WebSessionError } from '../state/core/errors.ts';
 import type { AppState } from '../state/index.ts';
 import { accountRevoked } from './browser/refusals.ts';
 
+type State = Pick<AppState, 'bots' | 'web'>;
+
 /** A bot in its live turn. */
 export type WebCaller = Pick<BotTurnContext, 'botId' | 'conversationId' | 'runId' | 'delegationId'>;
 export type WebApproval = 'granted' | 'needed' | 'denied';
 
 /** Who may use an account now. Nothing of this is stored. */
 export class WebAccess {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #turns = new Map<string, { runId: string; calls: number }>();
   /** By bot and account: the one run that the person has allowed. */
   readonly #onceGrants = new Map<string, string>();
   readonly #busy = new Set<string>();
   readonly #removed = new Set<string>();
 
-  constructor(state: AppState) {
+  constructor(state: State) {
     this.#state = state;
   }
 

@@ -2,7 +2,11 @@ import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { AppState } from '../state/index.ts';
 import type { WebSessionService } from './service.ts';
 
-export const webHandlers = (state: AppState, web: () => Promise<WebSessionService>, isReady: () => boolean) =>
+export const webHandlers = (
+  state: Pick<AppState, 'web'>,
+  web: () => Promise<WebSessionService>,
+  isReady: () => boolean,
+) =>
   ({
     'web:accounts': () => ({ ...state.web.webAccountsView(), ready: isReady() }),
     'web:accountCreate': async (input) => ({

@@ -17,7 +17,10 @@ export type WebSessionService = ReturnType<typeof createWebSessionService>;
  * The person's accounts at other sites. No credential passes through here: they type it into the site's own form, and
  * what remains is the account's browser profile.
  */
-export const createWebSessionService = (state: AppState, host: WebSessionHost) => {
+export const createWebSessionService = (
+  state: Pick<AppState, 'bots' | 'get' | 'panes' | 'web'>,
+  host: WebSessionHost,
+) => {
   const [browser, access] = [new EmbeddedWebBrowser(state, host), new WebAccess(state)];
   const context = { state, browser, access };
   const accounts = webAccounts(context);

@@ -37,14 +37,18 @@ const halvekUnavailableMessage = (clis: readonly CliInfo[]): string => {
 };
 
 /** Never a model of another CLI. Our own gets its faster one, as somebody waits to hear the reply. */
-export const modelFor = (state: AppState, adapter: AdapterId, backend: MaestroBackend): string | null => {
+export const modelFor = (
+  state: Pick<AppState, 'maestros'>,
+  adapter: AdapterId,
+  backend: MaestroBackend,
+): string | null => {
   if (adapter === 'evu') return EVU_PANE_MODEL;
   const preferred = state.maestros.resolveMaestroModel(backend, null);
   return modelsForAdapter(adapter).some(({ id }) => id === preferred) ? preferred : defaultModelForAdapter(adapter);
 };
 
 /** Looks at all CLIs anew only when the one that should do is not ready. */
-export const chooseCli = async (state: AppState) => {
+export const chooseCli = async (state: Pick<AppState, 'getSettings' | 'maestros' | 'models'>) => {
   const setting = state.getSettings().maestro;
   const maestros = createMaestroRegistry(new ClaudeCodeMaestro());
   const probe = async (backend: MaestroBackend) => {

@@ -36,7 +36,7 @@ const describeMission = (mission: Mission | undefined, project: string, tasks: {
 };
 
 export const mockSession = (
-  state: AppState,
+  state: Pick<AppState, 'get'>,
   { id, name }: { id: string; name: string },
   write: (text: string) => void,
 ): HalvekSession => {

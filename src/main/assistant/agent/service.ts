@@ -18,6 +18,11 @@ import { mockSession } from './mock.ts';
 import { AgentSession, CLIS, HalvekAskError, type HalvekSession, stopped } from './session.ts';
 import { say } from './texts.ts';
 
+type State = Pick<
+  AppState,
+  'attachHalvek' | 'costs' | 'get' | 'getSettings' | 'maestros' | 'models' | 'panes' | 'uiLocale'
+>;
+
 const ASK_TIMEOUT_MS = 120_000;
 const IDLE_TIMEOUT_MS = 15 * 60_000;
 
@@ -36,7 +41,7 @@ interface Conversation {
 }
 
 export class HalvekAgentService {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #deps: HalvekAgentDeps;
   /** Sessions that are still ending. */
   readonly #endings = new Set<Promise<unknown>>();
@@ -44,7 +49,7 @@ export class HalvekAgentService {
   #idleTimer: NodeJS.Timeout | undefined;
   #isShutDown = false;
 
-  constructor(state: AppState, deps: HalvekAgentDeps) {
+  constructor(state: State, deps: HalvekAgentDeps) {
     this.#state = state;
     this.#deps = deps;
     state.attachHalvek(this);

@@ -25,6 +25,8 @@ import {
   sanitizeFactText,
 } from './update.ts';
 
+type State = Pick<AppState, 'botHarnesses' | 'bots'>;
+
 const now = () => new Date().toISOString();
 const invalid = (message: string): never => {
   throw new BotError(BOT_ERROR_CODES.SCHEDULE_INVALID, message);
@@ -33,7 +35,7 @@ const cleanText = (text: string) => sanitizeFactText(text) || invalid(say('noTex
 
 /** The notes of each schedule: every run gets them, and may write back. The person can edit them all. */
 export class HarnessEngine implements TurnHook {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #numbers = new RunNumbers();
   /** By run. */
   readonly #pending = new Map<
@@ -41,7 +43,7 @@ export class HarnessEngine implements TurnHook {
     { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
-  constructor(state: AppState) {
+  constructor(state: State) {
     this.#state = state;
   }
 

@@ -24,7 +24,7 @@ export class JourneyRows {
   readonly stored: BotJourneyRepository;
   readonly #bots: AppState['bots'];
 
-  constructor({ bots, botJourneys }: AppState) {
+  constructor({ bots, botJourneys }: Pick<AppState, 'botJourneys' | 'bots'>) {
     this.#bots = bots;
     this.stored = botJourneys;
   }

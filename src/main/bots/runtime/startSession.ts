@@ -21,7 +21,7 @@ export interface BotSession extends ChosenCli {
 }
 
 interface StarterOptions {
-  state: AppState;
+  state: Pick<AppState, 'bots' | 'models'>;
   toolSurface: BotToolSurface;
   botsServer: (bot: Bot) => LocalMcpServer;
   seams: BotSeams;

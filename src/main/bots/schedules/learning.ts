@@ -6,7 +6,7 @@ import { JourneyRows } from '../journeys/rows.ts';
 import { JourneyTurns } from '../journeys/turns.ts';
 
 /** What schedules keep from run to run: their notes, and their boards. */
-export const createLearning = (state: AppState) => {
+export const createLearning = (state: Pick<AppState, 'botHarnesses' | 'botJourneys' | 'bots'>) => {
   const harness = new HarnessEngine(state);
   const rows = new JourneyRows(state);
   const turns = new JourneyTurns(state.bots, rows);

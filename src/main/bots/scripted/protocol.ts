@@ -14,7 +14,7 @@ import { type Captured, refusedCode, resolveWebArgs } from './placeholders.ts';
 import type { Step } from './script.ts';
 
 export interface ScriptWiring {
-  state: AppState;
+  state: Pick<AppState, 'bots'>;
   bridge: () => Pick<McpBridge, 'tool'>;
   seams: BotSeams;
   router: () => BotRouter;

@@ -25,7 +25,7 @@ export interface BotRun extends BotActiveRun {
 }
 
 interface RunsOptions {
-  state: AppState;
+  state: Pick<AppState, 'bots' | 'ovix'>;
   turns: Turns;
   router: BotRouter;
   files: ImageStore;

@@ -18,7 +18,7 @@ const MAESTRO_LABELS: Record<MaestroBackend, string> = {
 export const workspaceView = ({ id, name, path }: Readonly<Workspace>) => ({ id, name, path });
 
 /** All that a mission request can choose from. */
-export const studioCatalog = async (state: AppState) => {
+export const studioCatalog = async (state: Pick<AppState, 'get' | 'models' | 'squads'>) => {
   const clis = (await state.models.clisFresh(true).catch(() => null)) ?? [];
   const { squads, agents } = state.squads.catalog();
   const agentView = (agentId: string) =>

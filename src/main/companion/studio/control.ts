@@ -14,7 +14,7 @@ const ALLOWED_FROM: Record<ControlAction, readonly MissionStatus[]> = {
 
 /** One rule for the web companion and the phone. */
 export const applyControl = async (
-  state: AppState,
+  state: Pick<AppState, 'missions' | 'uiLocale'>,
   { id, status }: Readonly<Mission>,
   action: ControlAction,
 ): Promise<Mission> => {

@@ -8,7 +8,11 @@ import { badRequest, notFound, requireRecord } from '../http.ts';
 import type { MissionBody } from './bodies.ts';
 
 /** The state would quietly leave out a wrong choice; a program that sends one is to hear of it. */
-const validateMissionModels = (state: AppState, { modelPool, agentModels }: MissionBody, squad: Squad | null) => {
+const validateMissionModels = (
+  state: Pick<AppState, 'squads'>,
+  { modelPool, agentModels }: MissionBody,
+  squad: Squad | null,
+) => {
   const unknown = [...new Set([...modelPool, ...Object.values(agentModels)])].filter((id) => !isModelOption(id));
   if (unknown.length > 0) {
     throw badRequest(`Unknown model id(s): ${unknown.join(', ')}. See "models" in GET /api/catalog.`);
@@ -31,7 +35,7 @@ const validateMissionModels = (state: AppState, { modelPool, agentModels }: Miss
 
 /** Creates the mission only when all that it names exists. One that then fails to start stays, as in the window. */
 export const startRequestedMission = async (
-  state: AppState,
+  state: Pick<AppState, 'get' | 'missions' | 'squads'>,
   uploads: MissionAttachmentRegistry,
   body: MissionBody,
 ): Promise<Mission> => {

@@ -23,7 +23,10 @@ import { startRequestedMission } from './missionRequest.ts';
 const MAX_ATTACHMENT_BODY_BYTES = MAX_ATTACHMENT_BASE64_LENGTH + 4096;
 
 /** What a companion or a plug-in does: open a project, start a mission, talk to its maestro and steer it. */
-export const studioRoutes = (state: AppState, chat: MissionChatService): BridgeRoute => {
+export const studioRoutes = (
+  state: Pick<AppState, 'attachments' | 'get' | 'missions' | 'models' | 'panes' | 'squads' | 'uiLocale' | 'workspaces'>,
+  chat: MissionChatService,
+): BridgeRoute => {
   const uploads = new MissionAttachmentRegistry((...file) => state.attachments.saveData(...file));
 
   return routeTable({

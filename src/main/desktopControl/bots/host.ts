@@ -16,7 +16,7 @@ type Action = Extract<BotEvent, { type: 'desktop.activity' }>['action'];
 type Refusal = ReturnType<typeof fail<string>>;
 
 export interface BotDesktopHost {
-  state: AppState;
+  state: Pick<AppState, 'bots' | 'getSettings' | 'ovix'>;
   service: DesktopControlService;
   hud: DesktopControlHud;
   liveTurn: FindLiveTurn;
@@ -37,7 +37,7 @@ const FOCUS_LOST = fail(
 
 const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
 
-const isOn = (state: AppState) => state.getSettings().botsDesktopControl;
+const isOn = (state: Pick<AppState, 'getSettings'>) => state.getSettings().botsDesktopControl;
 
 /** A driver's message may quote a window's title. */
 const failed = <Fields>(result: DesktopResult<Fields>) => {

@@ -15,6 +15,8 @@ import { say } from '../texts.ts';
 import { buildImportPrompt, FIGMA_SKILL_ID } from './prompt.ts';
 import { requireSource, workspaceFor } from './sources.ts';
 
+type State = Pick<AppState, 'board' | 'get' | 'missions' | 'notify' | 'panes' | 'workspaces'>;
+
 const EVIDENCE_DIR = '.evu/evidence';
 const EXECUTOR_AGENT_ID = 'pilot';
 const IN_PROGRESS_RE = /desenvolv|andamento|execu|progress|doing|wip/i;
@@ -55,17 +57,17 @@ const endBy = (event: PaneEvent, { destinationPath }: FigmaImportRecord): End | 
 
 /** Has an executor of a mission build a Figma frame, and follows it to the end. */
 export class FigmaImportService {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #file: string;
   readonly #records: Map<string, FigmaImportRecord>;
 
-  static async open(state: AppState, file: string): Promise<FigmaImportService> {
+  static async open(state: State, file: string): Promise<FigmaImportService> {
     const text = await inTurn(file, () => readFile(file, 'utf8')).catch(() => '');
     const records = listOf(parseObject(text)).filter(({ importId }) => typeof importId === 'string');
     return new FigmaImportService(state, file, records as unknown as FigmaImportRecord[]);
   }
 
-  private constructor(state: AppState, file: string, records: FigmaImportRecord[]) {
+  private constructor(state: State, file: string, records: FigmaImportRecord[]) {
     this.#state = state;
     this.#file = file;
     this.#records = new Map(records.map((record) => [record.importId, record]));

@@ -28,7 +28,11 @@ const Import = z.object({
 });
 
 /** A companion keeps the design sources of a workspace, and starts and follows imports. */
-export const figmaRoutes = (state: AppState, oauth: OAuthTokenStore, imports: FigmaImportService): BridgeRoute => {
+export const figmaRoutes = (
+  state: Pick<AppState, 'get' | 'workspaces'>,
+  oauth: OAuthTokenStore,
+  imports: FigmaImportService,
+): BridgeRoute => {
   const workspaceOf = (query: URLSearchParams) => workspaceFor(state, query.get('missionId'));
   return routeTable({
     'GET /api/integrations/figma': ({ query }) => ({ sources: workspaceOf(query).figmaSources.map(sourceDto) }),

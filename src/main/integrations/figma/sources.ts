@@ -7,6 +7,8 @@ import { requireRecord } from '../../companion/http.ts';
 import type { AppState } from '../../state/index.ts';
 import type { OAuthTokenStore } from '../oauth/tokenStore.ts';
 
+type State = Pick<AppState, 'get' | 'workspaces'>;
+
 const DEFAULT_LABELS = { token: 'Figma (token)', desktop: 'Figma Desktop', remote: 'Figma Remote' };
 
 export interface SourceInput {
@@ -38,7 +40,7 @@ export const requireSource = ({ figmaSources }: Workspace, id: string, where = '
 };
 
 /** That of the mission, else the active one. */
-export const workspaceFor = (state: AppState, missionId?: string | null): Workspace => {
+export const workspaceFor = (state: State, missionId?: string | null): Workspace => {
   const { missions, activeWorkspaceId } = state.get();
   const id = missionId ? requireRecord('Mission', missions, missionId).workspaceId : activeWorkspaceId;
   const workspace = id && state.workspaces.findWorkspace(id);
@@ -46,7 +48,7 @@ export const workspaceFor = (state: AppState, missionId?: string | null): Worksp
   return workspace;
 };
 
-export const saveSource = async (state: AppState, oauth: OAuthTokenStore, workspace: Workspace, input: SourceInput) => {
+export const saveSource = async (state: State, oauth: OAuthTokenStore, workspace: Workspace, input: SourceInput) => {
   const previous = input.id ? requireSource(workspace, input.id, '') : undefined;
   const source: FigmaSource = {
     id: randomUUID(),
@@ -64,7 +66,7 @@ export const saveSource = async (state: AppState, oauth: OAuthTokenStore, worksp
   return source;
 };
 
-export const deleteSource = (state: AppState, oauth: OAuthTokenStore, workspace: Workspace, id: string) => {
+export const deleteSource = (state: State, oauth: OAuthTokenStore, workspace: Workspace, id: string) => {
   const source = requireSource(workspace, id, '');
   state.workspaces.setWorkspaceFigmaSources(
     workspace.id,

@@ -26,7 +26,10 @@ export const isProgressColumnTitle = (title: string): boolean => {
 };
 
 /** An executor's own cards; of a maestro's, the one in progress that was touched last. */
-export const autoEvidenceTargets = (state: AppState, { missionId, paneId }: Caller): Readonly<BoardCard>[] => {
+export const autoEvidenceTargets = (
+  state: Pick<AppState, 'board' | 'get' | 'panes'>,
+  { missionId, paneId }: Caller,
+): Readonly<BoardCard>[] => {
   const { boardCards, boardColumns } = state.get();
   if (paneId !== null) {
     const owner = missionId ?? state.panes.findPane(paneId)?.missionId ?? null;
@@ -46,7 +49,7 @@ export const autoEvidenceTargets = (state: AppState, { missionId, paneId }: Call
 
 /** Gives back the ids of the cards that have got the file. It never fails: the screenshot itself has succeeded. */
 export const attachAutoEvidence = async (
-  state: AppState,
+  state: Pick<AppState, 'board' | 'get' | 'panes'>,
   caller: Caller,
   tool: string,
   path: string,

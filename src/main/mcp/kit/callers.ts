@@ -8,7 +8,7 @@ import type { AppState } from '../../state/index.ts';
 import type { ToolCallContext } from '../tool.ts';
 import { ToolRefusal } from './refusal.ts';
 
-export const callerGuards = (state: AppState) => {
+export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' | 'squads' | 'workspaces'>) => {
   const missionOf = (ctx: ToolCallContext): Mission | undefined => state.missions.findMission(ctx.missionId);
 
   const missionSquadFor = (ctx: ToolCallContext): { mission: Mission | null; squad: Squad | null } => {

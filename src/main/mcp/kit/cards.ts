@@ -8,7 +8,7 @@ import type { callerGuards } from './callers.ts';
 import { ToolRefusal } from './refusal.ts';
 
 export const cardGuards = (
-  state: AppState,
+  state: Pick<AppState, 'board' | 'get' | 'inbox' | 'panes'>,
   { guardMission }: Pick<ReturnType<typeof callerGuards>, 'guardMission'>,
 ) => {
   const requireCard = (cardId: string): BoardCard => {

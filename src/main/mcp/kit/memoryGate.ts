@@ -7,7 +7,7 @@ import type { MemoryGovernor, ToolServices } from './services.ts';
 type MemorySnapshot = Awaited<ReturnType<MemoryGovernor['snapshot']>>;
 
 /** Keeps new panes from taking the memory that the running ones need. What fails here lets the pane open. */
-export const memoryGates = (state: AppState, { memoryGovernor, decisionLog }: ToolServices) => ({
+export const memoryGates = (state: Pick<AppState, 'getSettings'>, { memoryGovernor, decisionLog }: ToolServices) => ({
   /** Refuses a pane for which there is no room. `decision` may hold back one that would fit. */
   memoryGate: async (
     request: AdmissionRequest,

@@ -14,7 +14,7 @@ import { ToolRefusal } from './refusal.ts';
 export const PROJECT_BLOCK_LABELS = ContextBlockLabel.options.filter((label) => label.startsWith('project:'));
 export const MISSION_BLOCK_LABELS = ContextBlockLabel.options.filter((label) => label.startsWith('mission:'));
 
-export const contextGuards = (state: AppState, engine: ContextEngineForTools | null) => {
+export const contextGuards = (state: Pick<AppState, 'contextFeed'>, engine: ContextEngineForTools | null) => {
   /** The engine, when it works. */
   const contextGuard = (): ContextEngineForTools => {
     if (!engine) {

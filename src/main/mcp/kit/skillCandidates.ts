@@ -18,7 +18,10 @@ const linkOf = (origin: string | null): string | undefined =>
   origin === null || origin === 'builtin' || origin === 'upload' ? undefined : origin.toLowerCase();
 
 /** The installed skills, then what skill reviews recommended, then the names of the catalogue; each once. */
-export const knownSkillCandidates = async (state: AppState, { skills }: ToolServices): Promise<SkillCandidate[]> => {
+export const knownSkillCandidates = async (
+  state: Pick<AppState, 'get'>,
+  { skills }: ToolServices,
+): Promise<SkillCandidate[]> => {
   const known: SkillCandidate[] = [];
   const taken = new Set<string>();
   const add = (candidate: SkillCandidate) => {

@@ -7,6 +7,8 @@ import { REMOTE_LIMITS } from '../wire/limits.ts';
 import type { PaneSubscription, RemotePeerSession } from './session.ts';
 import { splitChunks, toRemoteMessage, toRemoteSnapshot } from './views.ts';
 
+type State = Pick<AppState, 'get' | 'getSettings' | 'panes'>;
+
 /** Changes without a pause hold a snapshot back no longer. */
 const SNAPSHOT_MAX_WAIT_MS = 2000;
 /** Of more output within one batch, the phone gets the end. */
@@ -16,13 +18,13 @@ const CHANGES: readonly PushChannel[] = ['state:patch', 'mission:update', 'task:
 
 /** What phones are told unasked. Nothing is built while none of them listens. */
 export class PhonePushes {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #sessions: ReadonlyMap<string, RemotePeerSession>;
   #timer: NodeJS.Timeout | undefined;
   #burstBegan: number | undefined;
   #lastPushed = '';
 
-  constructor(state: AppState, sessions: ReadonlyMap<string, RemotePeerSession>) {
+  constructor(state: State, sessions: ReadonlyMap<string, RemotePeerSession>) {
     this.#state = state;
     this.#sessions = sessions;
   }

@@ -3,10 +3,12 @@ import { relayUrl } from '../../cli/endpoints.ts';
 import { lazy } from '../../common/lazy.ts';
 import { phoneHandlers } from '../../phone/handlers.ts';
 import type { LinkOptions } from '../../phone/link.ts';
+import type { AppState } from '../../state/index.ts';
 import type { Identity } from '../identity.ts';
 import type { MainWindow } from '../mainWindow.ts';
 
-interface PhoneOptions extends Pick<LinkOptions, 'state' | 'chat' | 'secrets' | 'listen' | 'transcribe'> {
+interface PhoneOptions extends Pick<LinkOptions, 'chat' | 'secrets' | 'listen' | 'transcribe'> {
+  state: AppState;
   identity: Pick<Identity, 'userData' | 'packaged' | 'version'>;
   mainWindow: MainWindow;
   env: NodeJS.ProcessEnv;

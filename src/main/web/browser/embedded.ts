@@ -16,6 +16,8 @@ import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { atMost, withTimeout } from './settle.ts';
 import { afterClick, performUpload, type WebUpload } from './upload.ts';
 
+type State = Pick<AppState, 'get' | 'panes' | 'web'>;
+
 /** How long typing gets to stop, so that a second try does not type into the first. */
 const STOP_WAIT_MS = 2000;
 
@@ -37,12 +39,12 @@ interface Place {
  * sees, as a number means something only in the document that it was counted in.
  */
 export class EmbeddedWebBrowser {
-  readonly #state: AppState;
+  readonly #state: State;
   readonly #host: WebBrowserHost;
   /** By account: what ends all use of its profile, and the uses that have to end before that is wiped. */
   readonly #profiles = new Map<string, { stop: AbortController; uses: Set<Promise<unknown>> }>();
 
-  constructor(state: AppState, host: WebBrowserHost) {
+  constructor(state: State, host: WebBrowserHost) {
     this.#state = state;
     this.#host = host;
   }

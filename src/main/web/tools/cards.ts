@@ -37,7 +37,7 @@ const listedPictures = async (
   );
 };
 
-export const webCardTools = (host: WebToolHost, state: AppState) => [
+export const webCardTools = (host: WebToolHost, state: Pick<AppState, 'web'>) => [
   webTool(host, {
     name: 'web_page_items',
     title: 'See the items on this page as pictures, not as text',
