@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { MissionUsageWindow } from '@halvek/shared/domain/mission';
-import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
+import type { Broadcast, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { type Locale, resolveLocale } from '@halvek/shared/texts/locale';
@@ -31,7 +31,7 @@ import { createWebAccounts, type WebAccounts } from './web/index.ts';
 import type { BrowserPanesPort } from './workspaces/annotations.ts';
 import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
 import type { StateContext, StateFolders } from './core/context.ts';
-import type { StateDomain } from './core/domains.ts';
+import { ALL_STATE_DOMAINS, type StateDomain } from './core/domains.ts';
 import { Engines } from './core/engines.ts';
 import { PaneError } from './core/errors.ts';
 import type {
@@ -90,6 +90,8 @@ export class AppState extends Engines {
   readonly botHarnesses: BotHarnessRepository;
   readonly botJourneys: BotJourneyRepository;
 
+  readonly broadcast: Broadcast;
+
   readonly #store: Store;
   readonly #saves: SaveQueue;
   readonly #ctx: StateContext;
@@ -106,6 +108,7 @@ export class AppState extends Engines {
     exists = existsSync,
   }: AppStateOptions) {
     super();
+    this.broadcast = broadcast;
     followLanguage(() => this.uiLocale());
     let unsaved: Pushes['state:unsaved'] = false;
     /** Again after each save: a window may have been opened meanwhile. */
@@ -191,10 +194,6 @@ export class AppState extends Engines {
     this.models.attachModelDiscovery(...discover);
   }
 
-  broadcast<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
-    this.#store.push(channel, payload);
-  }
-
   readonly attachEvolution: EvolutionFeed['attachEvolution'] = (make) => this.evolutionFeed.attachEvolution(make);
 
   notify(...notice: Parameters<Notices['notify']>): void {
@@ -205,8 +204,10 @@ export class AppState extends Engines {
     this.notices.announceVoice(...announcement);
   }
 
+  /** Has whole lists saved, which nobody is shown. Without a name: all of them. */
   persist(...domains: StateDomain[]): void {
-    this.#store.persist(...domains);
+    const names = domains.length > 0 ? domains : ALL_STATE_DOMAINS;
+    this.#store.changed({ show: [], save: Object.fromEntries(names.map((name) => [name, 'all' as const])) });
   }
 
   /** For what a crash right afterwards must not undo. */

@@ -128,7 +128,8 @@ export const boardCards = (ctx: StateContext): CardOperations => {
     boardCardMove: (...move) => boardCardMoveWithHandoff(...move).card,
 
     placeBoardCard(card, columnId, order) {
-      for (const { id } of placeCard(snapshot.boardCards, card, columnId, order)) store.persistRow('boardCards', id);
+      const renumbered = placeCard(snapshot.boardCards, card, columnId, order).map(({ id }) => id);
+      store.changed({ show: [], save: { boardCards: renumbered } }); // shown with the card itself
     },
 
     boardCardUpdate(cardId, patch, actor) {

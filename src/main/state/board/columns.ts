@@ -35,8 +35,10 @@ export const boardColumns = (ctx: StateContext): Pick<Board, 'boardColumnsSet'> 
       card.updatedAt = at;
       card.activity.push({ at, actor, message: `moved to "${first.title}" (columns redefined)` });
     }
-    state.board.pushBoard(stranded.map(({ id }) => id));
-    store.persist('boardColumns');
+    store.changed({
+      show: ['boardColumns', 'boardCards'],
+      save: { boardColumns: 'all', boardCards: stranded.map(({ id }) => id) },
+    });
     state.pluginHost.emitPluginEvent(() => ({
       type: 'board.columns_set',
       mission: state.pluginHost.pluginMissionRefById(missionId),

@@ -11,6 +11,7 @@ import type { BoardGate } from '@halvek/shared/domain/boardGate';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
+import type { RowIds } from '../core/store.ts';
 import { boardCards } from './cards.ts';
 import { boardChecks } from './checks.ts';
 import { boardColumns } from './columns.ts';
@@ -24,8 +25,8 @@ import { boardQuestions } from './questions.ts';
  * have changed nothing then.
  */
 export interface Board extends BoardColumns, BoardPlaces, BoardCards, BoardGates, BoardQuestions, BoardEvidence {
-  /** Shows the boards and has them saved. With `cardIds`, only these cards have changed. */
-  pushBoard(cardIds?: Iterable<string>): void;
+  /** Shows the boards, in which these cards have changed, and has the cards saved. */
+  pushBoard(cardIds: RowIds): void;
 }
 
 export interface BoardColumns {
@@ -170,11 +171,7 @@ export interface BoardEvidence {
 }
 
 export const createBoard = (ctx: StateContext): Board => ({
-  pushBoard(cardIds) {
-    ctx.store.patch('boardColumns', 'boardCards');
-    if (!cardIds) ctx.store.persist('boardColumns', 'boardCards');
-    else for (const id of cardIds) ctx.store.persistRow('boardCards', id);
-  },
+  pushBoard: (cardIds) => ctx.store.changed({ show: ['boardColumns', 'boardCards'], save: { boardCards: cardIds } }),
   ...boardChecks(ctx),
   ...boardColumns(ctx),
   ...boardCards(ctx),

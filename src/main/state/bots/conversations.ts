@@ -28,8 +28,7 @@ export const botConversations = ({ state, store, now }: StateContext): BotConver
       const at = now();
       const conversation = BotConversation.parse({ id: randomUUID(), botId, title, createdAt: at, updatedAt: at });
       snapshot.botConversations = [conversation, ...snapshot.botConversations];
-      store.patch('botConversations');
-      store.persist('botConversations');
+      store.changed({ show: ['botConversations'], save: { botConversations: 'all' } });
       return conversation;
     },
 
@@ -38,8 +37,10 @@ export const botConversations = ({ state, store, now }: StateContext): BotConver
       const messages = state.botMessages.deleteBotMessages(conversationId);
       snapshot.botConversations = snapshot.botConversations.filter((other) => other !== conversation);
       const ledgerChanged = dropDelegations(snapshot, new Set([conversationId]));
-      store.patch('botConversations', ...(ledgerChanged ? (['botDelegations'] as const) : []));
-      store.persist('botConversations', 'botDelegations');
+      store.changed({
+        show: ledgerChanged ? ['botConversations', 'botDelegations'] : ['botConversations'],
+        save: { botConversations: 'all', botDelegations: 'all' },
+      });
       return { conversationId, messages };
     },
 
@@ -49,8 +50,10 @@ export const botConversations = ({ state, store, now }: StateContext): BotConver
       Object.assign(conversation, { messageCount: 0, lastMessageAt: null, updatedAt: now() });
       // Links to it stay: it still exists.
       snapshot.botDelegations = snapshot.botDelegations.filter((row) => row.conversationId !== conversationId);
-      store.patch('botConversations', 'botDelegations');
-      store.persist('botConversations', 'botDelegations');
+      store.changed({
+        show: ['botConversations', 'botDelegations'],
+        save: { botConversations: 'all', botDelegations: 'all' },
+      });
       return { conversation, messages };
     },
 
@@ -63,8 +66,7 @@ export const botConversations = ({ state, store, now }: StateContext): BotConver
       conversation.lastMessageAt = message.createdAt;
       conversation.updatedAt = message.createdAt;
       if (!conversation.title && message.role === 'user') conversation.title = botConversationTitleFrom(message.text);
-      store.patch('botConversations');
-      store.persist('botConversations');
+      store.changed({ show: ['botConversations'], save: { botConversations: 'all' } });
       return message;
     },
 

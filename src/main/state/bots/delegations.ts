@@ -17,8 +17,7 @@ export const botDelegations = ({ store }: StateContext): BotDelegations => {
 
     upsertBotDelegation(delegation, { quiet = false } = {}) {
       putRow(snapshot.botDelegations, delegation);
-      if (!quiet) store.patch('botDelegations');
-      store.persistRow('botDelegations', delegation.id);
+      store.changed({ show: quiet ? [] : ['botDelegations'], save: { botDelegations: [delegation.id] } });
       return delegation;
     },
   };

@@ -34,11 +34,6 @@ export const botEdges = ({ state, store, now }: StateContext): BotEdges => {
     return grant !== null;
   };
 
-  const announce = () => {
-    state.bots.pushBots();
-    store.persist('bots');
-  };
-
   return {
     botGrant: (fromBotId, toBotId) =>
       snapshot.botGrants.find((grant) => grant.fromBotId === fromBotId && grant.toBotId === toBotId) ?? null,
@@ -52,7 +47,7 @@ export const botEdges = ({ state, store, now }: StateContext): BotEdges => {
         snapshot.botGrants.push(grant);
       }
       dropAskPeer(fromBotId, toBotId);
-      announce();
+      state.bots.pushBots();
       return grant;
     },
 
@@ -61,7 +56,7 @@ export const botEdges = ({ state, store, now }: StateContext): BotEdges => {
       const caller = state.bots.requireBot(fromBotId);
       dropGrant(fromBotId, toBotId);
       replaceBot(caller, { ...caller, delegation: askFirst(caller.delegation, [toBotId]) });
-      announce();
+      state.bots.pushBots();
       return null;
     },
 
@@ -69,7 +64,7 @@ export const botEdges = ({ state, store, now }: StateContext): BotEdges => {
       const asked = dropAskPeer(fromBotId, toBotId);
       const granted = dropGrant(fromBotId, toBotId);
       if (!asked && !granted) return false;
-      announce();
+      state.bots.pushBots();
       return true;
     },
   };

@@ -22,7 +22,7 @@ import { botSchedules } from './schedules.ts';
 export interface Bots extends BotRoster, BotEdges, BotConversations, BotDelegations, BotSchedules {
   /** Read from the environment each time. */
   botGuards(): BotGuards;
-  /** Shows the bots and their grants. */
+  /** Shows the bots and their grants, and has them saved. */
   pushBots(): void;
   /** Tells the UI what happens in a run. Nothing of it is kept. */
   pushBotEvent(event: BotEvent): void;
@@ -81,7 +81,7 @@ export interface BotSchedules {
 
 export const createBots = (ctx: StateContext): Bots => ({
   botGuards: () => botGuardsFromEnv(),
-  pushBots: () => ctx.store.patch('bots', 'botGrants'),
+  pushBots: () => ctx.store.changed({ show: ['bots', 'botGrants'], save: { bots: 'all' } }),
   pushBotEvent: (event) => ctx.store.push('bots:event', event),
   ...botRoster(ctx),
   ...botEdges(ctx),

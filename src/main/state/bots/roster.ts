@@ -30,7 +30,6 @@ export const botRoster = ({ state, store, now }: StateContext): BotRoster => {
       snapshot.bots = [...snapshot.bots, bot];
       for (const peerId of preAuthorize) state.bots.upsertBotGrant(bot.id, peerId, 'always');
       state.bots.pushBots();
-      store.persist('bots');
       // The grants may have replaced the record.
       return state.bots.requireBot(bot.id);
     },
@@ -43,7 +42,6 @@ export const botRoster = ({ state, store, now }: StateContext): BotRoster => {
       const bot = withoutAskPeers(patched, answered);
       snapshot.bots = snapshot.bots.map((other) => (other === old ? bot : other));
       state.bots.pushBots();
-      store.persist('bots');
       return bot;
     },
 
@@ -66,9 +64,11 @@ export const botRoster = ({ state, store, now }: StateContext): BotRoster => {
       const ledgerChanged = dropDelegations(snapshot, conversations);
 
       state.bots.pushBots();
-      store.patch('botConversations', ...(ledgerChanged ? (['botDelegations'] as const) : []));
-      store.persist('bots', 'botConversations', 'botDelegations');
-      if (schedules.length > 0) store.persist('botSchedules');
+      store.changed({
+        show: ledgerChanged ? ['botConversations', 'botDelegations'] : ['botConversations'],
+        save: { botConversations: 'all', botDelegations: 'all' },
+      });
+      if (schedules.length > 0) store.changed({ show: [], save: { botSchedules: 'all' } });
       return { botId, conversations: conversations.size, messages, grants: removedGrants };
     },
   };

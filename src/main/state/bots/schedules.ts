@@ -4,6 +4,7 @@ import { putRow } from './putRow.ts';
 
 export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
   const { snapshot } = store;
+  const changed = () => store.changed({ show: [], save: { botSchedules: 'all' } });
   return {
     listBotSchedules: (botId) =>
       snapshot.botSchedules.filter((schedule) => botId === undefined || schedule.botId === botId),
@@ -12,7 +13,7 @@ export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
 
     upsertBotSchedule(schedule) {
       putRow(snapshot.botSchedules, schedule);
-      store.persist('botSchedules');
+      changed();
       return schedule;
     },
 
@@ -21,7 +22,7 @@ export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
       if (!schedule) return null;
       forgetLearnt(state, scheduleId);
       snapshot.botSchedules = snapshot.botSchedules.filter((other) => other !== schedule);
-      store.persist('botSchedules');
+      changed();
       return schedule;
     },
   };

@@ -1,15 +1,24 @@
 import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import { ALL_STATE_DOMAINS, type RowDomain, type StateDomain } from './domains.ts';
+import type { RowDomain, StateDomain } from './domains.ts';
 import type { SaveQueue } from './saveQueue.ts';
 
 /** Hears what is marked for saving. Without an id: the whole list. */
 export type OnMark = (domain: StateDomain, id?: string) => void;
 
-/**
- * The one live snapshot. Change it, push the change and mark it for saving, in this order and without a wait between.
- * The window gets only those cards and columns that were marked.
- */
+export type RowIds = readonly string[] | ReadonlySet<string>;
+
+export interface Change {
+  /** Keys of the snapshot, whose whole present values are sent by reference; or single records, by their channel. */
+  show: (keyof AppSnapshot)[] | Partial<Pushes>;
+  /** Whole lists, or the rows with these ids: nothing else is written. A row that is gone from its list is deleted. */
+  save: { [D in StateDomain]?: 'all' | (D extends RowDomain ? RowIds : never) };
+}
+
+/** These tell of a change to the snapshot, which has to be saved, too. */
+type ChangeChannel = 'state:patch' | 'mission:update' | 'task:update';
+
+/** The one live snapshot. Whoever has changed it says so by `changed`, without a wait between. */
 export class Store {
   readonly snapshot: AppSnapshot;
   readonly #broadcast: Broadcast;
@@ -23,23 +32,31 @@ export class Store {
     this.#onMark = onMark;
   }
 
-  /** Sends the whole present values of these keys, by reference. */
-  patch(...keys: (keyof AppSnapshot)[]): void {
-    this.#broadcast('state:patch', Object.fromEntries(keys.map((key) => [key, this.snapshot[key]])));
+  /**
+   * Shows a change and has it saved: `changed({ show: ['panes'], save: { panes: [pane.id] } })`. What is not shown or not
+   * stored says so, by `[]` or `{}`. The window gets only those cards and columns that are saved.
+   */
+  changed({ show, save }: Change): void {
+    if (!Array.isArray(show)) {
+      for (const [channel, payload] of Object.entries(show)) this.#broadcast(channel as PushChannel, payload as never);
+    } else if (show.length > 0) {
+      this.#broadcast('state:patch', Object.fromEntries(show.map((key) => [key, this.snapshot[key]])));
+    }
+    for (const [domain, rows] of Object.entries(save) as [RowDomain, 'all' | RowIds][]) {
+      if (rows === 'all') {
+        this.#saves.mark(domain);
+        this.#onMark(domain);
+        continue;
+      }
+      for (const id of rows) {
+        this.#saves.markRow(domain, id);
+        this.#onMark(domain, id);
+      }
+    }
   }
 
-  push<C extends PushChannel>(channel: C, payload: Pushes[C]): void {
+  /** Tells of something that changes no record. */
+  push<C extends Exclude<PushChannel, ChangeChannel>>(channel: C, payload: Pushes[C]): void {
     this.#broadcast(channel, payload);
-  }
-
-  persist(...domains: StateDomain[]): void {
-    this.#saves.mark(...domains);
-    for (const domain of domains.length > 0 ? domains : ALL_STATE_DOMAINS) this.#onMark(domain);
-  }
-
-  /** Has one row written instead of the whole list. A row that is gone from the list is deleted. */
-  persistRow(domain: RowDomain, id: string): void {
-    this.#saves.markRow(domain, id);
-    this.#onMark(domain, id);
   }
 }

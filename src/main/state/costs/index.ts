@@ -5,7 +5,7 @@ import { addRequest, isOverBudget, missionTotals, type RequestUsage, retireSpend
 
 /** What panes and missions have cost, and the ceiling of a mission. */
 export interface Costs {
-  /** Adds up the mission of the pane anew and stops it at its ceiling. The caller marks what has to be saved. */
+  /** Adds up the mission of the pane anew and stops it at its ceiling. */
   rollUpMissionCost(pane: Pane): void;
   /**
    * Moves the pane's spend into its mission, in the same step in which the pane leaves the list. True: the mission has
@@ -27,7 +27,7 @@ export const createCosts = (ctx: StateContext): Costs => {
     if (!mission) return;
     Object.assign(mission, missionTotals(mission, store.snapshot.panes));
     state.missionUsageSampler?.sampleMission(mission);
-    if (!isOverBudget(mission)) return store.push('mission:update', mission);
+    if (!isOverBudget(mission)) return void state.missions.missionChanged(mission);
     state.notify(state.missions.budgetBlockedMessage(), 'warn', { missionId: mission.id }); // else its pane falls silent
     state.missions
       .abortMission(mission.id, BUDGET_ABORT_SUMMARY, true)
@@ -38,10 +38,9 @@ export const createCosts = (ctx: StateContext): Costs => {
     const pane = state.panes.findPane(paneId);
     if (!pane) return;
     pane.metrics = addRequest(pane.metrics, usage, pane.model);
-    store.push('pane:event', { type: 'metrics', paneId, metrics: pane.metrics });
+    const event = { type: 'metrics', paneId, metrics: pane.metrics } as const;
+    store.changed({ show: { 'pane:event': event }, save: { panes: [paneId] } });
     rollUpMissionCost(pane);
-    store.persistRow('panes', paneId);
-    if (pane.missionId) store.persistRow('missions', pane.missionId);
   };
 
   return {

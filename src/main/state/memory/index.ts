@@ -24,7 +24,7 @@ export const createMemory = ({ state, store, now }: StateContext): Memory => {
       const entry = memory.find((known) => known.key === key);
       if (entry) Object.assign(entry, written);
       else memory.push(written);
-      store.persist('memory');
+      store.changed({ show: [], save: { memory: 'all' } });
       const workspaceId = missionId === null ? activeWorkspaceId : state.contextFeed.missionWorkspaceId(missionId);
       if (workspaceId) state.ctxHook((hooks) => hooks.onMemorySet({ workspaceId, missionId, key, value, at }));
     },

@@ -115,12 +115,21 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
         snapshot.missions = snapshot.missions.filter(({ id }) => id !== missionId);
         snapshot.tasks = snapshot.tasks.filter(others);
         snapshot.boardColumns = snapshot.boardColumns.filter(others);
-        for (const card of snapshot.boardCards) if (!others(card)) store.persistRow('boardCards', card.id);
+        const cardIds = snapshot.boardCards.filter((card) => !others(card)).map(({ id }) => id);
         snapshot.boardCards = snapshot.boardCards.filter(others);
         snapshot.memory = snapshot.memory.filter((entry) => entry.scope !== 'mission' || others(entry));
         snapshot.panes.forEach((pane, at) => (pane.index = at + 1));
-        store.patch('missions', 'tasks', 'panes', 'boardColumns', 'boardCards');
-        store.persist('panes', 'missions', 'tasks', 'boardColumns', 'memory');
+        store.changed({
+          show: ['missions', 'tasks', 'panes', 'boardColumns', 'boardCards'],
+          save: {
+            panes: 'all',
+            missions: 'all',
+            tasks: 'all',
+            boardColumns: 'all',
+            boardCards: cardIds,
+            memory: 'all',
+          },
+        });
         if (folders.boardAttachments) {
           // The files are of no use to anybody; one that can't be removed must not keep the mission.
           await rm(path.join(folders.boardAttachments, missionId), { recursive: true, force: true }).catch(() => {});

@@ -21,8 +21,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
   };
 
   const missionChanged = (mission: Mission) => {
-    store.push('mission:update', mission);
-    store.persistRow('missions', mission.id);
+    store.changed({ show: { 'mission:update': mission }, save: { missions: [mission.id] } });
     return mission;
   };
 
@@ -55,7 +54,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
       });
       mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, state.models.clis);
       store.snapshot.missions.unshift(mission);
-      store.persist('missions'); // whole: a single row would be stored as the last one
+      store.changed({ show: [], save: { missions: 'all' } }); // whole: a single row would be stored as the last one
       state.pluginHost.emitPluginEvent(() => ({
         type: 'mission.created',
         mission: state.pluginHost.pluginMissionRef(mission),

@@ -56,7 +56,7 @@ export const createResume = ({ state, store }: StateContext): MissionResume => {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
       state.maestros.stopMaestro(missionId);
     }
-    store.persistRow('missions', missionId);
+    store.changed({ show: [], save: { missions: [missionId] } }); // its end or its new start shows it
 
     const tasks = tasksOf(missionId);
     const isDelivered = tasks.length > 0 && tasks.every(({ status }) => status === 'done');

@@ -43,13 +43,13 @@ export const createDiscovery = ({ store, now }: StateContext): Discovery => {
       if (isDeepStrictEqual(next, snapshot.discoveredModels)) return;
       snapshot.discoveredModels = structuredClone(next);
       setDiscoveredModels(snapshot.discoveredModels);
-      store.patch('discoveredModels');
+      store.changed({ show: ['discoveredModels'], save: {} });
     },
 
     setModelWindows(windows) {
       if (isDeepStrictEqual(windows, snapshot.modelWindows)) return;
       snapshot.modelWindows = { ...windows };
-      store.patch('modelWindows');
+      store.changed({ show: ['modelWindows'], save: {} });
     },
   };
   return discovery;

@@ -9,14 +9,15 @@ import type { PaneMemory } from './memory.ts';
 export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) => {
   const dropPane = (pane: Pane) => {
     memory.forget(pane.id);
-    if (state.costs.retirePaneSpend(pane) && pane.missionId) store.persistRow('missions', pane.missionId);
     const { panes, closedPanes } = store.snapshot;
-    if (keepUsage(closedPanes, pane)) store.persist('meta');
+    // Saved with the panes, or its spend would count twice after a crash.
+    const missions = state.costs.retirePaneSpend(pane) && pane.missionId ? [pane.missionId] : [];
+    const usage = keepUsage(closedPanes, pane) ? ({ meta: 'all' } as const) : {};
     panes.splice(panes.indexOf(pane), 1);
     panes.forEach((left, position) => (left.index = position + 1));
-    store.persist('panes'); // with its mission, or its spend would count twice after a crash
+    store.changed({ show: [], save: { panes: 'all', missions, ...usage } }); // `showPanes` shows many at once
   };
-  const showPanes = () => store.patch('panes', 'closedPanes');
+  const showPanes = () => store.changed({ show: ['panes', 'closedPanes'], save: {} });
   const removePane = (pane: Pane) => {
     dropPane(pane);
     showPanes();
@@ -36,8 +37,7 @@ export const paneClosing = (
   const releaseCardsOf = (pane: Pane) => {
     const why = () => `pane ${pane.label} closed while holding this card`;
     const released = releaseCards(cardsOf(pane), store.snapshot.boardColumns, why, ctx.now());
-    if (released.length) store.patch('boardColumns', 'boardCards');
-    for (const card of released) store.persistRow('boardCards', card.id);
+    if (released.length) state.board.pushBoard(released.map(({ id }) => id));
   };
 
   /** Before its cards are released: what the pane has cost and touched belongs to them. */

@@ -99,8 +99,7 @@ export const paneCreation = (
         throw error;
       }
       if (!state.panes.findPane(pane.id)) return pane; // closed while it started
-      store.patch('panes');
-      store.persist('panes');
+      store.changed({ show: ['panes'], save: { panes: 'all' } });
       state.evoHook((evidence) => evidence.onPaneCreated(pane));
       return pane;
     },

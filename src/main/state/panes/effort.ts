@@ -20,8 +20,7 @@ export const paneEffort = ({ state, store, panes }: StateContext, { pendingEffor
     const pane = state.panes.findPane(paneId);
     if (!pane) return { ok: false, case: 'unsupported' };
     pane.effort = effort; // what its program gets the next time it starts
-    store.patch('panes');
-    store.persistRow('panes', paneId);
+    store.changed({ show: ['panes'], save: { panes: [paneId] } });
     const support = effortSupportFor(pane.adapter);
     if (support === 'none') return { ok: true, case: 'unsupported' };
     if (support === 'onRestart') return { ok: true, case: 'nextPane' };

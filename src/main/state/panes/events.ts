@@ -22,7 +22,6 @@ export const paneEvents = (
     pane.status = status;
     state.evoHook((evidence) => evidence.onPaneStatus(pane, previous, status));
     if (status === 'idle') applyPendingEffort(pane.id);
-    store.persistRow('panes', pane.id);
   };
 
   const onMetrics = (pane: Pane, session: PaneMetrics) => {
@@ -30,8 +29,6 @@ export const paneEvents = (
     pane.metrics = paneTotals(pane, session);
     state.costs.rollUpMissionCost(pane);
     state.evoHook((evidence) => evidence.onPaneMetrics(pane, previous, pane.metrics));
-    store.persistRow('panes', pane.id);
-    if (pane.missionId) store.persistRow('missions', pane.missionId);
   };
 
   const onToolUse = ({ id, workspaceId, missionId, engine }: Pane, tool: string, detail: string) => {
@@ -89,8 +86,9 @@ export const paneEvents = (
       if (event.type === 'prompt' && event.kind === 'password') {
         state.notify(say('needsPassword'), 'warn', { paneId });
       }
-      store.push('pane:event', pushed);
-      if (pane && (event.type === 'status' || event.type === 'metrics')) maybeCheckpointNudge(pane);
+      const changed = event.type === 'status' || event.type === 'metrics' ? pane : undefined;
+      store.changed({ show: { 'pane:event': pushed }, save: { panes: changed ? [paneId] : [] } });
+      if (changed) maybeCheckpointNudge(changed);
     },
   };
 };

@@ -17,10 +17,7 @@ export interface PluginRecordStore {
 export const createPluginRecords = ({ store }: StateContext): PluginRecordStore => {
   const { snapshot } = store;
   const find = (pluginId: string) => snapshot.plugins.findIndex((record) => record.pluginId === pluginId);
-  const changed = () => {
-    store.patch('plugins');
-    store.persist('plugins');
-  };
+  const changed = () => store.changed({ show: ['plugins'], save: { plugins: 'all' } });
   return {
     list: () => snapshot.plugins,
     require(pluginId) {

@@ -21,7 +21,7 @@ export interface Restart {
 export const createRestart = (ctx: StateContext): Restart => {
   const { state, store } = ctx;
   const { lastPaneNumber, changed } = repairAfterRestart(store.snapshot, paneUsageResumes, ctx.now());
-  if (changed.size) store.persist(...changed);
+  if (changed.size) state.persist(...changed);
   const admitPaneWake = createWakeGate(ctx);
   return {
     lastPaneNumber,
@@ -33,7 +33,7 @@ export const createRestart = (ctx: StateContext): Restart => {
       // After "/clear", "/new" or "/resume", what was spent stays spent.
       if (pane.sessionId || spent) beginSession(pane, spent);
       pane.sessionId = sessionId;
-      store.persistRow('panes', paneId);
+      store.changed({ show: [], save: { panes: [paneId] } });
     },
   };
 };

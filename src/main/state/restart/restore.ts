@@ -18,5 +18,5 @@ export const restorePanes = async (ctx: StateContext, admit: (pane: Pane) => Pro
       pane.status = 'error';
     }
   }
-  if (store.snapshot.panes.length) store.patch('panes');
+  if (store.snapshot.panes.length) store.changed({ show: ['panes'], save: {} });
 };

@@ -20,7 +20,7 @@ export const createSettingsState = ({ state, store }: StateContext): SettingsSta
     const before = store.snapshot.settings;
     const after = applySettingsPatch(before, patch);
     store.snapshot.settings = after;
-    store.persist('meta');
+    store.changed({ show: [], save: { meta: 'all' } });
     if (patch.evolution) {
       state.evoHookService((service) => service.recordSettingsChange(before.evolution, after.evolution));
     }

@@ -30,8 +30,7 @@ export const createSquads = ({ state, store }: StateContext): Squads => {
 
   const changeCustomSquads = (squads: Squad[]) => {
     snapshot.customSquads = squads;
-    store.patch('customSquads');
-    store.persist('customSquads');
+    store.changed({ show: ['customSquads'], save: { customSquads: 'all' } });
   };
 
   const refuseTemplate = (squadId: string, refusal: 'templateNotEdited' | 'templateNotRemoved') => {

@@ -17,8 +17,7 @@ export const createTasks = ({ state, store, now }: StateContext): Tasks => {
 
   return {
     taskChanged(task) {
-      store.push('task:update', task);
-      store.persistRow('tasks', task.id);
+      store.changed({ show: { 'task:update': task }, save: { tasks: [task.id] } });
     },
 
     setMissionPlan(missionId, titles) {
@@ -39,9 +38,9 @@ export const createTasks = ({ state, store, now }: StateContext): Tasks => {
         mission.status = 'running';
         state.missions.missionChanged(mission);
       }
-      store.patch('tasks'); // single tasks tell nobody that the old ones are gone
-      for (const task of plan) store.push('task:update', task);
-      for (const { id } of [...old, ...plan]) store.persistRow('tasks', id);
+      // Single tasks tell nobody that the old ones are gone.
+      store.changed({ show: ['tasks'], save: { tasks: old.map(({ id }) => id) } });
+      for (const task of plan) state.tasks.taskChanged(task);
       return plan;
     },
 

@@ -9,14 +9,9 @@ import type { WebAccountRecords } from './index.ts';
 export const webAccountRecords = ({ state, store, now }: StateContext): WebAccountRecords => {
   const { snapshot } = store;
 
-  const announce = () => {
-    state.web.pushWebAccounts();
-    store.persist('webAccounts');
-  };
-
   const replaceAccount = (old: WebAccount, account: WebAccount): WebAccount => {
     snapshot.webAccounts = snapshot.webAccounts.map((other) => (other === old ? account : other));
-    announce();
+    state.web.pushWebAccounts();
     return account;
   };
 
@@ -74,7 +69,7 @@ export const webAccountRecords = ({ state, store, now }: StateContext): WebAccou
         createdBy,
       });
       snapshot.webAccounts = [...snapshot.webAccounts, account];
-      announce();
+      state.web.pushWebAccounts();
       return account;
     },
 
@@ -101,7 +96,6 @@ export const webAccountRecords = ({ state, store, now }: StateContext): WebAccou
       snapshot.webLoginRequests = requests;
       state.web.pushWebAccounts();
       state.web.pushWebLoginRequests();
-      store.persist('webAccounts', 'webLoginRequests');
       return removed;
     },
 
@@ -110,6 +104,6 @@ export const webAccountRecords = ({ state, store, now }: StateContext): WebAccou
       return replaceAccount(old, { ...old, ...definedOnly(fields) });
     },
 
-    pushWebAccounts: () => store.patch('webAccounts', 'webAccountGrants'),
+    pushWebAccounts: () => store.changed({ show: ['webAccounts', 'webAccountGrants'], save: { webAccounts: 'all' } }),
   };
 };

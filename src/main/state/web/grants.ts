@@ -4,11 +4,6 @@ import type { WebAccountGrants } from './index.ts';
 export const webAccountGrants = ({ state, store, now }: StateContext): WebAccountGrants => {
   const { snapshot } = store;
 
-  const announce = () => {
-    state.web.pushWebAccounts();
-    store.persist('webAccounts');
-  };
-
   return {
     webAccountGrant: (botId, accountId) =>
       snapshot.webAccountGrants.find((grant) => grant.botId === botId && grant.accountId === accountId) ?? null,
@@ -22,7 +17,7 @@ export const webAccountGrants = ({ state, store, now }: StateContext): WebAccoun
         grant = { botId, accountId, mode, createdAt: at, updatedAt: at };
         snapshot.webAccountGrants.push(grant);
       }
-      announce();
+      state.web.pushWebAccounts();
       return grant;
     },
 
@@ -30,7 +25,7 @@ export const webAccountGrants = ({ state, store, now }: StateContext): WebAccoun
       const grant = state.web.webAccountGrant(botId, accountId);
       if (!grant) return false;
       snapshot.webAccountGrants = snapshot.webAccountGrants.filter((other) => other !== grant);
-      announce();
+      state.web.pushWebAccounts();
       return true;
     },
 

@@ -9,11 +9,6 @@ import type { WebLogins } from './index.ts';
 export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
   const { snapshot } = store;
 
-  const announce = () => {
-    state.web.pushWebLoginRequests();
-    store.persist('webLoginRequests');
-  };
-
   return {
     listWebLoginRequests: ({ botId, status } = {}) =>
       snapshot.webLoginRequests.filter(
@@ -48,7 +43,7 @@ export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
         expiresAt: createdAt + loginTtlMs,
       });
       snapshot.webLoginRequests = [...snapshot.webLoginRequests, request];
-      announce();
+      state.web.pushWebLoginRequests();
       return request;
     },
 
@@ -65,7 +60,7 @@ export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
         request.resolvedBy = patch.resolvedBy ?? old.resolvedBy ?? 'system';
       }
       snapshot.webLoginRequests = snapshot.webLoginRequests.map((other) => (other === old ? request : other));
-      announce();
+      state.web.pushWebLoginRequests();
       return request;
     },
 
@@ -76,10 +71,10 @@ export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
       snapshot.webLoginRequests = snapshot.webLoginRequests.map((request) =>
         open.includes(request) ? { ...request, ...ended } : request,
       );
-      announce();
+      state.web.pushWebLoginRequests();
       return open.length;
     },
 
-    pushWebLoginRequests: () => store.patch('webLoginRequests'),
+    pushWebLoginRequests: () => store.changed({ show: ['webLoginRequests'], save: { webLoginRequests: 'all' } }),
   };
 };

@@ -43,7 +43,7 @@ export const createAnnotationSender = ({ state, store }: StateContext): Workspac
       attachments: [],
       e2e: false,
     });
-    store.push('mission:update', mission);
+    state.missions.missionChanged(mission);
     await state.missions.startMission(mission.id);
     return mission.id;
   };

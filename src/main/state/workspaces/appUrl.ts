@@ -48,7 +48,6 @@ export const createWorkspaceApp = ({ state, store }: StateContext): WorkspaceApp
       if (appUrl?.trim()) workspace.appUrl = normalizeAppUrl(appUrl);
       else delete workspace.appUrl;
       state.workspaces.pushWorkspaces();
-      store.persist('workspaces');
       return { appUrl: workspace.appUrl ?? null };
     },
 

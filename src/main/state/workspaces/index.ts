@@ -40,7 +40,9 @@ export interface WorkspaceList {
   activateWorkspace(workspaceId: string): WorkspaceActivateResult;
   /** Refused while a mission works: then the lists come back unchanged, and a notice tells why. */
   closeWorkspace(workspaceId: string): Promise<WorkspaceCloseResult>;
+  /** Shows the workspaces and has them saved. */
   pushWorkspaces(): void;
+  /** Shows which workspace is active, and has that saved. */
   pushActiveWorkspace(): void;
   stampSkillReviewOffered(workspaceId: string): Workspace;
 }

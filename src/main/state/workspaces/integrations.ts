@@ -12,12 +12,11 @@ const withEntry = <T extends { id: string }>(list: readonly T[], entry: T): T[] 
 const withoutEntry = <T extends { id: string }>(list: readonly T[], id: string): T[] =>
   list.filter((known) => known.id !== id);
 
-export const createWorkspaceIntegrations = ({ state, store }: StateContext): WorkspaceIntegrations => {
+export const createWorkspaceIntegrations = ({ state }: StateContext): WorkspaceIntegrations => {
   const change = (workspaceId: string, fieldsOf: (workspace: Workspace) => Partial<Workspace>) => {
     const workspace = state.workspaces.requireWorkspace(workspaceId);
     Object.assign(workspace, fieldsOf(workspace));
     state.workspaces.pushWorkspaces();
-    store.persist('workspaces');
     return workspace;
   };
 

@@ -4,6 +4,7 @@ import { BUSY_MISSION } from '@halvek/shared/domain/mission';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { WorkspaceCloseResult } from '@halvek/shared/ipc/records';
 import type { StateContext } from '../core/context.ts';
+import type { Change } from '../core/store.ts';
 import { say } from '../texts.ts';
 import type { WorkspaceList } from './index.ts';
 
@@ -21,8 +22,9 @@ const newWorkspace = (folder: string, now: number): Workspace => ({
 
 export const createWorkspaceList = ({ state, store, now }: StateContext): WorkspaceList => {
   const { snapshot } = store;
-  const pushWorkspaces = () => store.patch('workspaces', 'activeWorkspaceId');
-  const pushActiveWorkspace = () => store.patch('activeWorkspaceId');
+  const changed = (save: Change['save']) => store.changed({ show: ['workspaces', 'activeWorkspaceId'], save });
+  const pushWorkspaces = () => changed({ workspaces: 'all' });
+  const pushActiveWorkspace = () => store.changed({ show: ['activeWorkspaceId'], save: { meta: 'all' } });
   const findWorkspace: WorkspaceList['findWorkspace'] = (workspaceId) =>
     snapshot.workspaces.find(({ id }) => id === workspaceId);
   const requireWorkspace = (workspaceId: string) => {
@@ -79,22 +81,19 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       const { id: workspaceId, path: workspacePath } = workspace;
       state.ctxHook((hooks) => hooks.onWorkspaceOpened({ workspaceId, workspacePath, at }));
       snapshot.onboarded = true;
-      pushWorkspaces();
-      store.persist('workspaces', 'meta');
+      changed({ workspaces: 'all', meta: 'all' });
       return snapshot;
     },
 
     renameWorkspace(workspaceId, name) {
       requireWorkspace(workspaceId).name = name;
       pushWorkspaces();
-      store.persist('workspaces');
     },
 
     activateWorkspace(workspaceId) {
       if (findWorkspace(workspaceId)) {
         snapshot.activeWorkspaceId = workspaceId;
         pushActiveWorkspace();
-        store.persist('meta');
       }
       return { activeWorkspaceId: snapshot.activeWorkspaceId };
     },
@@ -113,8 +112,7 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       if (snapshot.activeWorkspaceId === workspaceId) {
         snapshot.activeWorkspaceId = snapshot.workspaces.find(({ closed }) => !closed)?.id ?? null;
       }
-      pushWorkspaces();
-      store.persist('workspaces', 'meta');
+      changed({ workspaces: 'all', meta: 'all' });
       return closeResult();
     },
 
@@ -122,7 +120,6 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
       const workspace = requireWorkspace(workspaceId);
       workspace.skillReviewOfferedAt = now();
       pushWorkspaces();
-      store.persist('workspaces');
       return workspace;
     },
   };
