@@ -4,12 +4,14 @@ import { Session } from './connection.ts';
 
 test('a page that crashes in the middle of a long message does not spoil the first one of the next', async () => {
   const onFocus = vi.fn<() => void>();
-  const page = new Session(async () => ({}));
+  const page = new Session(async () => ({}) as never);
   await new Bridge({ onFocus } as unknown as BridgeOptions).open(page, 'main');
   const load = (id: number) =>
-    page.emit('Runtime.executionContextCreated', { context: { id, auxData: { frameId: 'main', isDefault: true } } });
+    page.emit('Runtime.executionContextCreated', {
+      context: { id, origin: '', name: '', uniqueId: `${id}`, auxData: { frameId: 'main', isDefault: true } },
+    });
   const post = (executionContextId: number, payload: string) =>
-    page.emit('Runtime.bindingCalled', { payload, executionContextId });
+    page.emit('Runtime.bindingCalled', { name: 'postToMain', payload, executionContextId });
   load(1);
   post(1, '+{"id":1,"channel":"attachment:saveData","input":"AAAA');
   load(2);

@@ -1,3 +1,5 @@
+import type { Protocol } from 'devtools-protocol';
+import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
 
 export interface FileOffer {
@@ -13,19 +15,10 @@ export interface FileOffer {
 }
 export type FileOutcome = 'given' | 'no-chooser' | 'foreign-frame';
 
-interface Chooser {
-  frameId: string;
-  backendNodeId?: number;
-}
-interface FrameTree {
-  frame: { id: string; url: string };
-  childFrames?: FrameTree[];
-}
+type Chooser = Protocol.Page.FileChooserOpenedEvent;
 
-const frameUrlIn = ({ frame, childFrames = [] }: FrameTree, id: string): string | undefined =>
+const frameUrlIn = ({ frame, childFrames = [] }: Protocol.Page.FrameTree, id: string): string | undefined =>
   frame.id === id ? frame.url : childFrames.map((child) => frameUrlIn(child, id)).find(Boolean);
-
-const ignoreGone = () => {};
 
 /** Catches the file chooser of one page. Frames of other sites run in other processes: each is caught on its own. */
 export class FileChooser {

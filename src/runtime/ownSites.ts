@@ -1,6 +1,7 @@
 /** Sites that the app serves itself, for pages that it does not trust: they reach their own site, and nothing else. */
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 import { firstOf } from './firstOf.ts';
 import type { View, ViewOptions } from './view.ts';
@@ -83,7 +84,7 @@ export class OwnSites {
 
     const view = await add({ profile, allowNavigation: ({ url }) => url.startsWith(root) });
     view.on('question', () => {
-      if (view.question) view.answer(view.question.id, false).catch(() => {}); // nobody else would
+      if (view.question) view.answer(view.question.id, false).catch(ignoreGone); // nobody else would
     });
     const page = await view.debug();
     const source = `(${String(stayAt)})(${JSON.stringify(root)})`;

@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { Session } from './connection.ts';
 import { firstOf } from './firstOf.ts';
 
@@ -7,7 +8,7 @@ let last: Promise<unknown> = Promise.resolve();
 export const processIdOf = (page: Session, frameId: string): Promise<number | undefined> => {
   const found = last.then(async () => {
     const events: any[] = [];
-    const collect = ({ value }: { value: object[] }) => events.push(...value);
+    const collect = ({ value }: Protocol.Tracing.DataCollectedEvent) => events.push(...value);
     page.on('Tracing.dataCollected', collect);
     const ended = firstOf(page, ['Tracing.tracingComplete', 'detached']);
     await page.send('Tracing.start', {

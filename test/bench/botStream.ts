@@ -17,7 +17,7 @@ const processorMs = async (page: App, work: () => Promise<unknown>): Promise<num
   await page.send('Performance.enable');
   const read = async () => {
     const { metrics } = await page.send('Performance.getMetrics');
-    return 1000 * metrics.find(({ name }: { name: string }) => name === 'ProcessTime').value;
+    return 1000 * metrics.find(({ name }) => name === 'ProcessTime')!.value;
   };
   const before = await read();
   await work();

@@ -24,6 +24,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Send } from '../../src/runtime/connection.ts';
 import { findBrowser } from '../../src/runtime/findBrowser.ts';
 import { family, isRunning } from './isRunning.ts';
 
@@ -262,13 +263,13 @@ export class App {
     await until('the first screen', () => Promise.race([drawn(), wait(1000, false)]));
   }
 
-  send(method: string, params: object = {}): Promise<any> {
+  readonly send: Send = (method, ...[params]) => {
     if (this.#socket!.readyState !== WebSocket.OPEN) return Promise.reject(new Error('The window has gone'));
     const reply = Promise.withResolvers<any>();
     this.#replies.set(++this.#lastId, reply);
     this.#socket!.send(JSON.stringify({ id: this.#lastId, method, params }));
     return reply.promise;
-  }
+  };
 
   /** The value of an expression in the page; promises are awaited. For looking, not for acting. */
   async evaluate(expression: string): Promise<any> {

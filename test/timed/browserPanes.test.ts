@@ -76,7 +76,8 @@ const pageBox = (app: App) =>
 
 /** A click into the page. As with a person's, the page has the focus before the button comes up. */
 const press = async (app: App, x: number, y: number) => {
-  const mouse = (type: string) => app.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+  const mouse = (type: 'mousePressed' | 'mouseReleased') =>
+    app.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
   await app.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
   await mouse('mousePressed');
   await succeeds(app.waitFor('document.activeElement.localName === "controlledframe"', 2000));

@@ -1,6 +1,7 @@
 /** Waiting for a page, never for ever. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { WEB_ERROR_CODES, type WebSessionGuards } from '@halvek/shared/domain/web/guards';
+import { CommandError } from '../../../runtime/commandError.ts';
 import { unlessAborted } from '../../common/unlessAborted.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { PageSample } from '../page/contract.ts';
@@ -10,11 +11,7 @@ export type Limits = Pick<WebSessionGuards, 'probeTimeoutMs' | 'probeSettleMs' |
 export type RunScript = (script: string) => Promise<any>;
 
 /** The script came between two documents. */
-export const metNavigation = (error: unknown): boolean =>
-  error instanceof Error &&
-  /^(Cannot find context|Execution context was destroyed|Inspected target navigated|No frame for given id)/.test(
-    error.message,
-  );
+export const metNavigation = (error: unknown): boolean => error instanceof CommandError && error.reason === 'movedOn';
 
 /** Only for scripts that merely look. */
 export const runPatiently = async (run: RunScript, script: string, signal: AbortSignal): Promise<any> => {
