@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { tomlTable } from '@halvek/adapters/toml';
 import { readRegularFile } from './homes/files.ts';
-import { codexHome } from './sessionFiles.ts';
+import { codexHome } from './userHomes.ts';
 
 /** The user's configuration when the key is all that there is; else null. */
 const configOfKeyOnly = async (env: NodeJS.ProcessEnv): Promise<string | null> => {

@@ -10,8 +10,9 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'evu-detect-'));
   vi.stubEnv('HOME', home);
-  const logins = 'OPENAI_API_KEY GEMINI_API_KEY XAI_API_KEY CURSOR_API_KEY GROK_HOME CURSOR_CONFIG_DIR XDG_CONFIG_HOME';
-  for (const name of logins.split(' ')) vi.stubEnv(name, undefined);
+  const keys = 'OPENAI_API_KEY GEMINI_API_KEY XAI_API_KEY CURSOR_API_KEY';
+  const homes = 'CODEX_HOME GEMINI_CLI_HOME GROK_HOME CURSOR_CONFIG_DIR XDG_CONFIG_HOME';
+  for (const name of `${keys} ${homes}`.split(' ')) vi.stubEnv(name, undefined);
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -64,6 +65,8 @@ test.each<[string, Parameters<typeof readinessFor>[0], Record<string, unknown>, 
     ['a key in the login file', 'codex', { '.codex/auth.json': { OPENAI_API_KEY: 'k' } }, {}, 'API key'],
     ['a key in the environment', 'codex', { '.codex/auth.json': '{' }, { OPENAI_API_KEY: 'k' }, 'API key (env)'],
     ['a chosen method', 'gemini', { '.gemini/settings.json': { security: { auth: { selectedType: 'v' } } } }, {}, 'v'],
+    ['a home elsewhere', 'codex', { 'x/auth.json': {} }, { CODEX_HOME: '~/x' }, null],
+    ['a home elsewhere', 'gemini', { 'x/.gemini/oauth_creds.json': {} }, { GEMINI_CLI_HOME: '~/x' }, null],
     ['a blank folder variable', 'grok', { '.grok/auth.json': {} }, { GROK_HOME: ' ' }, null],
     [
       'a token in the home folder',
@@ -75,8 +78,8 @@ test.each<[string, Parameters<typeof readinessFor>[0], Record<string, unknown>, 
   ],
 )('%s makes %s ready', async (_, adapter, files, env, accountLabel) => {
   for (const [path, content] of Object.entries(files)) write(path, content);
-  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-  expect(await readinessFor(adapter, { openaiApiKey: ' ' }, home)).toEqual({
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value.replace('~', home));
+  expect(await readinessFor(adapter, { OPENAI_API_KEY: ' ' })).toEqual({
     loggedIn: true,
     needsSetup: false,
     setupHint: null,

@@ -2,7 +2,7 @@
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { cutText } from '@halvek/shared/values';
-import { NOT_APPLICABLE, readinessFor, type ServiceKeys } from './logins.ts';
+import { NOT_APPLICABLE, readinessFor } from './logins.ts';
 import { resolveOnPath, searchOnWindows } from './program.ts';
 import { run } from './run.ts';
 
@@ -27,8 +27,14 @@ export const versionOf = async (bin: string, env = process.env): Promise<string 
   return ok ? cutText(stdout.trim().split('\n')[0]!, VERSION_MAX_LENGTH) || null : null;
 };
 
-/** Asks all at once, and never fails. The keys of the settings can take the place of a login. */
-export const detectClis = (keys: ServiceKeys = {}): Promise<CliInfo[]> =>
+/** The keys of the settings, which can take the place of a login. */
+export interface ServiceKeys {
+  openaiApiKey?: string;
+  geminiApiKey?: string;
+}
+
+/** Asks all at once, and never fails. */
+export const detectClis = ({ openaiApiKey, geminiApiKey }: ServiceKeys = {}): Promise<CliInfo[]> =>
   Promise.all(
     PROBES.map(async ({ adapter, bin }): Promise<CliInfo> => {
       const absent = { adapter, installed: false, version: null, ...NOT_APPLICABLE, path: null };
@@ -37,7 +43,10 @@ export const detectClis = (keys: ServiceKeys = {}): Promise<CliInfo[]> =>
         if (!path) return absent;
         // On Windows the name leads to the script that can be started; the first path found may be another.
         const program = isWindows ? bin : path;
-        const [version, readiness] = await Promise.all([versionOf(program), readinessFor(adapter, keys)]);
+        const [version, readiness] = await Promise.all([
+          versionOf(program),
+          readinessFor(adapter, { OPENAI_API_KEY: openaiApiKey, GEMINI_API_KEY: geminiApiKey }),
+        ]);
         return { adapter, installed: true, version, ...readiness, path };
       } catch {
         return absent;

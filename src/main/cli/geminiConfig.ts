@@ -1,12 +1,9 @@
 /** What the user has set for Gemini CLI. Nothing here changes a file. */
-import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { readRegularFile } from './homes/files.ts';
 import { realFolder } from './sessionFiles.ts';
-
-/** The folder that holds `.gemini`. */
-export const userGeminiHome = (env: NodeJS.ProcessEnv): string => env.GEMINI_CLI_HOME || homedir();
+import { userGeminiHome } from './userHomes.ts';
 
 const STRINGS_AND_COMMENTS = /("(?:\\.|[^"\\])*")|\/\/.*|\/\*[^]*?\*\//g;
 

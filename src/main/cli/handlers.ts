@@ -1,9 +1,8 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../runtime/window.ts';
-import { detectClis } from './detect.ts';
+import { detectClis, type ServiceKeys } from './detect.ts';
 import type { DependencyInstaller } from './install.ts';
-import type { ServiceKeys } from './logins.ts';
 
 interface CliServices {
   installer: DependencyInstaller;

@@ -11,9 +11,8 @@ import type {
 } from '@halvek/shared/domain/dependencies';
 import { lineSplitter } from '@halvek/shared/lines';
 import { lazy } from '../common/lazy.ts';
-import { detectClis } from './detect.ts';
+import { detectClis, type ServiceKeys } from './detect.ts';
 import { removeConfigDir } from './homes/privateHome.ts';
-import type { ServiceKeys } from './logins.ts';
 import { run, type RunResult } from './run.ts';
 
 const PLAYWRIGHT_VERSION = '1.62.1';

@@ -7,14 +7,12 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { CODEX_AUTH_CLAIM } from './endpoints.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
+import { claudeHome, codexHome, userGeminiHome, userGrokHome } from './userHomes.ts';
 
 export type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
 
-/** The keys of the settings, which can take the place of a login. */
-export interface ServiceKeys {
-  openaiApiKey?: string;
-  geminiApiKey?: string;
-}
+/** Variables that a CLI gets from the app, beside those of the app's own environment. A key can take the place of a login. */
+type GivenEnv = Readonly<Record<string, string | undefined>>;
 
 /** Of a CLI that is not installed, and of the shell, which has no login. */
 export const NOT_APPLICABLE: Readiness = { loggedIn: null, needsSetup: false, setupHint: null, accountLabel: null };
@@ -32,10 +30,15 @@ const loggedOut = (setupHint: string): Readiness => ({
   accountLabel: null,
 });
 
-const READINESS: { readonly [Id in AdapterId]?: (keys: ServiceKeys, home: string) => Promise<Readiness> } = {
-  async claude(_keys, home) {
-    const config = await readJson(join(home, '.claude.json'));
-    if (!member(config, 'oauthAccount') && !existsSync(join(home, '.claude/.credentials.json'))) {
+const readyByKey = (given: GivenEnv, name: string): Readiness | null => {
+  const source = apiKeySource(given[name], name);
+  return source && ready(`API key (${source})`);
+};
+
+const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv) => Promise<Readiness> } = {
+  async claude() {
+    const config = await readJson(join(homedir(), '.claude.json'));
+    if (!member(config, 'oauthAccount') && !existsSync(join(claudeHome(), '.credentials.json'))) {
       return loggedOut('Run `claude` in a terminal and log in once.');
     }
     const found = ready(claudeLabel(config));
@@ -45,52 +48,59 @@ const READINESS: { readonly [Id in AdapterId]?: (keys: ServiceKeys, home: string
     return { ...found, needsSetup: true, setupHint };
   },
 
-  async codex({ openaiApiKey }, home) {
-    const login = await readJson(join(home, '.codex/auth.json'));
+  async codex(given) {
+    const login = await readJson(join(codexHome(), 'auth.json'));
     if (login) return ready(codexLabel(login));
-    const source = apiKeySource(openaiApiKey, 'OPENAI_API_KEY');
-    if (source) return ready(`API key (${source})`);
-    return loggedOut('Run `codex login` in a terminal, or set an OpenAI API key in Settings.');
+    const hint = 'Run `codex login` in a terminal, or set an OpenAI API key in Settings.';
+    return readyByKey(given, 'OPENAI_API_KEY') ?? loggedOut(hint);
   },
 
-  async gemini({ geminiApiKey }, home) {
+  /** `GOOGLE_API_KEY` or a `google_accounts.json` alone are no login: the CLI then ends with 41. */
+  async gemini(given) {
+    const home = userGeminiHome();
     const login = await readJson(join(home, '.gemini/oauth_creds.json'));
     if (login) return ready(filledText(jwtPayload(member(login, 'id_token'))?.email));
-    const source = apiKeySource(geminiApiKey, 'GEMINI_API_KEY');
-    if (source) return ready(`API key (${source})`);
+    const byKey = readyByKey(given, 'GEMINI_API_KEY');
+    if (byKey) return byKey;
+    // What belongs to it may lie where we can't look: in the keyring, or in an `.env` that the CLI reads.
     const method = geminiLoginMethod(await readGeminiSettings(home));
     if (method) return ready(method);
     return loggedOut('Run `gemini` in a terminal and pick a login method, or set a Gemini API key in Settings.');
   },
 
-  async grok(_keys, home) {
-    if (existsSync(join(process.env.GROK_HOME?.trim() || join(home, '.grok'), 'auth.json'))) return ready();
-    if (filledText(process.env.XAI_API_KEY)) return ready('API key (env)');
-    return loggedOut('Run `grok login` in a terminal (SuperGrok or X Premium+), or set XAI_API_KEY.');
+  async grok(given) {
+    if (existsSync(join(userGrokHome(), 'auth.json'))) return ready();
+    const hint = 'Run `grok login` in a terminal (SuperGrok or X Premium+), or set XAI_API_KEY.';
+    return readyByKey(given, 'XAI_API_KEY') ?? loggedOut(hint);
   },
 
-  async cursor(_keys, home) {
-    const ownFolder = join(home, '.cursor');
-    const configFolder = join(process.env.XDG_CONFIG_HOME?.trim() || join(home, '.config'), 'cursor');
+  async cursor(given) {
     const chosen = process.env.CURSOR_CONFIG_DIR?.trim();
-    for (const folder of chosen ? [chosen] : [configFolder, ownFolder]) {
+    const configFolder = process.env.XDG_CONFIG_HOME?.trim() || join(homedir(), '.config');
+    const usual = [join(configFolder, 'cursor'), join(homedir(), '.cursor')];
+    for (const folder of chosen ? [chosen] : usual) {
       const email = filledText(member(await readJson(join(folder, 'cli-config.json')), 'authInfo', 'email'));
       if (email) return ready(email);
     }
-    const login = (await readJson(join(configFolder, 'auth.json'))) ?? (await readJson(join(ownFolder, 'auth.json')));
-    if (filledText(member(login, 'accessToken')) || filledText(member(login, 'apiKey'))) return ready();
-    if (filledText(process.env.CURSOR_API_KEY)) return ready('API key (env)');
-    return loggedOut('Run `cursor-agent login` in a terminal, or set CURSOR_API_KEY.');
+    for (const folder of chosen ? [chosen, ...usual] : usual) {
+      const login = await readJson(join(folder, 'auth.json'));
+      if (filledText(member(login, 'accessToken')) || filledText(member(login, 'apiKey'))) return ready();
+    }
+    const hint = 'Run `cursor-agent login` in a terminal, or set CURSOR_API_KEY.';
+    return readyByKey(given, 'CURSOR_API_KEY') ?? loggedOut(hint);
   },
 };
 
-/** Whether a pane of an installed CLI would work at once, and what the user can do when not. */
-export const readinessFor = async (adapter: AdapterId, keys: ServiceKeys = {}, home = homedir()): Promise<Readiness> =>
-  (await READINESS[adapter]?.(keys, home)) ?? NOT_APPLICABLE;
+/** Whether an installed CLI would work at once, and what the user can do when not: the one answer for all who ask. */
+export const readinessFor = async (adapter: AdapterId, given: GivenEnv = {}): Promise<Readiness> =>
+  (await READINESS[adapter]?.(given)) ?? NOT_APPLICABLE;
 
-export const apiKeySource = (fromSettings: string | undefined, envName: string): 'settings' | 'env' | null => {
-  if (filledText(fromSettings)) return 'settings';
-  return filledText(process.env[envName]) ? 'env' : null;
+export const isLoggedIn = async (adapter: AdapterId, given?: GivenEnv): Promise<boolean> =>
+  (await readinessFor(adapter, given)).loggedIn === true;
+
+const apiKeySource = (given: string | undefined, name: string): 'settings' | 'env' | null => {
+  if (filledText(given)) return 'settings';
+  return filledText(process.env[name]) ? 'env' : null;
 };
 
 export interface ClaudeAccount {

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { claudeHome, codexHome } from './userHomes.ts';
 
 /** A folder as the programs that run in it see it: without links. */
 export const realFolder = (path: string): string => {
@@ -25,9 +25,8 @@ const claudeProjectName = (folder: string): string => {
 
 /** Where Claude Code keeps the transcript of a session that runs in this folder. */
 export const claudeSessionFile = (cwd: string, sessionId: string): string =>
-  join(homedir(), '.claude', 'projects', claudeProjectName(realFolder(cwd)), `${sessionId}.jsonl`);
+  join(claudeHome(), 'projects', claudeProjectName(realFolder(cwd)), `${sessionId}.jsonl`);
 
-export const codexHome = (env = process.env): string => env.CODEX_HOME || join(homedir(), '.codex');
 export const codexSessionsRoot = (): string => join(codexHome(), 'sessions');
 
 /** The file in which Codex records a session: it lies in folders for year, month and day. */

@@ -1,9 +1,4 @@
-/** Whether a CLI answers. */
-import { run } from '../cli/run.ts';
 import type { MaestroDetection } from './contract.ts';
-
-export const probeOk = async (command: string, args: readonly string[], timeoutMs: number): Promise<boolean> =>
-  (await run(command, args, { timeoutMs })).ok;
 
 interface Found {
   /** Null when the CLI is not there. */
@@ -19,7 +14,3 @@ export const detectionOf = async ({ version, isLoggedIn, absent, loggedOut }: Fo
   if (await isLoggedIn()) return { installed: true, version, ready: true };
   return { installed: true, version, ready: false, reason: loggedOut };
 };
-
-/** Whether one of these variables holds something, in the maestro's environment or in ours. */
-export const hasKey = (env: Readonly<Record<string, string>>, name: string): boolean =>
-  Boolean(env[name] || process.env[name]);

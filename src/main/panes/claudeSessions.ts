@@ -1,10 +1,10 @@
 import { existsSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { emptyMetrics, type Pane, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { readJson } from '../cli/logins.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
+import { claudeHome } from '../cli/userHomes.ts';
 import { countOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
 import type { PaneSink } from './contract.ts';
@@ -64,7 +64,7 @@ export class ClaudeSessions implements PaneWatcher {
 
   /** Its name is the process id, which a starter script hides from us. A killed CLI leaves its file behind. */
   async #findProcessFile(): Promise<string | undefined> {
-    const folder = join(homedir(), '.claude', 'sessions');
+    const folder = join(claudeHome(), 'sessions');
     for (const name of await readdir(folder).catch((): string[] => [])) {
       if (!name.endsWith('.json')) continue;
       const { sessionId, startedAt } = objectOf(await readJson(join(folder, name)));

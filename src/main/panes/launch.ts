@@ -6,8 +6,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { tomlString } from '@halvek/adapters/toml';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { run } from '../cli/run.ts';
-import { codexHome, realFolder } from '../cli/sessionFiles.ts';
+import { realFolder } from '../cli/sessionFiles.ts';
 import { findTomlTable } from '../cli/tomlScan.ts';
+import { codexHome } from '../cli/userHomes.ts';
 import { inTurn } from '../common/inTurn.ts';
 
 /** Started from the desktop, the app often has no locale: shells then take "é" for keys of their own. */

@@ -1,7 +1,7 @@
 import { mkdir, readdir, symlink } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { McpServerSpec } from '@halvek/adapters/mcp';
+import { userGrokHome } from '../userHomes.ts';
 import { readRegularFile } from './files.ts';
 import { mergeGrokConfig } from './grokConfig.ts';
 import { PRIVATE_DIR_MARKER, type Stamp, stampOf } from './marker.ts';
@@ -17,8 +17,6 @@ export interface HomeOptions extends HomePlace {
 export const GROK_GENERATED: readonly string[] = ['config.toml', 'auth.json'];
 /** All that a run without the user's configuration shares with the user. */
 export const GROK_MAESTRO_LINKS: readonly string[] = ['mcp_credentials.json', 'trusted_folders.toml', 'sessions'];
-
-export const userGrokHome = (env: NodeJS.ProcessEnv = process.env): string => env.GROK_HOME || join(homedir(), '.grok');
 
 /** A folder for `GROK_HOME`. */
 export const prepareGrokHome = (options: HomeOptions & { userHome?: string }): Promise<PrivateHome> => {

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { CODEX_LOCKDOWN } from '../headless/codex.ts';
+import { codexHome } from '../userHomes.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { newestFile } from './files.ts';
 import { ImageError } from './imageError.ts';
@@ -72,7 +72,8 @@ export class CodexImageEngine implements ImageEngine {
 
   /** The folder is deleted later, so its name must be nothing but an id. */
   #folderOf(threadId: unknown): string | null {
-    const home = this.#env['CODEX_HOME'] || join(homedir(), '.codex');
-    return typeof threadId === 'string' && UUID.test(threadId) ? join(home, 'generated_images', threadId) : null;
+    return typeof threadId === 'string' && UUID.test(threadId)
+      ? join(codexHome(this.#env), 'generated_images', threadId)
+      : null;
   }
 }

@@ -1,7 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type JsonObject, textOf } from '../../common/jsonFields.ts';
-import { prepareGrokHome, userGrokHome } from '../homes/grokHome.ts';
+import { prepareGrokHome } from '../homes/grokHome.ts';
+import { userGrokHome } from '../userHomes.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { isWithin, scanSessions } from './files.ts';

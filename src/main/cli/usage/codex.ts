@@ -1,5 +1,4 @@
 /** Asks the Codex CLI for the quotas of its account; when it does not answer, reads what its sessions have noted. */
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type {
   ProviderSubscriptionUsage,
@@ -11,6 +10,7 @@ import { codexSessionsRoot } from '../sessionFiles.ts';
 import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';
 import { commandExists } from '../program.ts';
+import { codexHome } from '../userHomes.ts';
 import { findLatestCodexRateLimits } from './codexRollouts.ts';
 import { spawnJsonRpcClient } from './jsonRpc.ts';
 import { available, clampPercent, type Identity, unavailable, type UsageReader } from './reading.ts';
@@ -49,7 +49,7 @@ export const readCodexSubscriptionUsage = createCodexReader();
 
 /** What the stored login says of its account. */
 const readIdentity = async (): Promise<Identity> => {
-  const login = objectOf(await readJson(join(homedir(), '.codex/auth.json')));
+  const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
   const token = objectOf(jwtPayload(objectOf(login['tokens'])['id_token']));
   return {
     account: filledText(token['email']),

@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { tomlString } from '@halvek/adapters/toml';
 import { codexPlan } from '../../cli/headless/codex.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
-import { codexHome } from '../../cli/sessionFiles.ts';
+import { isLoggedIn } from '../../cli/logins.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
 import {
   type Maestro,
@@ -14,7 +12,7 @@ import {
   type MaestroUsage,
   NO_CAPABILITIES,
 } from '../contract.ts';
-import { detectionOf, hasKey } from '../probe.ts';
+import { detectionOf } from '../probe.ts';
 import { createCodexRenderer } from '../render/codex.ts';
 import { MCP_WRITE_POLICY } from './codexPolicy.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
@@ -32,10 +30,9 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
   readonly createRenderer = createCodexRenderer;
 
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
-    const login = join(codexHome(), 'auth.json');
     return detectionOf({
       version: await probeVersion('codex'),
-      isLoggedIn: () => existsSync(login) || hasKey(env, 'OPENAI_API_KEY'),
+      isLoggedIn: () => isLoggedIn('codex', env),
       absent: 'CLI `codex` not found on PATH.',
       loggedOut: 'Codex CLI is installed but not logged in: run `codex login` or set an OpenAI API key.',
     });

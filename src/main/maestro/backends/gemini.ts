@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { geminiPlan } from '../../cli/headless/gemini.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
+import { isLoggedIn } from '../../cli/logins.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -11,14 +9,9 @@ import {
   type MaestroStartOptions,
   NO_CAPABILITIES,
 } from '../contract.ts';
-import { detectionOf, hasKey } from '../probe.ts';
+import { detectionOf } from '../probe.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
-
-const isLoggedIn = (env: Readonly<Record<string, string>>) =>
-  ['oauth_creds.json', 'google_accounts.json'].some((file) => existsSync(join(homedir(), '.gemini', file))) ||
-  hasKey(env, 'GEMINI_API_KEY') ||
-  Boolean(process.env['GOOGLE_API_KEY']);
 
 export class GeminiMaestro implements Maestro<OneShotPlan> {
   readonly id = 'gemini';
@@ -28,7 +21,7 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     return detectionOf({
       version: await probeVersion('gemini'),
-      isLoggedIn: () => isLoggedIn(env),
+      isLoggedIn: () => isLoggedIn('gemini', env),
       absent: 'CLI `gemini` not found on PATH.',
       loggedOut: 'Gemini CLI is installed but not logged in: run `gemini` once or set a Gemini API key.',
     });

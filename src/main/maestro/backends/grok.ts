@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { grokPlan } from '../../cli/headless/grok.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
+import { isLoggedIn } from '../../cli/logins.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -11,11 +9,9 @@ import {
   type MaestroStartOptions,
   NO_CAPABILITIES,
 } from '../contract.ts';
-import { detectionOf, hasKey } from '../probe.ts';
+import { detectionOf } from '../probe.ts';
 import { createGrokRenderer } from '../render/grok.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
-
-const userLogin = () => join(process.env['GROK_HOME'] || join(homedir(), '.grok'), 'auth.json');
 
 export class GrokMaestro implements Maestro<OneShotPlan> {
   readonly id = 'grok';
@@ -25,7 +21,7 @@ export class GrokMaestro implements Maestro<OneShotPlan> {
   async detect(env: Readonly<Record<string, string>> = {}): Promise<MaestroDetection> {
     return detectionOf({
       version: await probeVersion('grok'),
-      isLoggedIn: () => existsSync(userLogin()) || hasKey(env, 'XAI_API_KEY'),
+      isLoggedIn: () => isLoggedIn('grok', env),
       absent: 'CLI `grok` not found on PATH.',
       loggedOut: 'Grok CLI is installed but not logged in: run `grok login` or set an xAI API key.',
     });

@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { Maestro } from '../contract.ts';
 import { CursorMaestro } from './cursor.ts';
@@ -60,7 +62,7 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
 ])('%s leads a mission', async (name, maestro, key, expected) => {
   const { install, logged, leftovers, workspace } = scratch();
   expect(await maestro.detect()).toMatchObject({ installed: false, ready: false });
-  install(name, `if (args[0] === 'status') process.exit(1);${CLI}`);
+  install(name, CLI);
   expect(await maestro.detect()).toMatchObject({ installed: true, ready: false });
   expect(await maestro.detect({ [key]: 'key' })).toEqual({ installed: true, version: `${name} 1.0`, ready: true });
 
@@ -81,4 +83,14 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
 
   run.endInput();
   await expect.poll(leftovers).toEqual([]);
+});
+
+test('what the settings call a login of Gemini CLI is one for a mission too', async () => {
+  const { install, home } = scratch();
+  install('gemini', '');
+  mkdirSync(join(home, '.gemini'));
+  writeFileSync(join(home, '.gemini/google_accounts.json'), '{"active":null,"old":["dana@example.com"]}');
+  expect(await new GeminiMaestro().detect()).toMatchObject({ ready: false });
+  writeFileSync(join(home, '.gemini/settings.json'), '{"security":{"auth":{"selectedType":"oauth-personal"}}}');
+  expect(await new GeminiMaestro().detect()).toMatchObject({ ready: true });
 });
