@@ -7,7 +7,7 @@ export type EffortSupport =
   | 'onRestart' // read when the program starts again
   | 'none';
 
-export interface AgentSpec {
+interface AgentSpec {
   displayName: string;
   /** A CSS colour. */
   accent: string;

@@ -18,7 +18,7 @@ export const firstFound = <T, R>(values: Iterable<T>, find: (value: T) => R | un
   return undefined;
 };
 
-export const withoutInvisible = (text: string): string => text.replace(INVISIBLE, '');
+const withoutInvisible = (text: string): string => text.replace(INVISIBLE, '');
 const spaced = (text: string, joined: boolean) => withoutInvisible(text.replace(OTHER_SPACE, joined ? '' : ' '));
 const withoutMarks = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '');
 

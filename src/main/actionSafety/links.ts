@@ -56,7 +56,7 @@ const termInAddress = (href: string, pageUrl: string): string | undefined => {
 export const vetLabel = (label: string) => labelRefusal(label) ?? destructive(matchesDestructiveLabel(label));
 const destructive = (term: string | undefined) => (term ? ({ refusal: 'destructive_term', term } as const) : undefined);
 
-export interface Vet {
+interface Vet {
   autoActivatable: boolean;
   activation: Activation;
   refusal: string | null;

@@ -19,7 +19,7 @@ import { Runs } from './turns/runs.ts';
 import { CalleeTasks } from './turns/tasks.ts';
 import { type TurnResult, Turns } from './turns/turns.ts';
 
-export interface BotServiceOptions {
+interface BotServiceOptions {
   state: Pick<AppState, 'bots' | 'ovix' | 'web'>;
   runtime: BotRuntimePort;
   files: ImageStore;

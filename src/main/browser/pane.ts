@@ -21,7 +21,7 @@ const MIN_SIZE = 10;
 
 export type LoadResult = { ok: true; url: string } | { ok: false; message: string };
 
-export interface PaneOptions {
+interface PaneOptions {
   id: string;
   /** Its page then has that account's session, and a window of its own. */
   webAccountId: string | null;

@@ -15,7 +15,7 @@ import { flushProfile } from './profiles.ts';
 import { probePage } from './reading.ts';
 import { say } from './texts.ts';
 
-export interface BrowserPaneOptions {
+interface BrowserPaneOptions {
   /** Where the pictures of comments are kept: agents read them later. */
   annotationsDir?: string;
   onAnnotateState?: (state: BrowserAnnotateState) => void;
@@ -25,7 +25,7 @@ export interface BrowserPaneOptions {
   accounts?: AccountPanes | undefined;
 }
 
-export interface AccountPanes {
+interface AccountPanes {
   openWindow: OpenWindow;
   labelOf(accountId: string): string;
   /** By the person, or with the whole browser. The pane is to be closed. */

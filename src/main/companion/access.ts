@@ -32,7 +32,7 @@ export const UNAUTHENTICATED_ROUTES = ['figma', 'supabase', 'vercel'].map(
   (provider) => `GET /api/integrations/${provider}/auth/callback`,
 );
 
-export type Principal = { kind: 'full'; label?: undefined } | { kind: 'scoped'; label: string };
+type Principal = { kind: 'full'; label?: undefined } | { kind: 'scoped'; label: string };
 
 const newToken = () => randomBytes(24).toString('hex');
 

@@ -71,7 +71,7 @@ const sendJson = (response: ServerResponse, status: number, body: object) => {
   response.end(bytes);
 };
 
-export const sendData = (response: ServerResponse, data: unknown): void => sendJson(response, 200, { ok: true, data });
+const sendData = (response: ServerResponse, data: unknown): void => sendJson(response, 200, { ok: true, data });
 
 export const sendFailure = (response: ServerResponse, { status, code, message }: SaasBridgeError): void =>
   sendJson(response, status, { ok: false, code, message });

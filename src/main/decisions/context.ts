@@ -17,7 +17,7 @@ export interface DecisionTask {
 }
 
 /** The report of an executor that is judged. */
-export interface Evaluation {
+interface Evaluation {
   status: ReportStatus;
   summary: string;
   needsDecision: string | null;

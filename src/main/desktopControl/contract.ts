@@ -1,6 +1,6 @@
 /** What a driver of the computer's desktop offers, and how it fails. */
 
-export type DesktopErrorCode =
+type DesktopErrorCode =
   | 'DESKTOP_FAILED'
   | 'DESKTOP_UNAVAILABLE' // a session, a program or an accessibility tree is missing here
   | 'DESKTOP_UNSUPPORTED'
@@ -34,7 +34,7 @@ export interface Capability {
   hint?: string;
 }
 
-export interface DriverCapabilities {
+interface DriverCapabilities {
   platform: string;
   sessionType: SessionType;
   input: Capability;

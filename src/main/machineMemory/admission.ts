@@ -47,7 +47,7 @@ const UNKNOWN_ADAPTER_DEFAULT_BYTES = 512 * MIB;
 const MIN_SAMPLES = 3;
 
 /** Measured sizes by adapter. */
-export type Samples = ReadonlyMap<string, readonly number[]>;
+type Samples = ReadonlyMap<string, readonly number[]>;
 
 export const adapterKey = (adapter: string): string => adapter.trim().toLowerCase();
 export const formatGiB = (bytes: number): string => `${(bytes / GIB).toFixed(2)} GiB`;
@@ -71,7 +71,7 @@ const median = (values: readonly number[]) => {
   return mean(sorted.slice(Math.ceil(middle) - 1, Math.floor(middle) + 1));
 };
 
-export interface EstimateInput extends Pick<AdmissionRequest, 'paneKind'> {
+interface EstimateInput extends Pick<AdmissionRequest, 'paneKind'> {
   adapter: string;
   /** Sizes that panes had at some moment. */
   observed?: Samples;

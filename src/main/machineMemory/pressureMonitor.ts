@@ -10,7 +10,7 @@ const DEFAULT_IDLE_PANE_MS = 120_000;
 
 type WatchedPane = Pick<Pane, 'id' | 'label' | 'missionId' | 'status' | 'closedAt'>;
 
-export interface PressureMonitorOptions {
+interface PressureMonitorOptions {
   governor: Pick<MemoryGovernor, 'snapshot'>;
   panes: () => readonly WatchedPane[];
   /** The time since the pane's last event; null when it has had none. */

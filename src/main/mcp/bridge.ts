@@ -36,7 +36,7 @@ type Options = {
  * Makes a desktop runtime run a script instead of the app that it belongs to. Node, which runs the app today, always
  * does; programs that start the app's executable for a script set it all the same.
  */
-export const SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
+const SCRIPT_SWITCH = 'ELECTRON_RUN_AS_NODE';
 
 const RELAY = fileURLToPath(new URL('../../mcp-relay/main.ts', import.meta.url));
 /** No call of an agent comes near this. */

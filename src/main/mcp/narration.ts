@@ -1,7 +1,7 @@
 /** What the app says aloud after a call of the maestro. */
 import { say } from './texts.ts';
 
-export type NarrationLevel = 'info' | 'warn' | 'error' | 'final';
+type NarrationLevel = 'info' | 'warn' | 'error' | 'final';
 
 export type NarrationState = {
   get(): {

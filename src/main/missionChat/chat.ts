@@ -28,7 +28,7 @@ export const RING_MAX = 500;
 /** The tasks of one plan are announced one by one, in one go. */
 export const PLAN_BATCH_MS = 20;
 
-export interface ChatOptions {
+interface ChatOptions {
   now?: () => number;
   newId?: () => string;
 }

@@ -18,7 +18,7 @@ interface PairingOptions {
 }
 
 /** What a phone that claims a pairing has to show, and until when it may claim and show it. */
-export interface PendingProof {
+interface PendingProof {
   qn: Buffer;
   expiresAt: number;
   helloDeadline: number;

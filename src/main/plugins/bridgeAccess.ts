@@ -15,7 +15,7 @@ export interface Bridges {
   stop(): Promise<void>;
 }
 
-export interface BridgeGrant {
+interface BridgeGrant {
   url: string;
   token: string;
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { forgetGroup, killTree, trackGroup } from '../cli/processGroup.ts';
 
-export interface GitOptions {
+interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
   signal?: AbortSignal | undefined;
   timeoutMs?: number;
@@ -58,7 +58,7 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
 export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
 /** A changed path stands in each list that fits. Paths count from the root of the repository. */
-export type GitStatus = {
+type GitStatus = {
   branch: string;
   ahead: number;
   behind: number;

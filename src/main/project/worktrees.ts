@@ -6,12 +6,12 @@ import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, runGit } from './git.ts';
 import { alignSubmodules } from './submodules.ts';
 
-export type Worktree = { branch: string; path: string; head: string };
-export type NewWorktree = Worktree & {
+type Worktree = { branch: string; path: string; head: string };
+type NewWorktree = Worktree & {
   cwd?: string; // where the project lies in it, when that is a subfolder of its repository
   warning?: string;
 };
-export type MergeResult = { ok: boolean; message: string; into: string };
+type MergeResult = { ok: boolean; message: string; into: string };
 
 /** What git keeps in its folder while an operation waits for the user. */
 const OPERATIONS = {

@@ -45,7 +45,7 @@ import { wireUsage } from './wiring/usage.ts';
 import { wireVoice } from './wiring/voice.ts';
 import { wireWeb } from './wiring/web.ts';
 
-export interface BootOptions {
+interface BootOptions {
   identity: Identity;
   /** Absent where the services run without a browser. */
   desktop?: Desktop;

@@ -1,5 +1,5 @@
 /** A service that hangs holds the end of the app back no longer than this. */
-export const SHUTDOWN_CAP_MS = 4000;
+const SHUTDOWN_CAP_MS = 4000;
 
 /** Each is told to stop in this order, without waiting for the one before it. */
 const ORDER = [

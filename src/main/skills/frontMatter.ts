@@ -4,7 +4,7 @@ import { objectOf, textOf } from '../common/jsonFields.ts';
 /** The parser's time grows with the square of the keys: 400 KB held the app for 13 s, at every listing. */
 const MAX_LENGTH = 16 * 1024;
 
-export interface FrontMatter {
+interface FrontMatter {
   name?: string | undefined;
   description?: string | undefined;
   version?: string | undefined;

@@ -22,7 +22,7 @@ const MAX_TAUGHT_NAMESAKES = 999;
 const Meta = InstalledSkill.pick({ source: true, origin: true, installedAt: true, warnings: true });
 export type InstallMeta = Pick<InstalledSkill, 'source' | 'origin'>;
 /** Gives the `SKILL.md` of a taught skill with this id. */
-export type RenderSkill = (skillId: string) => string;
+type RenderSkill = (skillId: string) => string;
 
 const pretty = (value: unknown) => JSON.stringify(value, null, 2);
 const readJson = async (folder: string, name: string) => parseObject((await readInside(folder, name)) ?? '');

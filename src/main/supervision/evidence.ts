@@ -18,7 +18,7 @@ export const APPEAR_POLL_MS = 2000;
 /** The folder itself and three levels below it. */
 export const MAX_SCAN_DEPTH = 4;
 
-export interface EvidencePorts {
+interface EvidencePorts {
   snapshot(): Pick<StateView, 'panes' | 'boardCards'>;
   attach(cardId: string, file: string, title: string, actor: string): Promise<unknown>;
   note(cardId: string, note: string, actor: string): unknown;

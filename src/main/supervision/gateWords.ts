@@ -26,7 +26,7 @@ export const GATE_VOICE: Readonly<Record<BoardGate, GateWords>> = {
 
 export type LossReason = 'terminated' | 'stalled';
 
-export interface Loss {
+interface Loss {
   gate: BoardGate;
   cardTitle: string;
   reason: LossReason;

@@ -12,7 +12,7 @@ import { DEFAULT_TICK_MS, type SupervisionOptions } from './watchdog.ts';
 
 type Level = 'warn' | 'error';
 
-export interface QaRecoveryPorts {
+interface QaRecoveryPorts {
   snapshot(): Pick<StateView, 'missions' | 'panes' | 'boardColumns' | 'boardCards'>;
   /** The live panes of a gate, the eldest first. */
   gatePanes(missionId: string, gate: BoardGate): Pane[];

@@ -8,7 +8,7 @@ export const TICK_MS = 60_000;
 /** Costs change many times a second. */
 export const MIN_SAMPLE_GAP_MS = 5000;
 
-export interface UsageSamplerPorts {
+interface UsageSamplerPorts {
   snapshot(): Pick<StateView, 'missions'>;
   readSubscriptionUsage(): Promise<readonly ProviderSubscriptionUsage[]>;
   onSample(missionId: string, missionUsage: MissionUsageWindow[]): void;

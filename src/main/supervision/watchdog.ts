@@ -9,7 +9,7 @@ export interface SupervisionOptions {
   tickMs?: number;
 }
 
-export interface WatchdogPorts {
+interface WatchdogPorts {
   snapshot(): Pick<StateView, 'missions' | 'panes'>;
   pendingPrompt: StallFacts['pendingPrompt'];
   openQuestions?(missionId: string): StallFacts['cardQuestions'];

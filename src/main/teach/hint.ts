@@ -90,7 +90,7 @@ const renderSkillHint = (skills: TaughtSkillSummary[]): string => {
   return `\n\n[EVU] ${sentences.join(' ')}\n${quoteUntrusted(skills.flatMap(skillLines))}`;
 };
 
-export interface HintSources {
+interface HintSources {
   port: OvixPort | null;
   /** The taught skills that the bot may run. */
   skillsForBot: (botId: string) => Promise<TaughtSkillSummary[]>;

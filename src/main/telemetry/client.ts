@@ -41,7 +41,7 @@ const nameOf = (file: string) => {
 };
 
 /** The lines of a stack, the last call first as the service wants it. */
-export const framesOf = (stack: string): object[] =>
+const framesOf = (stack: string): object[] =>
   stack
     .split('\n')
     .flatMap((line) => {

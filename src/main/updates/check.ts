@@ -6,7 +6,7 @@ const UPDATE_STARTUP_DELAY_MS = 10_000;
 const UPDATE_CHECK_INTERVAL_MS = 6 * 3_600_000;
 const UPDATE_REQUEST_TIMEOUT_MS = 10_000;
 
-export interface UpdateCheckOptions {
+interface UpdateCheckOptions {
   currentVersion: string;
   /** Without it there is nothing to ask, and the state stays unknown. */
   manifestUrl: string | null;

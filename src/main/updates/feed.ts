@@ -37,7 +37,7 @@ export const readFeedConfig = async (file: string): Promise<FeedConfig | null> =
   return text === null ? null : FeedConfig.parse(await parseYaml(text));
 };
 
-export interface Feed {
+interface Feed {
   config: FeedConfig;
   /** What is installed from here may run as administrator, and only the feed vouches for it. */
   httpsOnly: boolean;

@@ -27,7 +27,7 @@ export interface PackageInstaller {
   installedExecutable(): string | null;
 }
 
-export interface PackageInstallerDeps {
+interface PackageInstallerDeps {
   hasCommand: HasCommand;
   run: (argv: readonly string[]) => Promise<CommandResult>;
   noNewPrivs: () => boolean;

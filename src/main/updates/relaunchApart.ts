@@ -19,7 +19,7 @@ const RELAUNCH_ENV = [
 /** Waits until the old process has ended, and then becomes the new one. */
 const SCRIPT = 'while kill -0 "$1" 2>/dev/null; do sleep 0.2; done; shift; exec "$@"';
 
-export interface Relaunch {
+interface Relaunch {
   pid: number;
   execPath: string;
   args: readonly string[];

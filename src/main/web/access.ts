@@ -10,7 +10,7 @@ type State = Pick<AppState, 'bots' | 'web'>;
 
 /** A bot in its live turn. */
 export type WebCaller = Pick<BotTurnContext, 'botId' | 'conversationId' | 'runId' | 'delegationId'>;
-export type WebApproval = 'granted' | 'needed' | 'denied';
+type WebApproval = 'granted' | 'needed' | 'denied';
 
 /** Who may use an account now. Nothing of this is stored. */
 export class WebAccess {

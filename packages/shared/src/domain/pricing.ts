@@ -2,7 +2,7 @@
 import { own, roundHalfUp } from '../values.ts';
 
 /** US dollars per million tokens. */
-export interface ModelPrice {
+interface ModelPrice {
   input: number;
   output: number;
   cacheRead: number;

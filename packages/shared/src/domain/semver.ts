@@ -3,7 +3,7 @@
 export const SEMVER =
   /^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)(?:-([0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*))?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$/;
 
-export type Semver = {
+type Semver = {
   core: [major: number, minor: number, patch: number];
   prerelease: string[] | null;
 };

@@ -78,7 +78,7 @@ export interface WindowPushes {
 }
 
 /** Pushes that only services of the main process listen to. */
-export interface InternalPushes {
+interface InternalPushes {
   'user:notify': UserNotice;
   'board:evidence': { cardId: string; missionId: string; attachment: BoardAttachment; size: number };
   'figma:auth': FigmaAuthRequest;

@@ -14,7 +14,7 @@ export interface TurnAttachment extends BotMessageAttachment {
   path: string | null;
 }
 
-export interface PreparedAttachments {
+interface PreparedAttachments {
   /** To append to the message. */
   text: string;
   /** Content blocks that go before its text. */

@@ -40,7 +40,7 @@ export const checkTouch = ({ status }: Entity): void => {
   if (status === 'lost') refuse('FROZEN', 'This entity is closed as lost. Never contact it again.');
 };
 
-export const checkPersonPause = ({ status, pausedBy }: Entity): void => {
+const checkPersonPause = ({ status, pausedBy }: Entity): void => {
   if (status === 'paused' && pausedBy !== 'bot')
     refuse('PAUSED', 'The person paused this entity. Leave it alone: only the person can resume it.');
 };

@@ -24,7 +24,7 @@ interface Kept {
   gone: Promise<void>;
 }
 
-export interface Lease {
+interface Lease {
   started: Promise<BotSession>;
   /** `keep` false stops it, also while it is still starting. */
   giveBack(keep: boolean): void;

@@ -17,7 +17,7 @@ export type BotToolSurface = (bot: Bot) => {
 };
 
 type ServerOf = (bot: Bot) => McpServerSpec | null | undefined;
-export type BotServers = Record<'webServer' | 'mediaServer' | 'desktopServer', ServerOf>;
+type BotServers = Record<'webServer' | 'mediaServer' | 'desktopServer', ServerOf>;
 
 const toolsOf = ({ allow, deny, web }: BotToolPolicy) => {
   const offline = web ? [] : WEB_TOOLS.filter((tool) => !allow.includes(tool));

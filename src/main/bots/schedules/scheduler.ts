@@ -19,7 +19,7 @@ const MAX_TIMER_MS = 2 ** 31 - 1;
 
 type Trigger = 'schedule' | 'manual';
 
-export interface SchedulerOptions {
+interface SchedulerOptions {
   records: BotRecords;
   bots: Pick<Bots, 'send' | 'runEnding'>;
   /** A firing that never became a turn. */

@@ -20,7 +20,7 @@ export interface ScriptWiring {
   router: () => BotRouter;
 }
 
-export type ProtocolStep = Extract<Step, { kind: 'delegate' | 'complete' | 'web' | 'desktop' }>;
+type ProtocolStep = Extract<Step, { kind: 'delegate' | 'complete' | 'web' | 'desktop' }>;
 
 const notFound = (message: string) => new BotError(BOT_ERROR_CODES.NOT_FOUND, message);
 

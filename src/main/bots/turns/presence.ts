@@ -1,7 +1,7 @@
 import type { BotPresence } from '@halvek/shared/domain/bot/bot';
 
 /** A bot can owe several answers at once: the person's in one thread, and those of peers. */
-export interface Duties {
+interface Duties {
   awaitsApproval: boolean;
   waitsForPeer: boolean;
   /** The peer whose request came first. */

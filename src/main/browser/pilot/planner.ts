@@ -35,7 +35,7 @@ const PlanStep = z.object({
 });
 export type PlanStep = z.infer<typeof PlanStep>;
 
-export interface PlannerInput {
+interface PlannerInput {
   mission: string;
   start: { url: string; title: string };
   maxSteps: number;

@@ -3,7 +3,7 @@ import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import type { AppState } from '../../state/index.ts';
 
 export const CONTROL_ACTIONS = ['pause', 'resume', 'abort', 'close'] as const;
-export type ControlAction = (typeof CONTROL_ACTIONS)[number];
+type ControlAction = (typeof CONTROL_ACTIONS)[number];
 
 const ALLOWED_FROM: Record<ControlAction, readonly MissionStatus[]> = {
   pause: BUSY_MISSION,

@@ -3,7 +3,7 @@ import { collectCochangeEdges } from './cochange.ts';
 import { entriesOf, type Git, parseTree, revParse } from './gitPaths.ts';
 import { collectImportEdges, languageFor } from './imports.ts';
 
-export interface FileGraph {
+interface FileGraph {
   /** null also when git has not told all of that commit, so that the next start tries again. */
   head: string | null;
   files: ContextGraphFile[];

@@ -5,7 +5,7 @@ import type { fileGraphStore } from '../store/fileGraph.ts';
 import { buildFileGraph } from './build.ts';
 import type { Git } from './gitPaths.ts';
 
-export interface GraphTask {
+interface GraphTask {
   workspaceId: string;
   workspacePath: string;
 }

@@ -13,7 +13,7 @@ const OPEN_MS = 8000;
 
 const primaryOf = (displays: Display[]): Display => displays.find(({ primary }) => primary) ?? displays[0]!;
 
-export interface HudOptions {
+interface HudOptions {
   getWindow: () => Pick<
     Window,
     'hasStrip' | 'openStrip' | 'closeStrip' | 'stripBounds' | 'moveStrip' | 'displays'

@@ -5,7 +5,7 @@ import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
 import type { AdmittedCall, gate } from './host.ts';
 
 /** null: there is no desktop control. */
-export type Admit = (botId: string) => Promise<ReturnType<typeof gate> | null>;
+type Admit = (botId: string) => Promise<ReturnType<typeof gate> | null>;
 
 export const botDesktopTools = (admit: Admit): ToolDefinition[] => {
   const botTool = <Input extends z.ZodType>(

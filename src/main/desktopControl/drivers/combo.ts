@@ -1,6 +1,6 @@
 import { DesktopError } from '../contract.ts';
 
-export type Modifier = 'ctrl' | 'alt' | 'shift' | 'super';
+type Modifier = 'ctrl' | 'alt' | 'shift' | 'super';
 
 const MODIFIERS = new Map<string, Modifier>([
   ['ctrl', 'ctrl'],

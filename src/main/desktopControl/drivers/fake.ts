@@ -21,7 +21,7 @@ interface FakeWindow {
   elements?: FakeElement[];
 }
 
-export interface FakeScene {
+interface FakeScene {
   screen?: { width: number; height: number };
   active?: string;
   windows: FakeWindow[];

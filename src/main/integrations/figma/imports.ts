@@ -36,7 +36,7 @@ export interface FigmaImportRecord {
   summary: string | null;
 }
 
-export interface ImportRequest {
+interface ImportRequest {
   url: string;
   sourceId: string;
   destinationPath: string;

@@ -2,7 +2,7 @@ import type { FigmaMode } from '@halvek/shared/domain/integrations';
 
 export const FIGMA_SKILL_ID = 'figma-to-frontend';
 
-export interface ImportParameters {
+interface ImportParameters {
   serverName: string;
   mode: FigmaMode;
   url: string;

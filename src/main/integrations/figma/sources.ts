@@ -11,7 +11,7 @@ type State = Pick<AppState, 'get' | 'workspaces'>;
 
 const DEFAULT_LABELS = { token: 'Figma (token)', desktop: 'Figma Desktop', remote: 'Figma Remote' };
 
-export interface SourceInput {
+interface SourceInput {
   kind: FigmaMode;
   id?: string | undefined;
   label?: string | undefined;

@@ -54,7 +54,7 @@ export interface AgentEvolution {
   overlayForPane(paneId: string): MaybePromise<{ text: string | null; commit(): unknown } | null>;
 }
 
-export interface RunningServices {
+interface RunningServices {
   /** Replaces those that the mission has declared. Fails for an address that is not one of the web. */
   setDeclared(
     missionId: string,
@@ -62,7 +62,7 @@ export interface RunningServices {
   ): unknown;
 }
 
-export interface AppCommands {
+interface AppCommands {
   /** Has the UI carry them out, and waits for its answer. */
   executeCommands(commands: unknown[]): Promise<object>;
 }

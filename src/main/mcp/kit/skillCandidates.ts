@@ -3,7 +3,7 @@ import type { AppState } from '../../state/index.ts';
 import type { ToolServices } from './services.ts';
 
 /** A skill that the app knows of, installed or not. */
-export interface SkillCandidate {
+interface SkillCandidate {
   skillId: string | null;
   name: string;
   description: string;

@@ -24,7 +24,7 @@ export interface BrowserPanes {
   ): Promise<{ ok: true; url: string | null } | { ok: false; reason: string; moved: boolean }>;
 }
 
-export type BrowserKey = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
+type BrowserKey = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
 
 export interface PageRead extends Omit<PageProbe, 'clickables'> {
   ok: true;

@@ -16,7 +16,7 @@ import { usableAdapters } from '../kit/panes.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import type { ToolCallContext } from '../tool.ts';
 
-export interface PaneWish {
+interface PaneWish {
   agentId?: string | undefined;
   adapter?: AdapterId | undefined;
   model?: string | undefined;
@@ -25,7 +25,7 @@ export interface PaneWish {
   missionId?: string | null | undefined;
 }
 
-export interface PaneChoice {
+interface PaneChoice {
   agent: Agent | null;
   adapter: AdapterId;
   model: string;

@@ -3,7 +3,7 @@ import type { AnswerPayload } from '../pipeline.ts';
 import type { OvixFallbackReason } from '../port.ts';
 import type { OvixClientFrame } from '../protocol.ts';
 
-export type WireOutcome = ({ payload: AnswerPayload } | { reason: OvixFallbackReason; code?: string }) & {
+type WireOutcome = ({ payload: AnswerPayload } | { reason: OvixFallbackReason; code?: string }) & {
   responseParseMs?: number;
 };
 

@@ -30,7 +30,7 @@ export interface ConnectionOptions {
   startupJitterMs?: number;
 }
 
-export interface ConnectionListener {
+interface ConnectionListener {
   /** `arrivedAt` is by `performance.now`. */
   frame(frame: OvixServerFrame, arrivedAt: number): void;
   malformedAnswer(id: string): void;

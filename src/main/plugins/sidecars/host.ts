@@ -4,7 +4,7 @@ import type { PluginEvents } from '../../state/pluginHost/events.ts';
 import type { PluginStore } from '../store.ts';
 import { type IntegrationEndpoint, Sidecar, type SidecarSurroundings } from './sidecar.ts';
 
-export interface HostOptions extends SidecarSurroundings, Pick<PluginEvents, 'onPluginEvent'> {
+interface HostOptions extends SidecarSurroundings, Pick<PluginEvents, 'onPluginEvent'> {
   plugins: Pick<PluginStore, 'get' | 'list' | 'require'>;
 }
 

@@ -14,7 +14,7 @@ const MAX_WAITING_BYTES = 8 * 1024 * 1024;
 /** For its last words, which may still be in the pipe. A helper that has left the group could hold that open. */
 const STREAMS_GRACE_MS = 250;
 
-export interface ProcessListeners {
+interface ProcessListeners {
   output: (line: string) => void;
   warning: (line: string) => void;
 }

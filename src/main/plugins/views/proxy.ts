@@ -15,7 +15,7 @@ const DROPPED_RESPONSE_HEADERS = new Set([
   'x-content-type-options',
 ]);
 
-export interface Upstream {
+interface Upstream {
   port: number;
   viewToken: string;
   /** Of the plug-in's site, as the page knows it. */

@@ -4,7 +4,7 @@ import { cutText } from '@halvek/shared/values';
 
 export const MEMORY_PATH = '.evu/memory/PROJECT.md';
 export const MEMORY_SECTIONS = ['Stack', 'Architecture', 'Conventions', 'Decisions', 'Pitfalls', 'Glossary'] as const;
-export type MemorySection = (typeof MEMORY_SECTIONS)[number];
+type MemorySection = (typeof MEMORY_SECTIONS)[number];
 
 const ARCHIVED_HEADING = '### Archived';
 /** Headings of an older layout. */
@@ -17,7 +17,7 @@ const LEGACY_SECTIONS = new Map<string, MemorySection>([
 ]);
 
 /** The lines of a section, with their markers: recent ones, which are pruned, and archived ones, which never are. */
-export type SectionLines = { recent: string[]; archived: string[] };
+type SectionLines = { recent: string[]; archived: string[] };
 /** In the order in which the file names them. */
 export type Sections = Map<string, SectionLines>;
 

@@ -19,7 +19,7 @@ import { fieldText, NO_NAME, paramOf, paramPhrase, targetPhrase, templateInstruc
 /** null, like a rejection, is no answer. */
 export type TeachModel = (system: string, user: string, signal: AbortSignal) => Promise<string | null>;
 
-export interface CompileInput {
+interface CompileInput {
   /** In the person's words. */
   description: string;
   site: string;

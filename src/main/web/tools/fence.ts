@@ -81,7 +81,7 @@ const elementsSection = (elements: WebElement[], more: boolean, window: WebPageW
 };
 
 /** `truncated` tells of the text, or that the page has more elements. */
-export type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (
+type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (
   | { text: string }
   | { stateToken: string; elements: WebElement[]; window?: WebPageWindow | undefined }
 );

@@ -59,4 +59,3 @@ export const BOT_ERROR_CODES = {
   ATTACHMENT_EMPTY: 'bots/attachment-empty',
   ATTACHMENT_GONE: 'bots/attachment-gone',
 } as const;
-export type BotErrorCode = (typeof BOT_ERROR_CODES)[keyof typeof BOT_ERROR_CODES];

@@ -276,4 +276,3 @@ export const BOT_JOURNEY_REFUSALS = {
   RUN_WRITE_LIMIT: 'journey/run-write-limit',
   FULL: 'journey/full',
 } as const;
-export type BotJourneyRefusal = (typeof BOT_JOURNEY_REFUSALS)[keyof typeof BOT_JOURNEY_REFUSALS];

@@ -43,7 +43,7 @@ export const resolveBotModel = (model: string | null, context?: { usable: readon
   return DEFAULT_BOT_MODEL;
 };
 
-export type BotModelGroup = { adapter: BotAdapter; usable: boolean; models: ModelOption[] };
+type BotModelGroup = { adapter: BotAdapter; usable: boolean; models: ModelOption[] };
 
 /** The model picker's groups. The saved model stays in sight even when its CLI is not usable. */
 export const botModelGroups = (

@@ -121,4 +121,3 @@ export const EVOLUTION_ERROR_CODES = {
   APPROVAL_REQUIRED: 'evolution/approval_required', // only the user may give it
   DISABLED: 'evolution/disabled',
 } as const;
-export type EvolutionErrorCode = (typeof EVOLUTION_ERROR_CODES)[keyof typeof EVOLUTION_ERROR_CODES];

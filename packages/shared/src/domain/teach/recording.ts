@@ -11,7 +11,6 @@ export const BOT_TEACH_ERROR_CODES = {
   BUSY: 'bots/teach-busy', // another recording is live, or no run slot became free
   INVALID: 'bots/teach-invalid',
 } as const;
-export type BotTeachErrorCode = (typeof BOT_TEACH_ERROR_CODES)[keyof typeof BOT_TEACH_ERROR_CODES];
 
 /** What a person showed in the browser of one of their web accounts. */
 export const TeachRecording = z.object({

@@ -51,4 +51,3 @@ export const WEB_ERROR_CODES = {
   NOT_ACTIONABLE: 'web/not-actionable',
   CONFIRM_USER_ONLY: 'web/confirm-user-only', // else a bot could give itself the user's identity
 } as const;
-export type WebErrorCode = (typeof WEB_ERROR_CODES)[keyof typeof WEB_ERROR_CODES];

@@ -60,7 +60,7 @@ export const CHANNELS = {
   ...decisionTraceChannels,
   ...REMOTE_CHANNELS,
 };
-export type Channels = typeof CHANNELS;
+type Channels = typeof CHANNELS;
 export type ChannelName = keyof Channels;
 
 /** What the UI sends. */
