@@ -35,7 +35,7 @@ export { Skeleton } from './Skeleton.tsx';
 export { StatusDot } from './StatusDot.tsx';
 export { Switch } from './Switch.tsx';
 export { Toggle } from './Toggle.tsx';
-export { useAction } from './useAction.ts';
+export { type Action, useAction } from './useAction.ts';
 export { useContainerWidth } from './useContainerWidth.ts';
 export { useCopy } from './useCopy.ts';
 export { TierBadge } from './TierBadge.tsx';

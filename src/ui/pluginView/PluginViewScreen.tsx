@@ -1,12 +1,11 @@
 import { ArrowLeft, ExternalLink, RotateCw, SlidersHorizontal } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
 import { pluginViewIcon, usePluginViews } from '../frame/index.ts';
-import { Badge, Button, IconButton, ipcMessage, NativeHole, Problem } from '../kit/index.ts';
+import { Badge, Button, IconButton, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
-/** The next report, or the next press, does it again. */
-const ignored = () => {};
+const ignored = () => {}; // the next report does it again
 
 /** The page of a plug-in, which the main process lays over the place that is kept free here. */
 export function PluginViewScreen() {
@@ -58,15 +57,15 @@ function ActiveView({ pluginId, viewId }: { pluginId: string; viewId: string }) 
             {t(available ? 'plugins.views.available' : `plugins.views.unavailable.${reason}`)}
           </Badge>
         )}
-        <Button
+        <RequestButton
           size="xs"
           className="ml-auto"
           disabled={!available}
-          onClick={() => evu.plugins.reloadView(pluginId, viewId).catch(ignored)}
+          icon={<RotateCw className="icon icon-12" />}
+          request={() => evu.plugins.reloadView(pluginId, viewId)}
         >
-          <RotateCw className="icon icon-12" />
           {t('plugins.views.reload')}
-        </Button>
+        </RequestButton>
         {view?.canOpenInPane && workspaceId && (
           <Button size="xs" title={t('plugins.views.openInPaneHint')} onClick={openInPane}>
             <ExternalLink className="icon icon-12" />

@@ -31,7 +31,7 @@ interface TextProps {
   value: string;
   placeholder?: string;
   /** Settles when the value is saved or refused; until then the field keeps what was typed. */
-  onSave: (text: string) => Promise<void>;
+  onSave: (text: string) => Promise<unknown>;
 }
 
 export function TextField({ disallowEmpty, ...props }: TextProps & { disallowEmpty?: boolean }) {

@@ -1,7 +1,7 @@
 import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { Data } from '@halvek/shared/ipc/channels/index';
 import { Download, FileCode, Link, Trash2, Upload } from 'lucide-react';
-import { type SubmitEvent, useEffect, useState } from 'react';
+import { type SubmitEvent, useState } from 'react';
 import { ListPage, type Outcome, OutcomeLine, Tags, Warnings } from '../extensions/parts.tsx';
 import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
 import {
@@ -11,25 +11,19 @@ import {
   describedBy,
   Field,
   FIELD_CLASS,
-  IconButton,
-  ipcMessage,
   Modal,
   Problem,
+  RequestButton,
+  useQuery,
 } from '../kit/index.ts';
 import { useText } from './texts.ts';
-
-const loggedOnly = (error: unknown) => console.error(error);
 
 /** The person's skills: to read, to install and to remove. */
 export function SkillsScreen() {
   const t = useText();
-  const [skills, setSkills] = useState<InstalledSkill[] | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { data: skills, error, change } = useQuery('skills', () => evu.skills.list());
   const [viewing, setViewing] = useState<{ name: string; text: string } | null>(null);
-  const reload = async () => setSkills(await evu.skills.list());
-  useEffect(() => {
-    evu.skills.list().then(setSkills, (error: unknown) => setFailure(ipcMessage(error)));
-  }, []);
+  const reload = async () => change(await evu.skills.list());
 
   const view = async ({ id, name }: InstalledSkill) => {
     const { content } = await evu.skills.view(id);
@@ -43,7 +37,7 @@ export function SkillsScreen() {
       <h2 className="label mt-2">
         {t('skills.installed')} · {skills?.length ?? 0}
       </h2>
-      {!skills && <Problem>{failure}</Problem>}
+      {!skills && <Problem>{error?.message}</Problem>}
       {skills?.length === 0 && <Centered icon={<FileCode className="icon" />} title={t('skills.empty')} />}
       <ul className="grid grid-cols-1 gap-2">
         {skills?.map((skill) => (
@@ -62,16 +56,15 @@ export function SkillsScreen() {
               <Tags tags={skill.tags} />
               <Warnings warnings={skill.warnings} />
             </div>
-            <Button variant="outline" size="xs" onClick={() => view(skill).catch(loggedOnly)}>
+            <RequestButton variant="outline" size="xs" request={() => view(skill)}>
               {t('skills.view')}
-            </Button>
-            <IconButton
+            </RequestButton>
+            <RequestButton
               danger
               label={t('skills.remove')}
-              onClick={() => evu.skills.remove(skill.id).then(reload).catch(loggedOnly)}
-            >
-              <Trash2 className="icon" />
-            </IconButton>
+              icon={<Trash2 className="icon" />}
+              request={() => evu.skills.remove(skill.id).then(reload)}
+            />
           </li>
         ))}
       </ul>

@@ -34,7 +34,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
   const t = useText();
   const online = useOnline();
   const conversationId = useShownConversation(bot.id)?.id;
-  const { items, status, hasMore, loadingEarlier, activeRunId } = useThread(conversationId ?? '');
+  const { items, status, hasMore, activeRunId } = useThread(conversationId ?? '');
   const failed = useBots((state) => state.failedSends).filter((record) => record.conversationId === conversationId);
   const [isClearing, setClearing] = useState(false);
   const [clearings, setClearings] = useState(0);
@@ -50,7 +50,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
       const stops = (event.ctrlKey || event.metaKey) && event.key === '.';
       const inspects = event.altKey && (event.code === 'KeyI' || event.key.toLowerCase() === 'i');
       if (stops || inspects) event.preventDefault();
-      if (stops && activeRunId) stopRun(activeRunId);
+      if (stops && activeRunId) stopRun(activeRunId).catch(console.warn); // the button is still there, and tells why
       if (inspects) toggleInspector();
     };
     addEventListener('keydown', onKeyDown);
@@ -78,7 +78,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
           label={t('bots.a11y.messages', { name: bot.name })}
           items={items}
           failed={failed}
-          earlier={hasMore ? { loading: loadingEarlier, load: () => loadEarlier(conversationId) } : undefined}
+          onLoadEarlier={hasMore ? () => loadEarlier(conversationId) : undefined}
         />
       ) : status === 'loading' ? (
         <ThreadSkeleton />

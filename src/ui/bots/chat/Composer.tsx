@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button, IconButton, Problem, takeLostFocus } from '../../kit/index.ts';
+import { Button, IconButton, Problem, RequestButton, takeLostFocus } from '../../kit/index.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, setDraft, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
@@ -130,17 +130,17 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
           />
           <span className="grow" />
           {activeRunId ? (
-            <Button
+            <RequestButton
               variant="outline"
               title={`${t('bots.chat.stop')} (Ctrl+.)`}
-              onClick={() => {
-                stopRun(activeRunId);
+              icon={<Square className="icon icon-12" />}
+              request={() => {
                 backToText();
+                return stopRun(activeRunId);
               }}
             >
-              <Square className="icon icon-12" />
               {t('bots.chat.stop')}
-            </Button>
+            </RequestButton>
           ) : (
             <Button variant="primary" disabled={!canSend} onClick={submit}>
               <ArrowUp className="icon icon-12" />

@@ -1,7 +1,7 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { ArrowDown } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from '../../kit/index.ts';
+import { Button, RequestButton } from '../../kit/index.ts';
 import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
 import type { FailedSend } from '../store/bots.ts';
 import { useText } from '../texts.ts';
@@ -19,10 +19,10 @@ interface MessageListProps {
   items: readonly ThreadItem[];
   failed?: readonly FailedSend[];
   /** While the main process has older messages. */
-  earlier?: { loading: boolean; load: () => unknown } | undefined;
+  onLoadEarlier?: (() => Promise<void>) | undefined;
 }
 
-export function MessageList({ bot, label, items, failed = [], earlier }: MessageListProps) {
+export function MessageList({ bot, label, items, failed = [], onLoadEarlier }: MessageListProps) {
   const t = useText();
   const [showAll, setShowAll] = useState(false);
   const isCapped = !showAll && items.length > RENDER_CAP;
@@ -31,16 +31,16 @@ export function MessageList({ bot, label, items, failed = [], earlier }: Message
   const showEarlier = () => {
     holdPlace();
     setShowAll(true); // also what is fetched now: the cap would hide it again
-    if (!isCapped) earlier?.load();
+    return isCapped ? undefined : onLoadEarlier?.();
   };
   return (
     <div className="thread-frame">
       <div ref={scroller} className="thread" role="log" aria-live="off" aria-label={label} onScroll={onScroll}>
         <div ref={column} className="thread-column">
-          {(isCapped || earlier) && (
-            <Button className="justify-self-center" disabled={earlier?.loading} onClick={showEarlier}>
+          {(isCapped || onLoadEarlier) && (
+            <RequestButton className="justify-self-center" request={showEarlier}>
               {t('bots.chat.loadEarlier')}
-            </Button>
+            </RequestButton>
           )}
           {shown.map((item) => {
             if (item.kind === 'turn') return <BotTurn key={item.key} turn={item} bot={bot} stuck={stuck} />;

@@ -3,7 +3,7 @@ import { botEdgeRiskLevel } from '@halvek/shared/domain/bot/grant';
 import { defaultBotGuards } from '@halvek/shared/domain/bot/guards';
 import { ChevronDown, ChevronRight, Info } from 'lucide-react';
 import { memo, useId, useState } from 'react';
-import { Button, Markdown, useTicker } from '../../kit/index.ts';
+import { Button, Markdown, RequestButton, useTicker } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
@@ -125,13 +125,13 @@ function Approval({ hop }: HopProps) {
         <HopRow label={t('bots.delegation.approval.shares').replace(/:$/, '')}>{hop.request.context}</HopRow>
       )}
       <div className="row wrap">
-        <Button variant="primary" onClick={() => decideHop(hop, 'once')}>
+        <RequestButton variant="primary" request={() => decideHop(hop, 'once')}>
           {t('bots.delegation.approval.allowOnce')}
-        </Button>
-        <Button variant="outline" onClick={() => decideHop(hop, 'always')}>
+        </RequestButton>
+        <RequestButton variant="outline" request={() => decideHop(hop, 'always')}>
           {t('bots.delegation.approval.allowAlways')}
-        </Button>
-        <Button onClick={() => decideHop(hop, 'deny')}>{t('bots.delegation.approval.deny')}</Button>
+        </RequestButton>
+        <RequestButton request={() => decideHop(hop, 'deny')}>{t('bots.delegation.approval.deny')}</RequestButton>
       </div>
     </>
   );
@@ -231,13 +231,13 @@ function Ending({ hop, from, to, calleeExists }: NamedHopProps & { calleeExists:
         <b className={hop.status === 'failed' ? 'error' : 'warn'}>{t('bots.delegation.failed.title', { name: to })}</b>
         <p>{t(`bots.delegation.failed.${failureReason(hop, calleeExists)}`, { name: to })}</p>
       </div>
-      <Button
+      <RequestButton
         variant="outline"
         title={t('bots.delegation.failed.retryHint', { name: to })}
-        onClick={() => retryHop(hop)}
+        request={() => retryHop(hop)}
       >
         {t('bots.delegation.failed.retry')}
-      </Button>
+      </RequestButton>
     </div>
   );
 }
@@ -255,16 +255,16 @@ function Foot({ hop, from, to }: NamedHopProps) {
       <span className="grow" />
       {isLive(hop) && (
         <>
-          <Button
+          <RequestButton
             size="xs"
             title={t('bots.delegation.failed.skipHint', { from, name: to })}
-            onClick={() => skipHop(hop)}
+            request={() => skipHop(hop)}
           >
             {t('bots.delegation.failed.skip')}
-          </Button>
-          <Button size="xs" title={t('bots.delegation.cancelHint')} onClick={() => cancelHop(hop)}>
+          </RequestButton>
+          <RequestButton size="xs" title={t('bots.delegation.cancelHint')} request={() => cancelHop(hop)}>
             {t('bots.delegation.cancel')}
-          </Button>
+          </RequestButton>
         </>
       )}
       <Button size="xs" onClick={() => openInspector(hop.rootMessageId)}>

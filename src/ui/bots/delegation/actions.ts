@@ -2,14 +2,14 @@
 import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotApprovalDecision } from '@halvek/shared/domain/bot/grant';
 import { parseBrowserError } from '../../kit/errors.ts';
-import { announce, guardedNav, useBots } from '../store/bots.ts';
+import { guardedNav, useBots } from '../store/bots.ts';
 import { openScheduleChat } from '../store/threads.ts';
 import { currentText } from '../texts.ts';
 
-const hopAction = (name: string, request: Promise<unknown>): void =>
-  void request.catch((error: unknown) => {
-    console.warn(`[bots] ${name} failed`, parseBrowserError(error).code);
-    announce(currentText()('bots.a11y.hopActionFailed'));
+const hopAction = (name: string, request: Promise<unknown>): Promise<unknown> =>
+  request.catch((cause: unknown) => {
+    console.warn(`[bots] ${name} failed`, parseBrowserError(cause).code);
+    throw new Error(currentText()('bots.a11y.hopActionFailed'), { cause });
   });
 
 export const decideHop = ({ id }: BotDelegation, decision: BotApprovalDecision) =>

@@ -1,6 +1,6 @@
 import { MessageSquare, Radio, Square, X } from 'lucide-react';
 import { useEffect } from 'react';
-import { Button, IconButton, useReturnFocus } from '../../kit/index.ts';
+import { Button, IconButton, RequestButton, useReturnFocus } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { MessageList } from '../chat/MessageList.tsx';
 import { itemsOfRun } from '../chat/thread.ts';
@@ -58,10 +58,9 @@ export function LiveRunPanel({ follow: { botId, conversationId, runId, scheduleI
           {t('bots.live.openChat')}
         </Button>
         {running && (
-          <Button onClick={() => stopRun(runId)}>
-            <Square className="icon icon-12" />
+          <RequestButton icon={<Square className="icon icon-12" />} request={() => stopRun(runId)}>
             {t('bots.chat.stop')}
-          </Button>
+          </RequestButton>
         )}
       </footer>
     </aside>

@@ -6,7 +6,6 @@ import {
   scheduleConversationIds,
 } from '@halvek/shared/domain/bot/conversation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
-import { parseBrowserError } from '../../kit/errors.ts';
 import { useApp } from '../../store/app.ts';
 import { type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots } from './bots.ts';
 
@@ -65,13 +64,14 @@ export const loadEarlier = async (conversationId: string): Promise<void> => {
   } = threadOf(conversationId);
   if (!first || loadingEarlier) return;
   setThread(conversationId, { loadingEarlier: true });
-  const page = await evu.bots.messages({ conversationId, before: first.id, limit: PAGE }).catch(() => null);
+  const page = await evu.bots
+    .messages({ conversationId, before: first.id, limit: PAGE })
+    .finally(() => setThread(conversationId, { loadingEarlier: false }));
   const { messages } = threadOf(conversationId);
-  // After a failure the button is there again; after a clearing, the page belongs to nothing.
-  if (!page || messages.length === 0) return setThread(conversationId, { loadingEarlier: false });
+  if (messages.length === 0) return; // the conversation was cleared meanwhile
   const held = new Set(messages.map(({ id }) => id));
   const older = page.messages.filter(({ id }) => !held.has(id));
-  setThread(conversationId, { messages: [...older, ...messages], hasMore: page.hasMore, loadingEarlier: false });
+  setThread(conversationId, { messages: [...older, ...messages], hasMore: page.hasMore });
 };
 
 /** After a run, the stored messages take the place of what was pushed. */
@@ -134,8 +134,7 @@ export const sendAgain = (failed: FailedSend): Promise<void> => {
 };
 
 /** The screen changes when the run's end is pushed. */
-export const stopRun = (runId: string): void =>
-  void evu.bots.cancel(runId).catch((error) => console.warn('[bots] stop failed', parseBrowserError(error).code));
+export const stopRun = (runId: string): Promise<unknown> => evu.bots.cancel(runId);
 
 export const clearConversation = async (conversationId: string): Promise<void> => {
   await evu.bots.clearConversation(conversationId);

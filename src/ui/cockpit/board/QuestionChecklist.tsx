@@ -1,7 +1,7 @@
 import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
 import { Ban, Check, CircleQuestionMark, Paperclip } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { Button, IconButton, ipcMessage, Problem } from '../../kit/index.ts';
+import { Button, IconButton, Problem, useAction } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
@@ -38,8 +38,7 @@ interface QuestionProps {
 export function OpenQuestion({ card, question }: QuestionProps) {
   const t = useText();
   const [text, setText] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { busy, error, run: attempt } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const attachments = useAttachments(card.missionId);
   const dictation = useDictation((said) => setText((before) => appendDictation(before, said)));
@@ -47,16 +46,8 @@ export function OpenQuestion({ card, question }: QuestionProps) {
 
   /** The question leaves with the push that follows; a refusal keeps all that was written. */
   const run = async (request: () => Promise<unknown>) => {
-    setBusy(true);
-    setFailure(null);
-    try {
-      await request();
-    } catch (error) {
-      setFailure((error instanceof Error && ipcMessage(error)) || t('questions.answerFailed'));
-      if (document.activeElement === document.body) field.current?.focus(); // the pressed button lost it
-    } finally {
-      setBusy(false);
-    }
+    const isDone = await attempt(request);
+    if (!isDone && document.activeElement === document.body) field.current?.focus(); // the pressed button lost it
   };
   const send = () =>
     run(async () => {
@@ -67,6 +58,7 @@ export function OpenQuestion({ card, question }: QuestionProps) {
       attachments.clear();
     });
 
+  const failure = error !== null && (error || t('questions.answerFailed'));
   const errors = [attachments.error, state === 'error' && dictation.error, failure].filter(Boolean);
   const canSend = !busy && (text.trim() !== '' || attachments.files.length > 0);
   return (

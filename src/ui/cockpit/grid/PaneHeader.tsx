@@ -3,8 +3,8 @@ import { formatTokens } from '@halvek/shared/domain/economy';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { Check, Copy, History, Maximize2, Minimize2, Sparkles, X } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
-import { Badge, IconButton, StatusDot, useCopy } from '../../kit/index.ts';
+import type { ReactNode } from 'react';
+import { Badge, IconButton, RequestButton, StatusDot, useCopy } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { scrollTerminalToTop } from '../terminal/terminals.ts';
@@ -20,11 +20,6 @@ export interface PaneHeaderProps {
 export function PaneHeader({ pane, accent, maximized, onClose, onToggleMaximize }: PaneHeaderProps) {
   const t = useText();
   const { inputTokens, outputTokens, cacheRead, cacheWrite } = pane.metrics;
-  const [isClosing, setClosing] = useState(false);
-  const close = () => {
-    setClosing(true);
-    onClose().catch(() => setClosing(false)); // the pane stays
-  };
   return (
     <header className="pane-head">
       <StatusDot status={pane.status} />
@@ -63,9 +58,7 @@ export function PaneHeader({ pane, accent, maximized, onClose, onToggleMaximize 
         <HeaderButton label={t(maximized ? 'pane.restore' : 'pane.maximize')} onClick={onToggleMaximize}>
           {maximized ? <Minimize2 className="icon" /> : <Maximize2 className="icon" />}
         </HeaderButton>
-        <HeaderButton label={t('pane.close')} onClick={close} disabled={isClosing} danger>
-          {isClosing ? <i className="spinner" /> : <X className="icon" />}
-        </HeaderButton>
+        <RequestButton small danger label={t('pane.close')} icon={<X className="icon" />} request={onClose} />
       </span>
     </header>
   );

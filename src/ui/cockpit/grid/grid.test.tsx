@@ -76,10 +76,11 @@ test('shows the panes of the mission, one of them alone when maximised, and keep
 test('a pane goes when it has closed, and stays when it cannot', async () => {
   let refuses = true;
   start({ 'pane:close': () => (refuses ? refuse('HANDLER_ERROR', 'No.') : { closed: false }) });
-  const close = () => paneOf('shell-6').getByTitle<HTMLButtonElement>('Close pane');
+  const close = () => paneOf('shell-6').getByTitle('Close pane');
   fireEvent.click(close());
-  expect(close().disabled).toBe(true);
-  await waitFor(() => expect(close().disabled).toBe(false));
+  expect(close().getAttribute('aria-busy')).toBe('true');
+  expect((await screen.findByRole('alert')).textContent).toBe('No.');
+  expect(close().getAttribute('aria-busy')).toBe('false');
   refuses = false;
   fireEvent.click(close());
   await waitFor(() => expect(paneNames()).not.toContain('shell-6'));

@@ -2,7 +2,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
-import { IconButton, useSendOnce } from '../../kit/index.ts';
+import { IconButton, RequestButton, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import {
@@ -113,9 +113,12 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
           </>
         )}
         {isBusy ? (
-          <IconButton small label={t('pane.interrupt')} onClick={() => evu.pane.interrupt(pane.id).catch(() => {})}>
-            <Square className="icon" />
-          </IconButton>
+          <RequestButton
+            small
+            label={t('pane.interrupt')}
+            icon={<Square className="icon" />}
+            request={() => evu.pane.interrupt(pane.id)}
+          />
         ) : (
           <span className="enter">{sending ? <i className="spinner" /> : <CornerDownLeft className="icon" />}</span>
         )}

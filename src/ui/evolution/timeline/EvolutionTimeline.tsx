@@ -1,7 +1,7 @@
 import type { EvolutionEvent } from '@halvek/shared/domain/evolution/candidate';
 import type { EvolutionAgentView } from '@halvek/shared/domain/evolution/views';
 import { ChevronRight } from 'lucide-react';
-import { Button, IconButton, Skeleton } from '../../kit/index.ts';
+import { IconButton, RequestButton, Skeleton } from '../../kit/index.ts';
 import { openDetail, setTimelineFilter, useEvolution } from '../data/store.ts';
 import { useText } from '../texts.ts';
 import { useDates } from '../vocabulary/dates.ts';
@@ -16,7 +16,7 @@ export function EvolutionTimeline({ view }: { view: EvolutionAgentView }) {
   const t = useText();
   const dates = useDates();
   const filter = useEvolution(({ timelineFilter }) => timelineFilter);
-  const { page, fresh, error, isLoadingOlder, loadOlder } = useEvents(view.summary.agentId);
+  const { page, fresh, error, loadOlder } = useEvents(view.summary.agentId);
 
   const nameOf = (day: number) => {
     const name = nameOfDay(day);
@@ -56,9 +56,9 @@ export function EvolutionTimeline({ view }: { view: EvolutionAgentView }) {
       </div>
       {body()}
       {page?.hasMore && (
-        <Button variant="outline" className="justify-self-center" disabled={isLoadingOlder} onClick={loadOlder}>
+        <RequestButton variant="outline" className="justify-self-center" request={loadOlder}>
           {t('evolution.timeline.older')}
-        </Button>
+        </RequestButton>
       )}
     </div>
   );

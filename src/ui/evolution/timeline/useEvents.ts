@@ -12,7 +12,6 @@ export const useEvents = (agentId: string) => {
     evu.evolution.timeline({ agentId, limit: PAGE }),
   );
   const [held, setHeld] = useState<{ first: Page; page: Page; fresh: EvolutionEvent[] } | null>(null);
-  const [isLoadingOlder, setLoadingOlder] = useState(false);
 
   if (first && first !== held?.first) {
     const added = held ? beyond(held.page.events, first.events) : [];
@@ -26,12 +25,10 @@ export const useEvents = (agentId: string) => {
 
   const loadOlder = async () => {
     const oldest = held?.page.events.at(-1);
-    setLoadingOlder(true);
-    const older = await evu.evolution.timeline({ agentId, before: oldest?.at, limit: PAGE }).catch(() => null); // the button stays
-    setLoadingOlder(false);
+    const older = await evu.evolution.timeline({ agentId, before: oldest?.at, limit: PAGE });
     setHeld((now) =>
-      now && older && now.page.events.at(-1)?.id === oldest?.id ? { ...now, page: mergeOlder(now.page, older) } : now,
+      now && now.page.events.at(-1)?.id === oldest?.id ? { ...now, page: mergeOlder(now.page, older) } : now,
     );
   };
-  return { page: held?.page, fresh: held?.fresh ?? [], error, isLoadingOlder, loadOlder };
+  return { page: held?.page, fresh: held?.fresh ?? [], error, loadOlder };
 };

@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useRef, useState } from 'react';
-import { Button, describedBy, Dialog, Field, FIELD_CLASS, parseBrowserError, Problem } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, FIELD_CLASS, Problem, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { useText } from '../../texts.ts';
@@ -20,8 +20,7 @@ function AppUrlDialogBody() {
   const { workspaceId, reason, error, retryAfterSave, close } = useAppUrlPrompt();
   const saved = useApp((state) => state.workspaces.find((workspace) => workspace.id === workspaceId)?.appUrl);
   const [text, setText] = useState(saved ?? '');
-  const [saving, setSaving] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const { busy: saving, error: refusal, run } = useAction();
   useSuspendNativeViews(true);
 
   const isEmpty = text.trim() === '';
@@ -32,19 +31,14 @@ function AppUrlDialogBody() {
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (!canSave || workspaceId === null) return;
-    setSaving(true);
-    setRefusal(null);
-    try {
+    const isSaved = await run(async () => {
       const { appUrl } = await evu.workspace.setAppUrl(workspaceId, url);
       const { workspaces, activeMissionId, patch } = useApp.getState();
       patch({ workspaces: workspaces.map((old) => (old.id === workspaceId ? { ...old, appUrl } : old)) });
       close();
       if (retryAfterSave && appUrl !== null) void openWorkspaceApp(workspaceId, activeMissionId);
-    } catch (failure) {
-      setRefusal(parseBrowserError(failure).message);
-      setSaving(false);
-      field.current?.focus(); // the pressed button was disabled and has lost it
-    }
+    });
+    if (!isSaved) field.current?.focus(); // the pressed button was disabled and has lost it
   };
 
   return (

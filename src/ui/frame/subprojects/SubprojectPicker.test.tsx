@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { refuse } from '../../fakeBridge/fakeBridge.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
 import { openInspected } from '../../store/workspaces.ts';
@@ -23,4 +24,15 @@ test.each([
   fireEvent.click(screen.getByText(name));
   expect(screen.queryByRole('dialog')).toBeNull();
   await waitFor(() => expect(useApp.getState().activeWorkspaceId).toBe(workspaceId));
+});
+
+test('a project that cannot be opened brings the choice back, with the reason', async () => {
+  createSampleBridge({}, { 'workspace:open': () => refuse('HANDLER_ERROR', 'It is gone.') }).install();
+  render(<SubprojectPicker />);
+  await act(() => openInspected('/home/ana/code'));
+  fireEvent.click(screen.getByText('field-notes'));
+  expect((await screen.findByRole('alert')).textContent).toBe('It is gone.');
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  await act(() => openInspected('/home/ana/code'));
+  expect(screen.queryByRole('alert')).toBeNull();
 });

@@ -1,6 +1,6 @@
 import type { WorkspaceInspection } from '@halvek/shared/ipc/records';
 import { Folder, FolderGit2, X } from 'lucide-react';
-import { Button, IconButton, Modal } from '../../kit/index.ts';
+import { type Action, Button, IconButton, Modal, Problem, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { openInspected, openWorkspace } from '../../store/workspaces.ts';
@@ -9,23 +9,29 @@ import { useText } from '../../texts.ts';
 /** The choice of a project when the opened folder only holds some. */
 export function SubprojectPicker() {
   const folder = useApp((state) => state.subprojectChoice);
-  return folder && <Picker folder={folder} />;
+  const opening = useAction(); // it outlives the dialog, which goes at the press
+  return folder && <Picker folder={folder} {...opening} />;
 }
 
-function Picker({ folder }: { folder: WorkspaceInspection }) {
+function Picker({ folder, error, run, clearError }: Action & { folder: WorkspaceInspection }) {
   const t = useText();
   const setChoice = useApp((state) => state.setSubprojectChoice);
   useSuspendNativeViews(true);
 
-  const choose = (open: (path: string) => Promise<void>, path: string) => {
+  const close = () => {
+    clearError();
     setChoice(null);
-    open(path).catch((error: unknown) => console.error(error));
+  };
+  /** What cannot be opened brings the choice back, with the reason. */
+  const choose = async (open: (path: string) => Promise<void>, path: string) => {
+    setChoice(null);
+    if (!(await run(() => open(path)))) setChoice(folder);
   };
   return (
     <Modal label={t('workspace.containerTitle')}>
       <header className="dialog-head">
         <h2>{t('workspace.containerTitle')}</h2>
-        <IconButton label={t('common.close')} onClick={() => setChoice(null)}>
+        <IconButton label={t('common.close')} onClick={close}>
           <X className="icon" />
         </IconButton>
       </header>
@@ -47,6 +53,7 @@ function Picker({ folder }: { folder: WorkspaceInspection }) {
             </li>
           ))}
         </ul>
+        <Problem>{error}</Problem>
       </div>
       <footer className="dialog-foot">
         <Button onClick={() => choose(openWorkspace, folder.path)}>

@@ -2,7 +2,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import { X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { IconButton, Refusal, useHandOnFocus } from '../../kit/index.ts';
+import { IconButton, ipcMessage, Refusal, useHandOnFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { busyWorkspaceIds, useBusyWorkspaceIds } from '../../store/selectors.ts';
 import { closeWorkspace } from '../../store/workspaces.ts';
@@ -36,50 +36,41 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
   const t = useText();
   const tab = useRef<HTMLDivElement>(null);
   useHandOnFocus(tab);
-  const [refused, setRefused] = useState<DOMRect | null>(null); // where the tab stood then
-  const refuse = () => setRefused(tab.current?.getBoundingClientRect() ?? null);
+  const [refusal, setRefusal] = useState<{ text: string; below: DOMRect } | null>(null); // where the tab stood then
+  const refuse = (text: string) => tab.current && setRefusal({ text, below: tab.current.getBoundingClientRect() });
+  const run = (request: Promise<unknown>) => void request.catch((error: unknown) => refuse(ipcMessage(error)));
   useEffect(() => {
     if (active) tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [active]);
+
+  /** The change comes back as a push. The tab of the current workspace leads back to it, as from the settings. */
+  const activate = () => {
+    if (active) useApp.getState().setScreen('cockpit');
+    run(evu.workspace.activate(workspace.id));
+  };
+  const close = async () => {
+    const isOpen = !(await closeWorkspace(workspace.id));
+    // A mission may have begun just before.
+    if (isOpen && busyWorkspaceIds(useApp.getState()).includes(workspace.id)) refuse(t('workspacebar.closeBlocked'));
+  };
   return (
     <div ref={tab} className="workspace" aria-current={active || undefined}>
-      <button
-        type="button"
-        className="workspace-name"
-        title={workspace.path}
-        onClick={() => activate(workspace.id, active)}
-      >
+      <button type="button" className="workspace-name" title={workspace.path} onClick={activate}>
         {workspace.name}
       </button>
       <IconButton
         label={t('workspacebar.closeWorkspace')}
         title={busy ? t('workspacebar.closeBlocked') : t('workspacebar.closeWorkspace')}
         aria-disabled={busy} // a disabled button could not say why
-        onClick={() => (busy ? refuse() : close(workspace.id, refuse))}
+        onClick={() => (busy ? refuse(t('workspacebar.closeBlocked')) : run(close()))}
       >
         <X className="icon icon-12" />
       </IconButton>
-      {refused && (
-        <Refusal below={refused} onDismiss={() => setRefused(null)}>
-          {t('workspacebar.closeBlocked')}
+      {refusal && (
+        <Refusal below={refusal.below} onDismiss={() => setRefusal(null)}>
+          {refusal.text}
         </Refusal>
       )}
     </div>
   );
 }
-
-/** The change comes back as a push. The tab of the current workspace leads back to it, as from the settings. */
-const activate = (workspaceId: string, isActive: boolean) => {
-  if (isActive) useApp.getState().setScreen('cockpit');
-  evu.workspace.activate(workspaceId).catch((error: unknown) => console.error(error));
-};
-
-/** A mission may have begun just before: then the workspace stays open. */
-const close = async (workspaceId: string, onRefused: () => void) => {
-  try {
-    const isOpen = !(await closeWorkspace(workspaceId));
-    if (isOpen && busyWorkspaceIds(useApp.getState()).includes(workspaceId)) onRefused();
-  } catch (error) {
-    console.error(error);
-  }
-};

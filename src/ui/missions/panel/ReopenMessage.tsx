@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { create } from 'zustand';
-import { Button, FIELD_COMPACT, useSendOnce } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 
 /** What was typed for each mission. It outlives the field: another mission or screen may show before it is sent. */
@@ -19,9 +19,8 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
     else if (reply.blocked === 'budget') setBlocked(true);
     return reply.accepted;
   });
-  const send = () => {
-    submit().catch(() => {}); // the text stays, and can be sent again
-  };
+  const { error, run } = useAction();
+  const send = () => void run(submit);
   return (
     <div className="panel-foot grid gap-2">
       <div className="row items-end">
@@ -42,6 +41,7 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
           {t('missions.messageSend')}
         </Button>
       </div>
+      <Problem>{error}</Problem>
       {blocked && (
         <p className="warn" role="alert">
           {t('missions.messageBudget')}

@@ -1,6 +1,5 @@
 import { FolderOpen } from 'lucide-react';
-import { useState } from 'react';
-import { Button, ipcMessage } from '../../kit/index.ts';
+import { Button, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { openInspected, pickAndOpenWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
@@ -12,18 +11,10 @@ import { SetupStep } from './SetupStep.tsx';
 export function WorkspaceStep() {
   const t = useText();
   const workspaces = useApp((state) => state.workspaces);
-  const [opening, setOpening] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const open = async (act: () => Promise<void>) => {
+  const { busy: opening, error, run } = useAction();
+  const open = (request: () => Promise<void>) => {
     useTour.getState().armAutoStart();
-    setOpening(true);
-    setError(null);
-    try {
-      await act();
-    } catch (failure) {
-      setError(ipcMessage(failure));
-    }
-    setOpening(false);
+    void run(request);
   };
   return (
     <SetupStep title={t('onboarding.welcome')} subtitle={t('onboarding.subtitle')}>

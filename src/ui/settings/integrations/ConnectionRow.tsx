@@ -1,7 +1,7 @@
 import type { IntegrationTestResult } from '@halvek/shared/domain/integrations';
 import { LogIn, RefreshCw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, IconButton, openLink, Problem, Row } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, openLink, Problem, RequestButton, Row } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { ChoiceRow, SecretInput, TextAreaField, TextField } from '../fields.tsx';
 import { ConnectionTest, type TestState } from './ConnectionTest.tsx';
@@ -14,7 +14,7 @@ interface ConnectionRowProps<C extends Connection> {
   test: TestState<IntegrationTestResult>;
   onTest: () => void;
   onSave: (fields: Partial<C>) => Promise<void>;
-  onRemove: () => void;
+  onRemove: () => Promise<unknown>;
 }
 
 export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>) {
@@ -50,9 +50,7 @@ export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>
           disallowEmpty
           onSave={(name) => save({ name } as Partial<C>)}
         />
-        <IconButton danger label={t(`${texts}.remove`)} onClick={onRemove}>
-          <Trash2 className="icon" />
-        </IconButton>
+        <RequestButton danger label={t(`${texts}.remove`)} icon={<Trash2 className="icon" />} request={onRemove} />
       </div>
       <ChoiceRow
         label={t('settings.integrations.authMode')}
@@ -106,10 +104,9 @@ interface ProjectRowProps {
   onChange: (project: Project | null) => void;
 }
 
-/** The provider is asked for its projects only when the person wants to see them. */
 function ProjectRow({ stored, load, onChange }: ProjectRowProps) {
   const t = useText();
-  const [projects, loading, reload] = useLoaded(load);
+  const [projects, setProjects] = useState<Project[]>([]);
   const isListed = projects.some(({ id }) => id === stored?.id);
   return (
     <Row label={t('settings.integrations.project')}>
@@ -128,29 +125,13 @@ function ProjectRow({ stored, load, onChange }: ProjectRowProps) {
             </option>
           ))}
         </select>
-        <ReloadButton loading={loading} onClick={reload} />
+        <ReloadButton load={async () => setProjects(await load())} />
       </div>
     </Row>
   );
 }
 
-/** A list that is loaded on request; a failure leaves it empty. */
-export const useLoaded = <T,>(load: () => Promise<T[]>): [list: T[], loading: boolean, reload: () => void] => {
-  const [list, setList] = useState<T[]>([]);
-  const [loading, setLoading] = useState(false);
-  const reload = async () => {
-    setLoading(true);
-    setList(await load().catch(() => []));
-    setLoading(false);
-  };
-  return [list, loading, () => void reload()];
-};
-
-export function ReloadButton({ loading, onClick }: { loading: boolean; onClick: () => void }) {
-  const t = useText();
-  return (
-    <IconButton label={t('settings.detect')} disabled={loading} onClick={onClick}>
-      <RefreshCw className={`icon ${loading ? 'animate-spin' : ''}`} />
-    </IconButton>
-  );
+/** Asks the provider, when the person wants to see what it has. */
+export function ReloadButton({ load }: { load: () => Promise<void> }) {
+  return <RequestButton label={useText()('settings.detect')} icon={<RefreshCw className="icon" />} request={load} />;
 }

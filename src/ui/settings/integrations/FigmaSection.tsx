@@ -1,7 +1,7 @@
 import type { FigmaMode, FigmaSource, FigmaTestResult } from '@halvek/shared/domain/integrations';
 import { ExternalLink as LinkIcon, Frame, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, ExternalLink, IconButton, Row, Section } from '../../kit/index.ts';
+import { Button, ExternalLink, Problem, RequestButton, Row, Section, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
 import { setWorkspaceFigmaSources } from '../../store/workspaces.ts';
@@ -18,17 +18,18 @@ const FIGMA_MODES = {
   remote: 'settings.figma.modeRemote',
 } as const satisfies Record<FigmaMode, TextKey>;
 
-/** Stores the workspace's list, changed. A refused change leaves it as it was. */
+/** Stores the workspace's list, changed. */
 const change = (workspaceId: string, edit: (sources: FigmaSource[]) => FigmaSource[]): Promise<void> =>
   inSequence(() => {
     const workspace = useApp.getState().workspaces.find(({ id }) => id === workspaceId);
     return setWorkspaceFigmaSources(workspaceId, edit(workspace?.figmaSources ?? []));
-  }).catch(() => {});
+  });
 
 /** The Figma files that the agents of this workspace may read. */
 export function FigmaSection() {
   const t = useText();
   const workspace = useActiveWorkspace();
+  const { error, run } = useAction();
   if (!workspace) {
     return (
       <Section title={t('settings.figma.section')} hint={t('settings.figma.noWorkspaceHint')}>
@@ -54,11 +55,12 @@ export function FigmaSection() {
       <Button
         variant="outline"
         className="justify-self-start"
-        onClick={() => change(id, (list) => [...list, newFigmaSource(list)])}
+        onClick={() => run(() => change(id, (list) => [...list, newFigmaSource(list)]))}
       >
         <Plus className="icon icon-12" />
         {t('settings.figma.addSource')}
       </Button>
+      <Problem>{error}</Problem>
     </Section>
   );
 }
@@ -67,11 +69,13 @@ interface FigmaSourceRowProps {
   source: FigmaSource;
   workspaceId: string;
   onPatch: (fields: Partial<FigmaSource>) => Promise<void>;
-  onRemove: () => void;
+  onRemove: () => Promise<void>;
 }
 
 function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceRowProps) {
   const t = useText();
+  const { error, run } = useAction();
+  const save = (fields: Partial<FigmaSource>) => run(() => onPatch(fields));
   const [test, setTest] = useState<TestState<FigmaTestResult>>();
   return (
     <div className="connection">
@@ -82,18 +86,21 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
           placeholder={t('settings.figma.sourceNamePlaceholder')}
           value={source.name}
           disallowEmpty
-          onSave={(name) => onPatch({ name })}
+          onSave={(name) => save({ name })}
         />
-        <IconButton danger label={t('settings.figma.remove')} onClick={onRemove}>
-          <Trash2 className="icon" />
-        </IconButton>
+        <RequestButton
+          danger
+          label={t('settings.figma.remove')}
+          icon={<Trash2 className="icon" />}
+          request={onRemove}
+        />
       </div>
       <ChoiceRow
         label={t('settings.figma.mode')}
         hint={t(`settings.figma.modeHint.${source.mode}`)}
         options={Object.entries(FIGMA_MODES).map(([mode, label]) => ({ value: mode as FigmaMode, label: t(label) }))}
         value={source.mode}
-        onChange={(mode) => onPatch({ mode })}
+        onChange={(mode) => save({ mode })}
       />
       {source.mode === 'token' && (
         <Row label={t('settings.figma.token')} hint={t('settings.figma.tokenHint')}>
@@ -101,7 +108,7 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
             label={t('settings.figma.token')}
             placeholder="figd_…"
             value={source.personalAccessToken}
-            onSave={(personalAccessToken) => onPatch({ personalAccessToken })}
+            onSave={(personalAccessToken) => save({ personalAccessToken })}
           />
         </Row>
       )}
@@ -110,7 +117,7 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
           label={t('settings.figma.fileUrls')}
           placeholder={t('settings.figma.fileUrlsPlaceholder')}
           value={source.fileUrls.join('\n')}
-          onSave={(text) => onPatch({ fileUrls: linksOf(text) })}
+          onSave={(text) => save({ fileUrls: linksOf(text) })}
         />
       </Row>
       <Row label={t('settings.figma.notes')}>
@@ -118,7 +125,7 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
           label={t('settings.figma.notes')}
           placeholder={t('settings.figma.notesPlaceholder')}
           value={source.notes}
-          onSave={(notes) => onPatch({ notes })}
+          onSave={(notes) => save({ notes })}
         />
       </Row>
       <ConnectionTest
@@ -132,6 +139,7 @@ function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceR
           <LinkIcon className="icon icon-12" />
         </ExternalLink>
       </ConnectionTest>
+      <Problem>{error}</Problem>
     </div>
   );
 }

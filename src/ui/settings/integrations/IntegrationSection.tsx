@@ -117,8 +117,7 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
               test={tests[connection.id]}
               onTest={() => test(connection.id)}
               onSave={(fields) => save(connection.id, fields)}
-              // Refused, it simply stays.
-              onRemove={() => inSequence(() => provider.disconnect(workspaceId, connection.id)).catch(() => {})}
+              onRemove={() => inSequence(() => provider.disconnect(workspaceId, connection.id))}
             />
           ))}
           <Button variant="outline" className="justify-self-start" disabled={adding} onClick={() => add(false)}>

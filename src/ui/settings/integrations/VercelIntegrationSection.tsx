@@ -1,9 +1,11 @@
 import { DeployTarget, type VercelConnection } from '@halvek/shared/domain/integrations';
+import type { Data } from '@halvek/shared/ipc/channels/index';
 import { Triangle } from 'lucide-react';
+import { useState } from 'react';
 import { Badge, Row } from '../../kit/index.ts';
 import { connectVercel, disconnectVercel } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
-import { ReloadButton, useLoaded } from './ConnectionRow.tsx';
+import { ReloadButton } from './ConnectionRow.tsx';
 import { newVercelConnection } from './connections.ts';
 import { IntegrationSection, type ProviderSpec } from './IntegrationSection.tsx';
 
@@ -49,13 +51,14 @@ interface EnvironmentsProps {
 /** Where the project's deployments can be seen. */
 function Environments({ workspaceId, connectionId, projectId }: EnvironmentsProps) {
   const t = useText();
-  const [list, loading, reload] = useLoaded(() => evu.vercel.listEnvironments(workspaceId, connectionId, projectId));
+  const [list, setList] = useState<Data<'vercel:listEnvironments'>>([]);
+  const load = async () => setList(await evu.vercel.listEnvironments(workspaceId, connectionId, projectId));
   return (
     <Row
       label={
         <span className="row">
           {t('settings.integrations.vercel.environments.title')}
-          <ReloadButton loading={loading} onClick={reload} />
+          <ReloadButton load={load} />
         </span>
       }
     >
