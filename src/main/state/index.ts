@@ -18,6 +18,7 @@ import { createMemory, type Memory } from './memory/index.ts';
 import { createMissions, type Missions } from './missions/index.ts';
 import { createModels, type Models } from './models/index.ts';
 import { createNotices, type Notices } from './notices/index.ts';
+import { createObservers, type Observers } from './observers.ts';
 import { createPanes, type Panes } from './panes/index.ts';
 import { createPluginHost, type PluginHost } from './pluginHost/index.ts';
 import { createMemoryRowStores } from './repository/rowStores.ts';
@@ -64,6 +65,7 @@ export type StateView = {
 
 /** The only owner and writer of the application state. It joins the modules and has no rules of its own. */
 export class AppState extends Engines {
+  readonly observers: Observers;
   readonly settings: SettingsState;
   readonly workspaces: Workspaces;
   readonly panes: Panes;
@@ -142,6 +144,7 @@ export class AppState extends Engines {
       exists,
     };
     this.#ctx = ctx;
+    this.observers = createObservers(ctx);
     this.settings = createSettingsState(ctx);
     this.workspaces = createWorkspaces(ctx);
     this.panes = createPanes(ctx);

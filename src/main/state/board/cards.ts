@@ -7,7 +7,6 @@ import { badParent, requireMission } from './checks.ts';
 import { evidenceFolder } from './evidence.ts';
 import { joinWarnings } from './handoff.ts';
 import type { Board, BoardCardPatch } from './index.ts';
-import { boardObservers } from './observers.ts';
 import { isAncestor, lastOrder, placeCard, withDescendants } from './place.ts';
 
 /** The fields that a patch sets as they are, with their names in a card's activity. */
@@ -33,7 +32,6 @@ type CardOperations = Pick<
 export const boardCards = (ctx: StateContext): CardOperations => {
   const { state, store, folders, now } = ctx;
   const { snapshot } = store;
-  const observers = boardObservers(ctx);
 
   /** A card can't be made as done past the audit: it goes to the gate. Gives back the warning for its maker. */
   const auditNewCard = (card: BoardCard): string | null => {
@@ -79,11 +77,7 @@ export const boardCards = (ctx: StateContext): CardOperations => {
     card.order = lastOrder(snapshot.boardCards, card.columnId);
     snapshot.boardCards.push(card);
     state.board.pushBoard([card.id]);
-
-    const holder = card.assigneePaneId;
-    if (holder) state.evoHook((evidence) => evidence.onCardAssigned(card.id, holder));
-    observers.tellContextEngine(card, 'created', observers.roleOf(card), at);
-    observers.tellPlugins(card, (view) => ({ type: 'board.card_created', ...view }));
+    state.observers.cardCreated(card);
     return { card, ...(warning && { warning }) };
   };
 
@@ -101,23 +95,7 @@ export const boardCards = (ctx: StateContext): CardOperations => {
     card.activity.push({ at, actor, message: `moved to "${target.title}"` });
     const handoff = isNewColumn ? state.board.applyBoardHandoff(card, target) : null;
     state.board.pushBoard([cardId]);
-
-    const toRole = observers.roleOf(card);
-    if (isNewColumn) {
-      const fromRole = from ? columnRole(from) : null;
-      const holder = card.assigneePaneId;
-      state.evoHook((evidence) => evidence.onCardMoved({ cardId, fromRole, toRole, assigneeBefore }));
-      if (holder !== assigneeBefore) state.evoHook((evidence) => evidence.onCardAssigned(cardId, holder));
-    }
-    observers.tellContextEngine(card, 'moved', toRole, at);
-    if (isNewColumn && from) {
-      observers.tellPlugins(card, (view) => ({
-        type: 'board.card_moved',
-        ...view,
-        from: state.pluginHost.pluginColumnRef(from),
-        to: state.pluginHost.pluginColumnRef(target),
-      }));
-    }
+    state.observers.cardMoved(card, { from, to: target, assigneeBefore });
     return { card, handoff };
   };
 
@@ -167,18 +145,7 @@ export const boardCards = (ctx: StateContext): CardOperations => {
       if (note) card.activity.push({ at, actor, message: note });
       if (changed.length > 0 || note) card.updatedAt = at;
       state.board.pushBoard([cardId]);
-
-      const holder = card.assigneePaneId;
-      if (changed.includes('assignee')) state.evoHook((evidence) => evidence.onCardAssigned(cardId, holder));
-      if (verdict?.status === 'passed' || verdict?.status === 'failed') {
-        const { status } = verdict;
-        const gatePaneId = state.board.isGatePane(missionId, holder) ? holder : null;
-        state.evoHook((evidence) => evidence.onSecurityVerdict(cardId, status, gatePaneId));
-      }
-      observers.tellContextEngine(card, 'updated', observers.roleOf(card), card.updatedAt);
-      if (changed.length > 0 || note) {
-        observers.tellPlugins(card, (view) => ({ type: 'board.card_updated', ...view, changed, note: note || null }));
-      }
+      state.observers.cardUpdated(card, changed, patch);
       return card;
     },
 
@@ -201,13 +168,7 @@ export const boardCards = (ctx: StateContext): CardOperations => {
 
       snapshot.boardCards = snapshot.boardCards.filter(({ id }) => !cleared.has(id));
       state.board.pushBoard(cleared);
-      const at = now();
-      for (const card of removed) observers.tellContextEngine(card, 'deleted', null, at);
-      state.pluginHost.emitPluginEvent(() => ({
-        type: 'board.card_deleted',
-        mission: state.pluginHost.pluginMissionRefById(missionId),
-        cardIds: [...cleared],
-      }));
+      state.observers.cardsDeleted(missionId, removed, [...cleared]);
       // Files that were attached during the waits. No more can come: their card is gone.
       for (const card of removed) if (card.attachments.length > 0) await removeFiles(card.id);
       return [...cleared];

@@ -39,11 +39,7 @@ export const boardColumns = (ctx: StateContext): Pick<Board, 'boardColumnsSet'> 
       show: ['boardColumns', 'boardCards'],
       save: { boardColumns: 'all', boardCards: stranded.map(({ id }) => id) },
     });
-    state.pluginHost.emitPluginEvent(() => ({
-      type: 'board.columns_set',
-      mission: state.pluginHost.pluginMissionRefById(missionId),
-      columns: state.pluginHost.pluginColumnRefs(missionId),
-    }));
+    state.observers.columnsSet(missionId);
     return created;
   },
 });

@@ -6,7 +6,6 @@ import { type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared
 import type { StateContext, StateFolders } from '../core/context.ts';
 import { BoardError } from '../core/errors.ts';
 import type { BoardEvidence } from './index.ts';
-import { boardObservers } from './observers.ts';
 
 /** Others are listed by their title; the UI shows only images. */
 export const BOARD_MIME_BY_EXT: Readonly<Record<string, string>> = {
@@ -31,7 +30,6 @@ const inMb = (bytes: number) => (bytes / (1024 * 1024)).toFixed(1);
 
 export const boardEvidence = (ctx: StateContext): BoardEvidence => {
   const { state, store, folders, now } = ctx;
-  const observers = boardObservers(ctx);
 
   const readableFile = async (sourcePath: string) => {
     try {
@@ -97,13 +95,7 @@ export const boardEvidence = (ctx: StateContext): BoardEvidence => {
       card.updatedAt = attachment.at;
       state.board.pushBoard([cardId]);
       store.push('board:evidence', { cardId, missionId, attachment, size });
-
-      const workspaceId = state.contextFeed.missionWorkspaceId(missionId);
-      if (workspaceId) {
-        const { at } = attachment;
-        state.ctxHook((hooks) => hooks.onEvidence({ workspaceId, missionId, cardId, attachment, at }));
-      }
-      observers.tellPlugins(card, (view) => ({ type: 'board.card_attached', ...view, attachment }));
+      state.observers.evidenceAttached(card, attachment);
       return attachment;
     },
 

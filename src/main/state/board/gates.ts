@@ -12,7 +12,6 @@ import {
   SECURITY_GATED_ROLES,
 } from './handoff.ts';
 import type { BoardGates } from './index.ts';
-import { boardObservers } from './observers.ts';
 
 type GateQueries = Pick<
   BoardGates,
@@ -80,7 +79,6 @@ export const boardGates = (ctx: StateContext): BoardGates => {
   const { state, store, now } = ctx;
   const queries = gateQueries(ctx);
   const { isGatePane, paneLabel, gatePanes, boardGateLoad } = queries;
-  const observers = boardObservers(ctx);
 
   const note = (card: BoardCard, message: string) => card.activity.push({ at: now(), actor: 'evu', message });
 
@@ -168,13 +166,7 @@ export const boardGates = (ctx: StateContext): BoardGates => {
       Object.assign(card, { assigneePaneId: holder, qaOrphanedAt: orphaned ? at : null, updatedAt: at });
       note(card, message);
       state.board.pushBoard([cardId]);
-      state.evoHook((evidence) => evidence.onCardAssigned(cardId, holder));
-      observers.tellPlugins(card, (view) => ({
-        type: 'board.card_updated',
-        ...view,
-        changed: ['assignee'],
-        note: message,
-      }));
+      state.observers.cardRecovered(card, message);
       return card;
     },
   };

@@ -4,7 +4,6 @@ import type { StateContext } from '../core/context.ts';
 import { BoardError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { Board } from './index.ts';
-import { boardObservers } from './observers.ts';
 
 const openQuestions = (card: Pick<BoardCard, 'questions'>) => card.questions.filter(({ status }) => status === 'open');
 
@@ -32,7 +31,6 @@ type Questions = Pick<Board, 'boardCardAsk' | 'boardCardAnswer' | 'boardCardSkip
 
 export const boardQuestions = (ctx: StateContext): Questions => {
   const { state, store, now } = ctx;
-  const observers = boardObservers(ctx);
 
   const changed = (card: BoardCard, actor: string, message: string) => {
     const at = now();
@@ -71,9 +69,7 @@ export const boardQuestions = (ctx: StateContext): Questions => {
         cardId,
       });
       state.announceVoice(missionId, sentence, 'warn');
-      for (const question of asked) {
-        observers.tellPlugins(card, (view) => ({ type: 'board.card_question_asked', ...view, question }));
-      }
+      for (const question of asked) state.observers.questionAsked(card, question);
       return asked;
     },
 
@@ -96,8 +92,7 @@ export const boardQuestions = (ctx: StateContext): Questions => {
         : 'answer recorded on the card; the maestro is not running — it will see it on board_read';
       card.activity.push({ at: now(), actor: 'evu', message });
       state.board.pushBoard([cardId]);
-      observers.tellPlugins(card, (view) => ({ type: 'board.card_question_answered', ...view, question }));
-      state.watchdog?.touch(card.missionId, 'user');
+      state.observers.questionAnswered(card, question);
       return card;
     },
 
@@ -111,7 +106,7 @@ export const boardQuestions = (ctx: StateContext): Questions => {
         card.missionId,
         `The client SKIPPED a question on card "${card.title}" (cardId ${cardId}, questionId ${questionId}): "${question.text}". Decide without it or ask differently with board_card_ask.`,
       );
-      state.watchdog?.touch(card.missionId, 'user');
+      state.observers.questionSkipped(card);
       return card;
     },
 

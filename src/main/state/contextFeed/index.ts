@@ -4,7 +4,7 @@ import { createRecycler } from './recycle.ts';
 
 export type RecycleResult = { ok: true; briefTokens: number } | { ok: false; code: string; message: string };
 
-/** What the context engine learns from the state, and a maestro's fresh start. */
+/** What the context engine asks of the state, and a maestro's fresh start. `observers.ts` lists what it is told. */
 export interface ContextFeed {
   missionWorkspaceId(missionId: string): string | null;
   /** The one view of a mission that the context engine is given. Fails with "NO_MISSION". */

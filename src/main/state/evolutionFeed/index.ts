@@ -6,7 +6,7 @@ import { type BenchmarkTask, benchmarkTask } from './taskOf.ts';
 /** One push for all changes of this time. */
 const PUSH_WINDOW_MS = 250;
 
-/** What agent evolution learns from the state. Its observers are told through `state.evoHook`. */
+/** What agent evolution asks of the state. `observers.ts` lists what it is told. */
 export interface EvolutionFeed {
   /** Has the observers made, and keeps them. Once, at start. */
   attachEvolution: ReturnType<typeof createEvolutionAttachment>;
@@ -35,7 +35,7 @@ export const createEvolutionFeed = (ctx: StateContext): EvolutionFeed => {
 
   return {
     attachEvolution: createEvolutionAttachment(ctx),
-    noteMaestroPaneMessage: (paneId) => state.evoHook((evidence) => evidence.onPaneMessage(paneId, 'maestro')),
+    noteMaestroPaneMessage: (paneId) => state.observers.paneMessaged(paneId, 'maestro'),
 
     evolutionTaskOf(cardId) {
       const card = state.board.findBoardCard(cardId);

@@ -87,15 +87,9 @@ export const createInbox = ({ state, now }: StateContext): Inbox => {
         read: false,
         ...(suggestedNextAction && { suggestedNextAction }),
       };
-      state.watchdog?.touch(missionId, 'report');
-      state.evoHook((evidence) => evidence.onReport({ paneId, cardId, status }));
+      state.observers.reported(entry);
       inboxes.set(missionId, [...entriesOf(missionId, false), entry].slice(-MAX_INBOX_PER_MISSION));
       noteOnCard(entry);
-      const workspaceId = state.contextFeed.missionWorkspaceId(missionId);
-      if (workspaceId) {
-        const report = { workspaceId, missionId, paneId, cardId, status, summary, needsDecision, at };
-        state.ctxHook((hooks) => hooks.onReport(report));
-      }
       return entry;
     },
 
@@ -119,7 +113,7 @@ export const createInbox = ({ state, now }: StateContext): Inbox => {
 
     noteMissionActivity({ missionId, paneId }) {
       const active = missionId ?? (paneId ? state.panes.findPane(paneId)?.missionId : null);
-      if (active) state.watchdog?.touch(active, 'mcp');
+      if (active) state.observers.appToolCalled(active);
     },
   };
 };

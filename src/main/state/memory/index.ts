@@ -18,25 +18,20 @@ export const createMemory = ({ state, store, now }: StateContext): Memory => {
 
   return {
     setMemory(key, value, scope, missionId) {
-      const { memory, activeWorkspaceId } = store.snapshot;
-      const at = now();
-      const written = { key, value, scope, missionId, updatedAt: at };
+      const { memory } = store.snapshot;
+      const written = { key, value, scope, missionId, updatedAt: now() };
       const entry = memory.find((known) => known.key === key);
       if (entry) Object.assign(entry, written);
       else memory.push(written);
       store.changed({ show: [], save: { memory: 'all' } });
-      const workspaceId = missionId === null ? activeWorkspaceId : state.contextFeed.missionWorkspaceId(missionId);
-      if (workspaceId) state.ctxHook((hooks) => hooks.onMemorySet({ workspaceId, missionId, key, value, at }));
+      state.observers.memorySet(written);
     },
 
     projectMemory(id) {
       const workspace = workspaceOf(id);
       if (!workspace) return null;
-      const { id: workspaceId, path: workspacePath } = workspace;
-      const service = new ProjectMemoryService(workspacePath);
-      service.onChange((tree) =>
-        state.ctxHook((hooks) => hooks.onProjectMemoryChanged({ workspaceId, workspacePath, tree, at: now() })),
-      );
+      const service = new ProjectMemoryService(workspace.path);
+      service.onChange((tree) => state.observers.projectMemoryChanged(workspace, tree));
       return service;
     },
 

@@ -19,17 +19,6 @@ export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: numb
 export const createMissionEnd = ({ state, store, folders, now }: StateContext): MissionEnd => {
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
-  const tellEnd = (mission: Mission, outcome: 'done' | 'aborted', at: number) => {
-    state.ctxHook((hooks) => hooks.onMissionFinished({ workspaceId: mission.workspaceId, mission, outcome, at }));
-    state.evoHook((evidence) => evidence.onMissionFinished(mission.id, outcome, mission.abortedByBudget));
-    state.pluginHost.emitPluginEvent(() => ({
-      type: 'mission.finished',
-      mission: state.pluginHost.pluginMissionRef(mission),
-      status: mission.status,
-      summary: mission.summary,
-    }));
-  };
-
   const closeBrowsers = async (paneIds: readonly string[]) => {
     for (const paneId of paneIds) {
       try {
@@ -74,7 +63,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
       }
       endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
       if (byBudget) void state.costs.haltExecutorSpend(missionId);
-      tellEnd(mission, 'aborted', at);
+      state.observers.missionFinished(mission, { outcome: 'aborted', at });
       return mission;
     },
 
@@ -82,7 +71,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
       const mission = state.missions.requireMission(missionId);
       const at = now();
       finish(mission, missionSummary(tasksOf(missionId), mission.usd), at);
-      tellEnd(mission, 'done', at);
+      state.observers.missionFinished(mission, { outcome: 'done', at });
       return mission;
     },
 
@@ -91,11 +80,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext): 
       if (!mission) return null;
       const at = now();
       finish(mission, summary, at);
-      // Plug-ins follow only the ends that the app makes.
-      state.ctxHook((hooks) =>
-        hooks.onMissionFinished({ workspaceId: mission.workspaceId, mission, outcome: 'done', at }),
-      );
-      state.evoHook((evidence) => evidence.onMissionFinished(missionId, 'done', false));
+      state.observers.missionFinished(mission, { outcome: 'done', at, byMaestro: true });
       return mission;
     },
 

@@ -55,10 +55,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
       mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, state.models.clis);
       store.snapshot.missions.unshift(mission);
       store.changed({ show: [], save: { missions: 'all' } }); // whole: a single row would be stored as the last one
-      state.pluginHost.emitPluginEvent(() => ({
-        type: 'mission.created',
-        mission: state.pluginHost.pluginMissionRef(mission),
-      }));
+      state.observers.missionCreated(mission);
       return mission;
     },
 
@@ -94,10 +91,7 @@ export const createLifecycle = ({ state, store, now }: StateContext): MissionLif
       if (!mission || !newName) return null;
       mission.name = newName;
       missionChanged(mission);
-      state.pluginHost.emitPluginEvent(() => ({
-        type: 'mission.renamed',
-        mission: state.pluginHost.pluginMissionRef(mission),
-      }));
+      state.observers.missionRenamed(mission);
       return mission;
     },
 

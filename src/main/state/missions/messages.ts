@@ -39,7 +39,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
     if (delivered) {
-      state.watchdog?.touch(missionId, 'user');
+      state.observers.maestroMessaged(missionId);
       state.maestroPanes?.setStatus(missionId, 'thinking');
     }
     return delivered;
@@ -110,7 +110,7 @@ export const createMessages = ({ state, store, now }: StateContext): MissionMess
         return (await sendUserMessage(pane.missionId, prompt, attachments)).accepted;
       }
       const accepted = await state.panes.sendToPane(paneId, prompt, attachments);
-      if (accepted) state.evoHook((evidence) => evidence.onPaneMessage(paneId, 'user'));
+      if (accepted) state.observers.paneMessaged(paneId, 'user');
       return accepted;
     },
 

@@ -1,9 +1,12 @@
+import type { BoardCard } from '@halvek/shared/domain/board';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { releaseCards } from '../board/release.ts';
 import { keepUsage } from '../costs/arithmetic.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
 import type { PaneMemory } from './memory.ts';
+
+const idsOf = (cards: readonly BoardCard[]) => cards.map(({ id }) => id);
 
 /** Takes a pane whose engine is done with it off the list; its spend stays with its mission, and in the sums of all. */
 export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) => {
@@ -34,18 +37,10 @@ export const paneClosing = (
   const cardsOf = ({ id, missionId }: Pane) =>
     store.snapshot.boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
 
-  const releaseCardsOf = (pane: Pane) => {
-    const why = () => `pane ${pane.label} closed while holding this card`;
-    const released = releaseCards(cardsOf(pane), store.snapshot.boardColumns, why, ctx.now());
-    if (released.length) state.board.pushBoard(released.map(({ id }) => id));
-  };
-
-  /** Before its cards are released: what the pane has cost and touched belongs to them. */
-  const tellContextEngine = (pane: Pane) => {
-    const { id, workspaceId, missionId } = pane;
-    const cardIds = cardsOf(pane).map((card) => card.id);
-    state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: ctx.now() }));
-    state.ctxHook(() => state.contextEngine?.forgetPane(id));
+  const release = (cards: readonly BoardCard[], { label }: Pane) => {
+    const why = () => `pane ${label} closed while holding this card`;
+    const released = releaseCards(cards, store.snapshot.boardColumns, why, ctx.now());
+    if (released.length) state.board.pushBoard(idsOf(released));
   };
 
   return {
@@ -56,9 +51,9 @@ export const paneClosing = (
       await ctx.panes.close(paneId);
       if (!state.panes.findPane(paneId)) return true; // another close took it meanwhile
 
-      tellContextEngine(pane);
-      releaseCardsOf(pane);
-      state.evoHook((evidence) => evidence.onPaneClosed(pane));
+      const cards = cardsOf(pane);
+      release(cards, pane);
+      state.observers.paneClosed(pane, { cardIds: idsOf(cards), alone: true });
       removePane(pane);
       state.qaRecovery?.tick();
       return true;
@@ -70,7 +65,7 @@ export const paneClosing = (
         for (let pane; (pane = store.snapshot.panes.find(matches));) {
           await ctx.panes.close(pane.id);
           if (!state.panes.findPane(pane.id)) continue;
-          tellContextEngine(pane);
+          state.observers.paneClosed(pane, { cardIds: idsOf(cardsOf(pane)), alone: false });
           dropPane(pane);
           closed = true;
         }

@@ -100,7 +100,7 @@ export const paneCreation = (
       }
       if (!state.panes.findPane(pane.id)) return pane; // closed while it started
       store.changed({ show: ['panes'], save: { panes: 'all' } });
-      state.evoHook((evidence) => evidence.onPaneCreated(pane));
+      state.observers.paneCreated(pane);
       return pane;
     },
   };

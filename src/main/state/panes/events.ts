@@ -20,7 +20,7 @@ export const paneEvents = (
   const onStatus = (pane: Pane, status: PaneStatus) => {
     const previous = pane.status;
     pane.status = status;
-    state.evoHook((evidence) => evidence.onPaneStatus(pane, previous, status));
+    state.observers.paneStatusChanged(pane, previous);
     if (status === 'idle') applyPendingEffort(pane.id);
   };
 
@@ -28,17 +28,16 @@ export const paneEvents = (
     const previous = pane.metrics;
     pane.metrics = paneTotals(pane, session);
     state.costs.rollUpMissionCost(pane);
-    state.evoHook((evidence) => evidence.onPaneMetrics(pane, previous, pane.metrics));
+    state.observers.paneMetricsChanged(pane, previous);
   };
 
-  const onToolUse = ({ id, workspaceId, missionId, engine }: Pane, tool: string, detail: string) => {
+  const onToolUse = (pane: Pane, tool: string, detail: string) => {
     // A path that was cut short to fit names no file.
     if (FILE_TOOLS.includes(tool) && detail && !detail.endsWith('…')) {
-      const files = memory.paneFilesTouched.get(id) ?? new Set();
-      memory.paneFilesTouched.set(id, files.add(detail));
+      const files = memory.paneFilesTouched.get(pane.id) ?? new Set();
+      memory.paneFilesTouched.set(pane.id, files.add(detail));
     }
-    if (!missionId || engine === 'maestro') return;
-    state.ctxHook((hooks) => hooks.onPaneToolUse({ workspaceId, missionId, paneId: id, tool, detail, at: ctx.now() }));
+    state.observers.paneUsedTool(pane, tool, detail);
   };
 
   const maybeCheckpointNudge = (pane: Pane) => {

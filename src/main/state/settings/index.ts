@@ -21,9 +21,7 @@ export const createSettingsState = ({ state, store }: StateContext): SettingsSta
     const after = applySettingsPatch(before, patch);
     store.snapshot.settings = after;
     store.changed({ show: [], save: { meta: 'all' } });
-    if (patch.evolution) {
-      state.evoHookService((service) => service.recordSettingsChange(before.evolution, after.evolution));
-    }
+    if (patch.evolution) state.observers.evolutionSettingsChanged(before.evolution, after.evolution);
     if (patch.openaiApiKey !== undefined || patch.geminiApiKey !== undefined) state.models.keysChanged();
     return after;
   },

@@ -12,7 +12,7 @@ export interface Tasks {
   taskChanged(task: Task): void;
 }
 
-export const createTasks = ({ state, store, now }: StateContext): Tasks => {
+export const createTasks = ({ state, store }: StateContext): Tasks => {
   const { snapshot } = store;
 
   return {
@@ -51,9 +51,7 @@ export const createTasks = ({ state, store, now }: StateContext): Tasks => {
       if (result !== null) task.result = result;
       if (paneId !== null) task.assignedPaneId = paneId;
       state.tasks.taskChanged(task);
-      const { missionId } = task;
-      const workspaceId = state.missions.findMission(missionId)?.workspaceId;
-      if (workspaceId) state.ctxHook((hooks) => hooks.onTaskChanged({ workspaceId, missionId, task, at: now() }));
+      state.observers.taskUpdated(task);
       return true;
     },
   };

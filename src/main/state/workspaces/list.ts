@@ -78,8 +78,7 @@ export const createWorkspaceList = ({ state, store, now }: StateContext): Worksp
         snapshot.workspaces.push(workspace);
       }
       snapshot.activeWorkspaceId = workspace.id;
-      const { id: workspaceId, path: workspacePath } = workspace;
-      state.ctxHook((hooks) => hooks.onWorkspaceOpened({ workspaceId, workspacePath, at }));
+      state.observers.workspaceOpened(workspace);
       snapshot.onboarded = true;
       changed({ workspaces: 'all', meta: 'all' });
       return snapshot;
