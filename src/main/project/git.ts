@@ -1,12 +1,19 @@
 import { spawn } from 'node:child_process';
 import { forgetGroup, killTree, trackGroup } from '../cli/processGroup.ts';
 
+/**
+ * Settings by which a repository has git start programs for hardly any reason: `core.fsmonitor` already for `ls-files`.
+ * And an ordinary clone can hold a bare repository in a subfolder, with settings that nobody has looked at.
+ */
+const SAFE_SETTINGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'];
+
 interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
   signal?: AbortSignal | undefined;
   timeoutMs?: number;
   /** Characters. With more, or after that time, git is ended and the call fails. */
   maxOutput?: number;
+  env?: NodeJS.ProcessEnv;
 }
 
 /**
@@ -21,8 +28,8 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
     const signal = AbortSignal.any([options.signal, tooLate, tooMuch.signal].filter((one) => one !== undefined));
     signal.throwIfAborted();
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
-    const child = spawn('git', ['-C', folder, ...args], {
-      env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
+    const child = spawn('git', ['-C', folder, ...SAFE_SETTINGS, ...args], {
+      env: { ...process.env, ...options.env, GIT_TERMINAL_PROMPT: '0' },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
       windowsHide: true,
@@ -57,6 +64,37 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
 
 export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
+/**
+ * Runs a command that only reads, so that no program starts which the repository names: no hook, no filter, and no helper
+ * that would fetch what a partial clone lacks. Whoever opens a stranger's folder has agreed to none of them.
+ */
+export const lookWithGit = async (folder: string, args: readonly string[], options: GitOptions = {}) => {
+  const [command, ...rest] = args;
+  const compares = command === 'status' || command === 'diff'; // the contents of files, each through its filter
+  // Without the optional locks, `status` never takes the index away from an agent's commit, and no hook hears of it.
+  const look = ['--literal-pathspecs', '--no-optional-locks', '-c', 'core.hooksPath=/dev/null'];
+  if (compares) look.push(...(await withoutOwnFilters(folder, options)));
+  // A submodule has filters of its own; whether its commit has changed is seen all the same.
+  const run = [...look, command!, ...(compares ? ['--ignore-submodules=dirty'] : []), ...rest];
+  return runGit(folder, run, { ...options, env: { GIT_ALLOW_PROTOCOL: 'none' } });
+};
+
+/** Switches off the filters that the repository's own settings define. Those of the person, such as git-lfs, stay. */
+const withoutOwnFilters = async (folder: string, options: GitOptions): Promise<string[]> => {
+  const asked = ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
+  const listed = (await runGit(folder, asked, options).catch(() => '')).split('\0'); // fails where there are none
+  const names = new Set<string>();
+  for (let place = 0; place + 1 < listed.length; place += 2) {
+    const [scope, key] = [listed[place]!, listed[place + 1]!];
+    if (scope === 'local' || scope === 'worktree') names.add(key.slice(0, key.lastIndexOf('.')));
+  }
+  return [...names].flatMap((name) => {
+    // Only what no command line can switch off has such a name.
+    if (name.includes('=')) throw new Error(`The project's git settings have a filter with an odd name: ${name}`);
+    return ['clean', 'process'].flatMap((part) => ['-c', `${name}.${part}=`]).concat('-c', `${name}.required=false`);
+  });
+};
+
 /** A changed path stands in each list that fits. Paths count from the root of the repository. */
 type GitStatus = {
   branch: string;
@@ -69,9 +107,16 @@ type GitStatus = {
   conflicted: string[];
 };
 
-export const gitStatus = async (folder: string, ...paths: string[]): Promise<GitStatus> => {
-  const options = ['--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=normal'];
-  const output = await git(folder, 'status', ...options, '--', ...paths);
+const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=normal'];
+
+export const gitStatus = async (folder: string, ...paths: string[]): Promise<GitStatus> =>
+  parseStatus(await git(folder, ...STATUS, '--', ...paths));
+
+/** The same without any program of the repository's: see `lookWithGit`. */
+export const lookAtStatus = async (folder: string): Promise<GitStatus> =>
+  parseStatus(await lookWithGit(folder, STATUS));
+
+const parseStatus = (output: string): GitStatus => {
   const status: GitStatus = {
     branch: '',
     ahead: 0,

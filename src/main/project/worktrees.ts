@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join, normalize, posix, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
-import { git, gitStatus, runGit } from './git.ts';
+import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { alignSubmodules } from './submodules.ts';
 
 type Worktree = { branch: string; path: string; head: string };
@@ -111,7 +111,7 @@ export class WorktreeService {
   async diff(ref: string): Promise<string> {
     try {
       assertSafeGitRef(ref, 'ref');
-      return await this.#git('diff', '--stat', ref, '--');
+      return await lookWithGit(this.#root, ['diff', '--stat', ref, '--']);
     } catch (error) {
       return `failed to generate diff: ${(error as Error).message}`;
     }
@@ -119,7 +119,7 @@ export class WorktreeService {
 
   /** The state of a folder, as JSON for a model. */
   async status(cwd = '.'): Promise<string> {
-    return JSON.stringify(await gitStatus(resolve(this.#root, cwd)), null, 2);
+    return JSON.stringify(await lookAtStatus(resolve(this.#root, cwd)), null, 2);
   }
 
   /** Merges a branch into another one, by default into that of the workspace. */

@@ -2,18 +2,13 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
-import { runGit } from '../../project/git.ts';
+import { lookWithGit } from '../../project/git.ts';
 
 /** Gives git's output, or null when it has failed: without git, or outside a repository, there is just less to learn. */
 export type Git = (args: string[], folder: string, signal?: AbortSignal) => Promise<string | null>;
 
 export const defaultGit: Git = (args, folder, signal) =>
-  // Without the optional locks `status` never takes the index away from an agent's commit.
-  runGit(folder, ['--literal-pathspecs', '--no-optional-locks', ...args], {
-    signal,
-    timeoutMs: 30_000,
-    maxOutput: 16 * 1024 * 1024,
-  }).catch(() => null);
+  lookWithGit(folder, args, { signal, timeoutMs: 30_000, maxOutput: 16 * 1024 * 1024 }).catch(() => null);
 
 export const entriesOf = (output: string | null): string[] => output?.split('\0').filter(Boolean) ?? [];
 

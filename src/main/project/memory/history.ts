@@ -1,6 +1,6 @@
 /** The earlier versions of a project's memory, from the project's own git history. */
 import type { ProjectMemoryCommit, ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
-import { git } from '../git.ts';
+import { lookWithGit } from '../git.ts';
 import { MEMORY_PATH, toTree } from './format.ts';
 
 export class ProjectMemoryHistoryService {
@@ -41,6 +41,6 @@ export class ProjectMemoryHistoryService {
   }
 
   #git(...args: string[]): Promise<string> {
-    return git(this.#workspace, ...args).catch(() => '');
+    return lookWithGit(this.#workspace, args).catch(() => '');
   }
 }

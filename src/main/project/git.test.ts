@@ -1,0 +1,62 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { git, gitStatus, lookWithGit } from './git.ts';
+import { testRepository } from './testRepository.ts';
+
+/** A folder in which each program that its settings name leaves a mark. */
+const strangersFolder = () => {
+  const { root, parent, git: run, write } = testRepository();
+  const marks = join(parent, 'marks');
+  mkdirSync(marks);
+  const program = (name: string, file = join(parent, name)) => {
+    writeFileSync(file, `#!/bin/sh\ntouch ${marks}/${name}\ncat\n`);
+    chmodSync(file, 0o755);
+    return file;
+  };
+  const started = () => {
+    const names = readdirSync(marks);
+    for (const name of names) rmSync(join(marks, name));
+    return names;
+  };
+  return { root, parent, run, write, program, started };
+};
+
+test("a look at a stranger's folder starts nothing that its settings name", async () => {
+  const { root, run, write, program, started } = strangersFolder();
+  write('.gitattributes', '*.md filter=odd');
+  run('config', 'core.fsmonitor', program('fsmonitor'));
+  run('config', 'filter.odd.clean', program('filter'));
+  program('hook', join(root, '.git/hooks/post-index-change'));
+  write('README.md', 'SHOP'); // of the same length, so that git must read it
+  execFileSync('git', ['-C', root, 'status'], { stdio: 'ignore' });
+  expect(started().sort()).toEqual(['filter', 'fsmonitor', 'hook']); // as any other program's look would
+
+  for (const look of ['status --porcelain', 'diff --stat HEAD --', 'ls-files', 'log --raw']) {
+    write('README.md', 'SHOP');
+    expect(await lookWithGit(root, look.split(' '))).toContain('README.md');
+  }
+  expect(started()).toEqual([]);
+});
+
+test('a look fetches nothing that a partial clone lacks', async () => {
+  const { root, parent, run, program, started } = strangersFolder();
+  run('config', 'uploadpack.allowFilter', 'true');
+  const clone = join(parent, 'clone');
+  run('clone', '-q', '--no-checkout', '--filter=blob:none', `file://${root}`, clone);
+  run('-C', clone, 'config', 'remote.origin.uploadpack', program('fetch'));
+  await expect(lookWithGit(clone, ['ls-tree', '-l', 'HEAD'])).rejects.toThrow('not allowed');
+  expect(started()).toEqual([]);
+});
+
+test('a bare repository inside of a clone is not taken for one', async () => {
+  const { root, write, run, program, started } = strangersFolder();
+  for (const file of ['objects/keep', 'refs/keep']) write(`docs/${file}`, '');
+  write('docs/HEAD', 'ref: refs/heads/main');
+  write('docs/config', `[core]\nbare = false\nworktree = ..\nfsmonitor = ${program('fsmonitor')}\n`);
+  run('add', '-A');
+  await expect(gitStatus(join(root, 'docs'))).rejects.toThrow('safe.bareRepository');
+  expect(started()).toEqual([]);
+  expect(await git(root, 'rev-parse', '--is-inside-work-tree')).toBe('true\n');
+});
