@@ -1,3 +1,7 @@
+/**
+ * What differs between the programs, one row for each. How its command line is built stands in the file of its name
+ * beside this one.
+ */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { defaultModelForAdapter, modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
 
@@ -7,6 +11,37 @@ export type EffortSupport =
   | 'onRestart' // read when the program starts again
   | 'none';
 
+/** How a program draws, listens and reports in its terminal. What a row leaves out, that program does not do. */
+export interface TerminalTraits {
+  /** A shell: it prints line by line, and nobody in it has turns. */
+  isPlain: boolean;
+  /** Stops what it does. */
+  interruptKey: string;
+  /** We recognise its menus and its input line, and wait for them. */
+  hasKnownScreen: boolean;
+  /** Stands in its output while it waits for a prompt. */
+  composer?: RegExp;
+  /** Until its files tell its status, its output does, and its silence. The others' files tell it from the start. */
+  isQuiescent?: true;
+  /** On a busy machine, it takes seconds to begin a turn. */
+  startsLate?: true;
+  /** Its files have no line for a command, a first menu or an early Escape: until their next line, the screen tells. */
+  hasGapsInFiles?: true;
+  /** Takes a bracketed paste. */
+  takesPaste?: true;
+  /** Runs a text that begins with "!" in a shell, also a pasted one. */
+  runsBang?: true;
+  /** While busy, it takes an Enter for a line feed, and the prompt stays in the input line. */
+  missesEnter?: true;
+  /** After an early Escape, the stopped prompt is back in the input line. */
+  restoresPrompt?: true;
+  /** How a menu is left in which several choices can be ticked. */
+  leavesTicks?: 'right' | 'lastRow';
+}
+
+const PLAIN: TerminalTraits = { isPlain: true, hasKnownScreen: false, interruptKey: '\x03' };
+const AGENT: TerminalTraits = { isPlain: false, hasKnownScreen: false, interruptKey: '\x1b' };
+
 interface AgentSpec {
   displayName: string;
   /** A CSS colour. */
@@ -15,6 +50,7 @@ interface AgentSpec {
   /** The first one is the default. */
   models: readonly [string, ...string[]];
   effortSupport: EffortSupport;
+  terminal: TerminalTraits;
 }
 
 export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
@@ -24,6 +60,15 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'claude',
     models: ['opus', 'sonnet', 'fable', 'haiku'],
     effortSupport: 'live',
+    terminal: {
+      ...AGENT,
+      hasKnownScreen: true,
+      hasGapsInFiles: true,
+      takesPaste: true,
+      runsBang: true,
+      restoresPrompt: true,
+      leavesTicks: 'right',
+    },
   },
   codex: {
     displayName: 'Codex',
@@ -31,6 +76,14 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'codex',
     models: ['gpt-6-astra', 'gpt-6-sol', 'gpt-6-luna'],
     effortSupport: 'onRestart',
+    terminal: {
+      ...AGENT,
+      hasKnownScreen: true,
+      composer: /Ask Codex|›\s*$/im,
+      isQuiescent: true,
+      takesPaste: true,
+      runsBang: true,
+    },
   },
   gemini: {
     displayName: 'Gemini CLI',
@@ -38,6 +91,16 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'gemini',
     models: ['pro', 'flash', 'flash-lite'],
     effortSupport: 'none',
+    terminal: {
+      ...AGENT,
+      hasKnownScreen: true,
+      composer: /Type your message|>\s*$/im,
+      isQuiescent: true,
+      startsLate: true,
+      takesPaste: true,
+      missesEnter: true,
+      leavesTicks: 'lastRow',
+    },
   },
   grok: {
     displayName: 'Grok CLI',
@@ -45,6 +108,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'grok',
     models: ['grok-4.7', 'grok-4.6'],
     effortSupport: 'onRestart',
+    terminal: { ...AGENT, isQuiescent: true, takesPaste: true },
   },
   cursor: {
     displayName: 'Cursor CLI',
@@ -52,6 +116,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'cursor-agent',
     models: ['auto', 'composer-2.5', 'composer-2.5-fast'],
     effortSupport: 'none',
+    terminal: { ...AGENT, isQuiescent: true, takesPaste: true },
   },
   shell: {
     displayName: 'Shell',
@@ -59,6 +124,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'bash',
     models: ['shell'],
     effortSupport: 'none',
+    terminal: PLAIN,
   },
   browser: {
     displayName: 'Browser',
@@ -66,6 +132,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'browser',
     models: ['browser'],
     effortSupport: 'none',
+    terminal: PLAIN,
   },
   evu: {
     displayName: 'Evu Agent',
@@ -73,6 +140,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'evu-agent',
     models: ['evu-max', 'evu-core'],
     effortSupport: 'none',
+    terminal: AGENT,
   },
 };
 
@@ -82,6 +150,7 @@ export const CURSOR_BIN = SPECS.cursor.bin;
 export const displayNameFor = (id: AdapterId): string => SPECS[id].displayName;
 export const accentFor = (id: AdapterId): string => SPECS[id].accent;
 export const defaultModelFor = (id: AdapterId): string => SPECS[id].models[0];
+export const terminalTraits = (id: AdapterId): TerminalTraits => SPECS[id].terminal;
 export const effortSupportFor = (id: AdapterId): EffortSupport => SPECS[id].effortSupport;
 
 /** The model of a new pane when nothing else chooses one: our default, as long as the installed CLI still offers it. */

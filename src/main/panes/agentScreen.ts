@@ -1,9 +1,5 @@
 /** Reads the rows of an agent's screen: its menu, its input line, and whether it works. The markers are the CLIs' own. */
-import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { PendingPrompt } from './contract.ts';
-
-/** The CLIs whose screens we know well enough to wait for what they show. */
-export const hasKnownScreen = (id: AdapterId): boolean => id === 'claude' || id === 'codex' || id === 'gemini';
 
 export interface Menu extends PendingPrompt {
   kind: 'choice';

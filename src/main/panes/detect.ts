@@ -1,4 +1,5 @@
 /** What a pane's program is doing, read from the characters that it draws. The markers are the CLIs' own texts. */
+import { terminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { PendingPrompt } from './contract.ts';
 
@@ -141,12 +142,6 @@ const OSC_TITLE_RE = /\x1b\]0;([^\x07\x1b]*)(?:\x07|\x1b\\)/g;
 const BRAILLE_SPINNER_RE = /[\u2800-\u28ff]/;
 const BUSY_MARKERS = /esc to (?:interrupt|cancel)/i;
 
-/** What an agent shows when its input box is open; the others show nothing that is theirs alone. */
-const COMPOSER_MARKERS: Partial<Record<AdapterId, RegExp>> = {
-  codex: /Ask Codex|›\s*$/im,
-  gemini: /Type your message|>\s*$/im,
-};
-
 /** The last window title in raw output; null when there is none. */
 export const lastTitle = (raw: string): string | null => {
   let title: string | null = null;
@@ -163,5 +158,5 @@ export const agentBusyIn = (chunk: string): boolean => titleSpins(chunk) || BUSY
 export const looksLikeAgentIdle = (adapter: AdapterId, raw: string): boolean => {
   if (titleSpins(raw)) return false;
   const text = stripAnsi(raw).slice(-2000);
-  return (COMPOSER_MARKERS[adapter]?.test(text) ?? false) || !BUSY_MARKERS.test(text.slice(-400));
+  return (terminalTraits(adapter).composer?.test(text) ?? false) || !BUSY_MARKERS.test(text.slice(-400));
 };

@@ -2,6 +2,7 @@ import { stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { AgentCommand } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
+import { terminalTraits } from '@halvek/adapters/specs';
 import { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexKey.ts';
@@ -23,7 +24,6 @@ import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
 import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
 import { say } from './texts.ts';
-import { isPlainTerminal } from './typist.ts';
 
 export interface TerminalHooks {
   /** Told the CLI's own session id, with which the pane goes on after a restart, and what a resumed session had spent. */
@@ -127,7 +127,7 @@ export class PtyPaneService implements PaneService {
     if (pane.adapter === 'codex') command.args.push(...(await codexPaneKeyArgs(env)));
     if (pane.adapter === 'gemini')
       Object.assign(env, await geminiTrustEnv(pane.cwd, env), await gitAuthorEnv(pane.cwd, env));
-    const screen = isPlainTerminal(pane.adapter) ? undefined : new Screen(START_SIZE);
+    const screen = terminalTraits(pane.adapter).isPlain ? undefined : new Screen(START_SIZE);
 
     let session: TerminalSession; // the terminal's events come later than this function's end
     let terminal: Terminal;

@@ -1,19 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter } from '@halvek/adapters/adapter';
-import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
-import {
-  hasKnownScreen,
-  inputLineOn,
-  isSameQuestion,
-  type Menu,
-  menuOn,
-  questionOn,
-  waitsForPrompt,
-} from './agentScreen.ts';
+import { inputLineOn, isSameQuestion, type Menu, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
 import {
   agentBusyIn,
@@ -28,7 +20,7 @@ import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
-import { CTRL_C, ESC, isPlainTerminal, keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
+import { CTRL_C, ESC, keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
@@ -47,7 +39,7 @@ export const TIMINGS = {
   READY_MAX_WAIT_MS: 25_000,
   /** Silence after which a busy agent's screen is tested for idle. */
   AGENT_IDLE_QUIET_MS: 3000,
-  /** The same before Gemini CLI has shown any work: on a busy machine, it takes seconds to begin. */
+  /** The same for a CLI that begins late, until it has shown any work. */
   UNSTARTED_IDLE_QUIET_MS: 12_000,
   /** The same where the CLI's own files tell the status, and the screen is only the way out when they don't. */
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
@@ -59,10 +51,6 @@ export const TIMINGS = {
 
 const PROMPT_WINDOW = 4000;
 const IDLE_WINDOW = 20_000;
-
-/** Their status is read from the screen. */
-const QUIESCENT_AGENTS: ReadonlySet<AdapterId> = new Set(['codex', 'gemini', 'grok', 'cursor']);
-const isQuiescentAgent = (id: AdapterId): boolean => QUIESCENT_AGENTS.has(id);
 
 /** The CLI answers this one on its screen, without a turn. */
 const isEffortCommand = (text: string) => /^\/effort (?:low|medium|high)$/.test(text);
@@ -94,6 +82,7 @@ export class TerminalSession {
   readonly #exited = Promise.withResolvers<void>();
   readonly #terminal: Terminal;
   readonly #typist: Typist;
+  readonly #cli: TerminalTraits;
   #watcher: PaneWatcher | undefined;
   #flowTimer: NodeJS.Timeout | undefined;
   #booted = false;
@@ -118,6 +107,7 @@ export class TerminalSession {
   constructor(options: SessionOptions) {
     this.#options = options;
     const { timings, adapter, scrollbackCap, terminal, screen } = options;
+    this.#cli = terminalTraits(adapter.id);
     this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings });
     this.#terminal = terminal;
     this.#buffer = new ScrollbackBuffer(scrollbackCap);
@@ -136,9 +126,6 @@ export class TerminalSession {
     this.#setStatus('idle');
   }
 
-  get #adapterId() {
-    return this.#options.adapter.id;
-  }
   get pid(): number | null {
     return this.#terminal.running ? this.#terminal.pid : null;
   }
@@ -200,11 +187,11 @@ export class TerminalSession {
     this.#questions.printed(chunk);
     for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
 
-    if (isPlainTerminal(this.#adapterId)) return;
+    if (this.#cli.isPlain) return;
     this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
     // The cheap conditions come first: this runs on every chunk.
     const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
-    if (isNews && !this.#statusFromFiles && isQuiescentAgent(this.#adapterId) && agentBusyIn(chunk)) {
+    if (isNews && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
       this.#hasShownWork = true;
       this.#idle.stop(); // it may be set for the longer wait
       if (this.#lastStatus === 'idle') this.#setStatus('thinking'); // a turn that the user started by typing
@@ -219,12 +206,12 @@ export class TerminalSession {
   readonly #onQuiet = () => {
     this.#lookForPrompt();
     // On a busy machine, a CLI is silent for seconds before it reads keys.
-    const isKnown = hasKnownScreen(this.#adapterId);
+    const isKnown = this.#cli.hasKnownScreen;
     this.#hasShownInput ||= isKnown && inputLineOn(this.#rows()) !== null;
     if (!isKnown || this.#hasShownInput) this.#ready.resolve();
     this.#booted = true;
     const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
-    if (this.#adapterId === 'shell' && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
+    if (this.#cli.isPlain && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
   };
 
   /** The screen may be half drawn, so a question counts when it is seen twice. */
@@ -238,11 +225,11 @@ export class TerminalSession {
 
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
-      questionOn(this.#rows()) ?? (hasKnownScreen(this.#adapterId) ? null : printedMenu(lines));
+      questionOn(this.#rows()) ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
     // The output tells that it was said since the last answer, and the screen in which words.
     const findLimit = (lines: readonly string[]) => {
       const found = detectUsageLimit(lines);
-      return found && hasKnownScreen(this.#adapterId) ? this.#limitOnScreen() : found;
+      return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
     };
     return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu, findLimit);
   }
@@ -273,27 +260,23 @@ export class TerminalSession {
 
   readonly #idleQuietMs = () => {
     const { timings } = this.#options;
-    if (this.#statusFromFiles || !(isQuiescentAgent(this.#adapterId) || this.#hasShownInput))
-      return timings.ROLLOUT_IDLE_SAFETY_MS;
-    return this.#adapterId === 'gemini' && !this.#hasShownWork
-      ? timings.UNSTARTED_IDLE_QUIET_MS
-      : timings.AGENT_IDLE_QUIET_MS;
+    if (this.#statusFromFiles || !(this.#cli.isQuiescent || this.#hasShownInput)) return timings.ROLLOUT_IDLE_SAFETY_MS;
+    return this.#cli.startsLate && !this.#hasShownWork ? timings.UNSTARTED_IDLE_QUIET_MS : timings.AGENT_IDLE_QUIET_MS;
   };
 
   readonly #onIdle = () => {
     if (!this.#isBusy || this.#pending || this.#isTyping) return;
     const isIdle =
-      this.#hasShownInput && hasKnownScreen(this.#adapterId)
+      this.#hasShownInput && this.#cli.hasKnownScreen
         ? waitsForPrompt(this.#rows())
-        : looksLikeAgentIdle(this.#adapterId, this.#buffer.tail(IDLE_WINDOW));
+        : looksLikeAgentIdle(this.#options.adapter.id, this.#buffer.tail(IDLE_WINDOW));
     if (isIdle) this.#setStatus('idle');
   };
 
-  /** Claude's transcript has no line for a command, a first menu or an early Escape: until its next one, the screen tells. */
   #watchScreenForIdle() {
-    if (this.#adapterId === 'claude') this.#statusFromFiles = false;
+    if (this.#cli.hasGapsInFiles) this.#statusFromFiles = false;
     this.#idle.stop();
-    if (!isPlainTerminal(this.#adapterId)) this.#idle.touch();
+    if (!this.#cli.isPlain) this.#idle.touch();
   }
 
   /** Hands over one prompt. Those of one pane go one after the other. */
@@ -311,7 +294,7 @@ export class TerminalSession {
     await this.#ready.promise;
     if (!canType()) return false;
     // A running turn is stopped, so that the new prompt is heard.
-    if (!isPlainTerminal(this.#adapterId) && this.#isBusy) {
+    if (!this.#cli.isPlain && this.#isBusy) {
       this.#terminal.write(ESC);
       this.#hasStoppedTurn = true;
       this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet
@@ -320,7 +303,7 @@ export class TerminalSession {
       if (!canType()) return false;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
-    const awaitsInputLine = this.#hasShownInput && hasKnownScreen(this.#adapterId);
+    const awaitsInputLine = this.#hasShownInput && this.#cli.hasKnownScreen;
     const takesKeys = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
     await typist.until(() => !canType() || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
@@ -338,7 +321,7 @@ export class TerminalSession {
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
   #shellTakesPaste(): boolean {
     const output = this.#buffer.tail(PROMPT_WINDOW);
-    return isPlainTerminal(this.#adapterId) && output.lastIndexOf('\x1b[?2004h') > output.lastIndexOf('\x1b[?2004l');
+    return this.#cli.isPlain && output.lastIndexOf('\x1b[?2004h') > output.lastIndexOf('\x1b[?2004l');
   }
 
   /** Until keys have had their effect, the screen shows the past. */
@@ -399,7 +382,7 @@ export class TerminalSession {
     }
     if (text === null) return null;
     // A menu ignores the text, and its Enter would choose the default.
-    if (isMenu(prompt) && hasKnownScreen(this.#adapterId)) {
+    if (isMenu(prompt) && this.#cli.hasKnownScreen) {
       return takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
     return async () => {
@@ -426,7 +409,7 @@ export class TerminalSession {
 
   interrupt(): boolean {
     if (!this.#terminal.running) return false;
-    this.#terminal.write(isPlainTerminal(this.#adapterId) ? CTRL_C : ESC);
+    this.#terminal.write(this.#cli.interruptKey);
     this.#isInterrupted = this.#hasStoppedTurn = true;
     this.#sinceAnswer = 0; // a question that outlives this is drawn again, or stays pending as nothing is printed
     this.#setStatus('idle');
@@ -473,7 +456,7 @@ export class TerminalSession {
     this.#closed = true;
     this.#stop();
     this.#buffer.clear();
-    await this.#terminal.end(isPlainTerminal(this.#adapterId));
+    await this.#terminal.end(this.#cli.isPlain);
     if (settle && this.#terminal.running) {
       await Promise.race([this.#exited.promise, sleep(KILL_GRACE_MS + 250, undefined, { ref: false })]);
     }

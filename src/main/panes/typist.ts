@@ -1,7 +1,8 @@
 /** Types prompts and answers for a pane's program, in the way in which that program takes them. */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
-import { hasKnownScreen, inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
+import { inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
@@ -24,8 +25,6 @@ export const TYPING_TIMINGS = {
   SILENCE_POLL_MS: 50,
 };
 
-export const isPlainTerminal = (id: AdapterId): boolean => id === 'shell' || id === 'browser';
-
 /**
  * Text for an agent can come from web pages and other agents. Control characters in it could end the paste and go on as
  * keys, and a carriage return would submit the first line alone.
@@ -33,9 +32,9 @@ export const isPlainTerminal = (id: AdapterId): boolean => id === 'shell' || id 
 export const promptText = (adapter: AdapterId, text: string): string => {
   // oxlint-disable-next-line no-control-regex -- these are the ones to remove
   const plain = text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '');
-  if (!hasKnownScreen(adapter)) return plain;
-  // A leading "!" would run it in a shell.
-  const start = adapter !== 'gemini' && plain.trimStart().startsWith('!') ? '\\' : '';
+  const { hasKnownScreen, runsBang } = terminalTraits(adapter);
+  if (!hasKnownScreen) return plain;
+  const start = runsBang && plain.trimStart().startsWith('!') ? '\\' : '';
   // A last word with "@" or "$" opens a list that takes the Enter; a last "\" makes the Enter a new line.
   const lastWord = plain.split(/\s/).at(-1)!;
   return start + plain + (/^[@$]|\\$/.test(lastWord) ? ' ' : '');
@@ -68,10 +67,12 @@ interface TypistOptions {
 
 export class Typist {
   readonly #options: TypistOptions;
+  readonly #cli: TerminalTraits;
   #lastOutputAt = performance.now();
 
   constructor(options: TypistOptions) {
     this.#options = options;
+    this.#cli = terminalTraits(options.adapter);
   }
 
   /** The program has printed something, or is about to. */
@@ -117,16 +118,16 @@ export class Typist {
   async enterText(text: string, shellPastes = false): Promise<void> {
     const { adapter, terminal, timings } = this.#options;
     const paste = `${ESC}[200~${promptText(adapter, text)}${ESC}[201~`;
-    if (hasKnownScreen(adapter)) return this.#typeSeen(paste);
-    const pastes = adapter === 'grok' || adapter === 'cursor' || shellPastes;
-    terminal.write(pastes ? paste : isPlainTerminal(adapter) ? text : promptText(adapter, text));
+    if (this.#cli.hasKnownScreen) return this.#typeSeen(paste);
+    const pastes = this.#cli.takesPaste || shellPastes;
+    terminal.write(pastes ? paste : this.#cli.isPlain ? text : promptText(adapter, text));
     await sleep(pastes ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
   }
 
-  /** False when the text stays in the input line. A busy Gemini CLI takes even a late Enter for a line feed. */
+  /** False when the text stays in the input line. */
   async pressEnter(): Promise<boolean> {
-    const { adapter, terminal, timings } = this.#options;
-    const held = adapter === 'gemini' && inputLineOn(this.#rows())?.text;
+    const { terminal, timings } = this.#options;
+    const held = this.#cli.missesEnter && inputLineOn(this.#rows())?.text;
     const isTaken = () => inputLineOn(this.#rows())?.text !== held;
     for (let tries = 0; tries < ENTER_TRIES; tries++) {
       const pressedAt = performance.now();
@@ -141,15 +142,15 @@ export class Typist {
     return false;
   }
 
-  /** After an early Escape, Claude puts the stopped prompt back into its input line. A second Ctrl-C would end the CLI. */
+  /** Takes a prompt that came back out of the input line. A second Ctrl-C would end the CLI. */
   async clearStoppedPrompt(): Promise<void> {
-    const input = this.#options.adapter === 'claude' && inputLineOn(this.#rows());
+    const input = this.#cli.restoresPrompt && inputLineOn(this.#rows());
     if (input && input.text && !this.#options.screen!.hasFaintText(input.row)) await this.#typeSeen(CTRL_C);
   }
 
   /** Mostly the digit alone chooses, and an Enter behind it would answer the next question with its default. */
   async choose(menu: Menu, index: number): Promise<void> {
-    const { adapter, terminal, timings } = this.#options;
+    const { terminal, timings } = this.#options;
     const free = freeTextChoice(menu);
     let takesEnter = true;
     const number = menu.firstNumber === null ? Infinity : menu.firstNumber + index;
@@ -165,19 +166,18 @@ export class Typist {
       takesEnter = !menu.isCut;
     }
     const now = menuOn(this.#rows());
-    if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !hasKnownScreen(adapter)))
+    if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !this.#cli.hasKnownScreen))
       terminal.write('\r');
     if (menu.choices[index]!.startsWith('[ ]')) await this.#leaveTicked();
   }
 
   /** Where several can be ticked, the menu stays until it is left. */
   async #leaveTicked(): Promise<void> {
-    const { adapter, terminal } = this.#options;
-    if (adapter === 'claude') await this.#typeSeen(RIGHT);
-    if (adapter !== 'gemini') return;
-    // Its way out is the last row of the list, which has no number.
+    if (this.#cli.leavesTicks === 'right') await this.#typeSeen(RIGHT);
+    if (this.#cli.leavesTicks !== 'lastRow') return;
+    // That row has no number.
     for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
-    if (inputLineOn(this.#rows())?.text === 'Done') terminal.write('\r');
+    if (inputLineOn(this.#rows())?.text === 'Done') this.#options.terminal.write('\r');
   }
 
   async answerInOwnWords(menu: Menu, text: string): Promise<void> {
