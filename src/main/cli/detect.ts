@@ -1,5 +1,6 @@
 /** Which agent CLIs this machine has. It only looks: each one is started with "--version" and nothing else. */
-import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { SPECS } from '@halvek/adapters/specs';
+import { type AdapterId, VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { cutText } from '@halvek/shared/values';
 import { NOT_APPLICABLE, readinessFor } from './logins.ts';
@@ -10,12 +11,8 @@ const isWindows = process.platform === 'win32';
 
 /** In the order of the answer. Our own agent CLI has a probe of its own. */
 export const PROBES: readonly { adapter: AdapterId; bin: string }[] = [
-  { adapter: 'claude', bin: 'claude' },
-  { adapter: 'codex', bin: 'codex' },
-  { adapter: 'gemini', bin: 'gemini' },
-  { adapter: 'grok', bin: 'grok' },
-  { adapter: 'cursor', bin: 'cursor-agent' },
-  { adapter: 'shell', bin: isWindows ? 'powershell' : 'bash' },
+  ...VendorAdapterId.options.map((adapter) => ({ adapter, bin: SPECS[adapter].bin })),
+  { adapter: 'shell', bin: isWindows ? 'powershell' : SPECS.shell.bin },
 ];
 
 const VERSION_TIMEOUT_MS = 5000;

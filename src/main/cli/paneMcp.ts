@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { AgentCommandOptions } from '@halvek/adapters/adapter';
 import { type McpServerSpec, mcpServerForClaude, mcpServerForEvuAgent } from '@halvek/adapters/mcp';
+import { terminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Pane } from '@halvek/shared/domain/pane';
@@ -27,8 +28,6 @@ export interface PaneMcpConfig extends Pick<
 
 type Servers = Record<string, McpServerSpec>;
 
-const AGENTS: readonly AdapterId[] = ['claude', 'codex', 'gemini', 'grok', 'cursor', 'evu'];
-
 export interface PaneMcpSources {
   /** The relay to our own tools; absent while nothing serves them. */
   board?: McpServerSpec;
@@ -43,7 +42,7 @@ export const paneMcpServers = (
   { adapter, missionId }: Pick<Pane, 'adapter' | 'missionId'>,
   { board, figma = [], supabase = [], vercel = [], env }: PaneMcpSources,
 ): Servers => {
-  if (missionId === null || !AGENTS.includes(adapter)) return {};
+  if (missionId === null || terminalTraits(adapter).isPlain) return {};
   return {
     ...(board && { 'evu-board': board }),
     ...resolveFigmaMcp(figma, env).servers,

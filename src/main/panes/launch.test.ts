@@ -11,7 +11,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { buildEnv, gitAuthorEnv, preTrust, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+import { preTrust } from './cliSupport.ts';
+import { buildEnv, gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 
 let home: string;
 beforeEach(() => (home = mkdtempSync(join(tmpdir(), 'evu-trust-'))));

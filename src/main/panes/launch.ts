@@ -4,9 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tomlString } from '@halvek/adapters/toml';
-import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { run } from '../cli/run.ts';
-import { realFolder } from '../cli/sessionFiles.ts';
 import { findTomlTable } from '../cli/tomlScan.ts';
 import { codexHome } from '../cli/userHomes.ts';
 import { inTurn } from '../common/inTurn.ts';
@@ -27,14 +25,6 @@ export const buildEnv = (
   for (const name of unset) delete env[name];
   for (const [name, value] of Object.entries(extra)) if (value !== '') env[name] = value;
   return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
-};
-
-/** Marks a folder as trusted, so that the CLI does not begin with a question. It asks about the path without links. */
-export const preTrust = async (adapter: AdapterId, cwd: string): Promise<void> => {
-  for (const folder of new Set([cwd, realFolder(cwd)])) {
-    if (adapter === 'claude') await preTrustFolder(folder);
-    if (adapter === 'codex') await preTrustCodexFolder(folder);
-  }
 };
 
 export const preTrustFolder = (cwd: string, home = homedir()): Promise<void> => {

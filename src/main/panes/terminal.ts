@@ -5,24 +5,20 @@ import { adapterFor } from '@halvek/adapters/adapters';
 import { terminalTraits } from '@halvek/adapters/specs';
 import { VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
-import { codexPaneKeyArgs } from '../cli/codexKey.ts';
 import type { EvuAgentHarness } from '../cli/evuAgent.ts';
 import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
-import { geminiTrustEnv } from '../cli/geminiConfig.ts';
 import { createConfigDir } from '../cli/homes/configDir.ts';
 import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
-import { ClaudeSessions } from './claudeSessions.ts';
-import { CodexUsageWatcher } from './codexWatcher.ts';
+import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
 import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';
-import { EvuAgentEventsWatcher } from './evuWatcher.ts';
-import { buildEnv, gitAuthorEnv, preTrust } from './launch.ts';
+import { buildEnv } from './launch.ts';
 import { START_SIZE, Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
-import { TerminalSession, TIMINGS, type PaneWatcher } from './terminalSession.ts';
+import { TerminalSession, TIMINGS } from './terminalSession.ts';
 import { say } from './texts.ts';
 
 export interface TerminalHooks {
@@ -119,14 +115,14 @@ export class PtyPaneService implements PaneService {
       ...config,
       bypassPermissions: pane.bypassPermissions,
       resumeSessionId: resumes ? sessionId : undefined,
-      sessionId: resumes || pane.adapter === 'codex' ? undefined : sessionId,
+      sessionId,
       binPath,
       ...evuFiles,
     });
     const env = buildEnv(command.env, command.unsetEnv, extraEnv);
-    if (pane.adapter === 'codex') command.args.push(...(await codexPaneKeyArgs(env)));
-    if (pane.adapter === 'gemini')
-      Object.assign(env, await geminiTrustEnv(pane.cwd, env), await gitAuthorEnv(pane.cwd, env));
+    const support = CLI_SUPPORT[pane.adapter] ?? {};
+    command.args.push(...((await support.extraArgs?.(env)) ?? []));
+    Object.assign(env, await support.extraEnv?.(pane.cwd, env));
     const screen = terminalTraits(pane.adapter).isPlain ? undefined : new Screen(START_SIZE);
 
     let session: TerminalSession; // the terminal's events come later than this function's end
@@ -156,7 +152,15 @@ export class PtyPaneService implements PaneService {
     });
     this.#sessions.set(pane.id, { session, hasPrivateHome: config.privateDir !== undefined });
 
-    session.start(this.#watcherFor(pane, session.onWatched, resumes, terminal.pid, evuFiles.evuEventsPath));
+    const watcher = support.watch?.({
+      pane,
+      sink: session.onWatched,
+      pid: terminal.pid,
+      resumes,
+      onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
+      eventsPath: evuFiles.evuEventsPath,
+    });
+    session.start(watcher);
   }
 
   /** Finds our own agent CLI and writes the two files that it is given; answers its path. */
@@ -181,17 +185,6 @@ export class PtyPaneService implements PaneService {
     await writeFile(files.authFilePath, JSON.stringify({ agentKey, deviceId, gatewayUrl }), ownerOnly);
     await writeFile(files.evuEventsPath, '', ownerOnly);
     return harness.binPath;
-  }
-
-  #watcherFor(pane: Pane, sink: PaneSink, resumes: boolean, pid: number, eventsPath?: string): PaneWatcher | undefined {
-    const { id, adapter, cwd, model, sessionId } = pane;
-    const onSessionId = (found: string, spent?: PaneMetrics) => this.#hooks.onSession?.(id, found, spent);
-    if (adapter === 'claude' && sessionId) return new ClaudeSessions(pane, sessionId, sink, onSessionId);
-    if (adapter === 'codex') {
-      const known = resumes && sessionId ? { sessionId } : {};
-      return new CodexUsageWatcher(id, cwd, model, sink, { ...known, pid, emitStatus: true, onSessionId });
-    }
-    return eventsPath ? new EvuAgentEventsWatcher(id, model, sink, eventsPath) : undefined;
   }
 
   #get(paneId: string): TerminalSession | undefined {
