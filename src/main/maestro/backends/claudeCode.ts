@@ -21,6 +21,7 @@ export class ClaudeCodeMaestro implements Maestro<StreamPlan> {
   readonly capabilities = () => NO_CAPABILITIES;
   readonly createRenderer = createClaudeRenderer;
 
+  /** A login is not asked for: with `ANTHROPIC_API_KEY` alone, it runs here, and only a pane would have to log in. */
   async detect(): Promise<MaestroDetection> {
     const { ended, ok, code, stdout } = await run('claude', ['--version'], { timeoutMs: VERSION_PROBE_MS });
     if (ok) return { installed: true, version: stdout.trim(), ready: true };
