@@ -31,7 +31,7 @@ import { createTasks, type Tasks } from './tasks/index.ts';
 import { createWebAccounts, type WebAccounts } from './web/index.ts';
 import type { BrowserPanesPort } from './workspaces/annotations.ts';
 import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
-import type { StateContext, StateFolders } from './core/context.ts';
+import type { StateFolders, WholeContext } from './core/context.ts';
 import { ALL_STATE_DOMAINS, type StateDomain } from './core/domains.ts';
 import { Engines } from './core/engines.ts';
 import { PaneError } from './core/errors.ts';
@@ -96,7 +96,7 @@ export class AppState extends Engines {
 
   readonly #store: Store;
   readonly #saves: SaveQueue;
-  readonly #ctx: StateContext;
+  readonly #ctx: WholeContext;
   #end: Promise<void> | undefined;
 
   constructor({
@@ -134,7 +134,7 @@ export class AppState extends Engines {
     this.botHarnesses = rows;
     this.botJourneys = rows;
     this.#store = new Store(snapshot, broadcast, this.#saves, onMark);
-    const ctx: StateContext = {
+    const ctx: WholeContext = {
       state: this,
       store: this.#store,
       repo,

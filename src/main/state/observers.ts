@@ -13,13 +13,23 @@ import type { StateContext } from './core/context.ts';
 import type { InboxEntry } from './inbox/index.ts';
 import type { PluginEvent } from './pluginHost/events.ts';
 
+type Uses =
+  | 'board'
+  | 'contextEngine'
+  | 'contextFeed'
+  | 'ctxHook'
+  | 'evoHook'
+  | 'evoHookService'
+  | 'pluginHost'
+  | 'watchdog';
+
 /**
  * Who hears of what happens, apart from the window: the context engine, agent evolution, plug-ins and the watchdog.
  * The operation that makes a change announces it once, as in `state.observers.cardMoved(…)`; what each observer does
  * with it stands here. `ctxHook`, `evoHook` and `emitPluginEvent` log a failure: it costs neither the caller nor the
  * others anything.
  */
-export const createObservers = ({ state, store: { snapshot }, now }: StateContext) => {
+export const createObservers = ({ state, store: { snapshot }, now }: StateContext<Uses>) => {
   const tellPlugins = (make: () => PluginEvent) => state.pluginHost.emitPluginEvent(make);
 
   /** It keeps what it learns by workspace: a mission that has just been deleted has none. */

@@ -29,7 +29,7 @@ type CardOperations = Pick<
   | 'boardCardDelete'
 >;
 
-export const boardCards = (ctx: StateContext): CardOperations => {
+export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>): CardOperations => {
   const { state, store, folders, now } = ctx;
   const { snapshot } = store;
 

@@ -15,13 +15,13 @@ type Checks = Pick<
 
 export const badParent = (message: string) => new BoardError('BOARD_BAD_PARENT', message);
 
-export const requireMission = ({ state }: StateContext, missionId: string): Mission => {
+export const requireMission = ({ state }: StateContext<'missions'>, missionId: string): Mission => {
   const mission = state.missions.findMission(missionId);
   if (mission) return mission;
   throw new BoardError('NO_MISSION', `Mission "${missionId}" does not exist.`);
 };
 
-export const boardChecks = ({ state, store: { snapshot } }: StateContext): Checks => ({
+export const boardChecks = ({ state, store: { snapshot } }: StateContext<'board'>): Checks => ({
   findBoardCard: (cardId) => snapshot.boardCards.find(({ id }) => id === cardId),
 
   requireBoardCard(cardId) {

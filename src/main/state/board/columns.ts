@@ -10,7 +10,7 @@ import type { Board } from './index.ts';
 export const columnsOf = (columns: readonly BoardColumn[], missionId: string): BoardColumn[] =>
   columns.filter((column) => column.missionId === missionId).sort((a, b) => a.order - b.order);
 
-export const boardColumns = (ctx: StateContext): Pick<Board, 'boardColumnsSet'> => ({
+export const boardColumns = (ctx: StateContext<'missions' | 'observers'>): Pick<Board, 'boardColumnsSet'> => ({
   boardColumnsSet(missionId, columns, actor) {
     const { state, store } = ctx;
     const { snapshot } = store;

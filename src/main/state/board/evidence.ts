@@ -28,7 +28,7 @@ const keptExtension = (file: string) => {
 
 const inMb = (bytes: number) => (bytes / (1024 * 1024)).toFixed(1);
 
-export const boardEvidence = (ctx: StateContext): BoardEvidence => {
+export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'observers'>): BoardEvidence => {
   const { state, store, folders, now } = ctx;
 
   const readableFile = async (sourcePath: string) => {

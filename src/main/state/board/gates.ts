@@ -26,7 +26,7 @@ type GateQueries = Pick<
   | 'paneLabel'
 >;
 
-const gateQueries = ({ state, store: { snapshot } }: StateContext): GateQueries => {
+const gateQueries = ({ state, store: { snapshot } }: StateContext<'missions' | 'panes' | 'squads'>): GateQueries => {
   const gatePanes: BoardGates['gatePanes'] = (missionId, gate) =>
     snapshot.panes
       .filter(
@@ -75,7 +75,9 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext): GateQueries 
   };
 };
 
-export const boardGates = (ctx: StateContext): BoardGates => {
+export const boardGates = (
+  ctx: StateContext<'board' | 'missions' | 'observers' | 'panes' | 'qaRecovery' | 'squads'>,
+): BoardGates => {
   const { state, store, now } = ctx;
   const queries = gateQueries(ctx);
   const { isGatePane, paneLabel, gatePanes, boardGateLoad } = queries;

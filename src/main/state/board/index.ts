@@ -10,7 +10,7 @@ import type {
 import type { BoardGate } from '@halvek/shared/domain/boardGate';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import type { RowIds } from '../core/store.ts';
 import { boardCards } from './cards.ts';
 import { boardChecks } from './checks.ts';
@@ -170,7 +170,7 @@ export interface BoardEvidence {
   ): Promise<{ dataUrl: string; mimeType: string; title: string }>;
 }
 
-export const createBoard = (ctx: StateContext): Board => ({
+export const createBoard = (ctx: WholeContext): Board => ({
   pushBoard: (cardIds) => ctx.store.changed({ show: ['boardColumns', 'boardCards'], save: { boardCards: cardIds } }),
   ...boardChecks(ctx),
   ...boardColumns(ctx),

@@ -29,7 +29,9 @@ export const formatQuestionAnswer = (
 
 type Questions = Pick<Board, 'boardCardAsk' | 'boardCardAnswer' | 'boardCardSkipQuestion' | 'boardOpenQuestions'>;
 
-export const boardQuestions = (ctx: StateContext): Questions => {
+export const boardQuestions = (
+  ctx: StateContext<'announceVoice' | 'board' | 'inbox' | 'notify' | 'observers'>,
+): Questions => {
   const { state, store, now } = ctx;
 
   const changed = (card: BoardCard, actor: string, message: string) => {

@@ -8,7 +8,7 @@ import type { BotConversations } from './index.ts';
 import { botConversationTitleFrom } from './title.ts';
 
 /** Messages are written before their header changes: a load counts them again, should the header be lost. */
-export const botConversations = ({ state, store, now }: StateContext): BotConversations => {
+export const botConversations = ({ state, store, now }: StateContext<'botMessages' | 'bots'>): BotConversations => {
   const { snapshot } = store;
 
   const requireConversation = (conversationId: string): BotConversation => {

@@ -11,7 +11,7 @@ export const withoutAskPeers = (bot: Bot, peerIds: readonly string[]): Bot => {
 };
 
 /** "always" and "deny" are rows, "ask" is an entry of the caller's `askPeers`; no pair has both. */
-export const botEdges = ({ state, store, now }: StateContext): BotEdges => {
+export const botEdges = ({ state, store, now }: StateContext<'bots'>): BotEdges => {
   const { snapshot } = store;
 
   const replaceBot = (old: Bot, bot: Bot) => {

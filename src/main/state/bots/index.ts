@@ -79,7 +79,7 @@ export interface BotSchedules {
   removeBotSchedule(scheduleId: string): BotSchedule | null;
 }
 
-export const createBots = (ctx: StateContext): Bots => ({
+export const createBots = (ctx: StateContext<'botHarnesses' | 'botJourneys' | 'botMessages' | 'bots'>): Bots => ({
   botGuards: () => botGuardsFromEnv(),
   pushBots: () => ctx.store.changed({ show: ['bots', 'botGrants'], save: { bots: 'all' } }),
   pushBotEvent: (event) => ctx.store.push('bots:event', event),

@@ -9,7 +9,9 @@ import { withoutAskPeers } from './edges.ts';
 import type { BotRoster } from './index.ts';
 import { forgetLearnt } from './schedules.ts';
 
-export const botRoster = ({ state, store, now }: StateContext): BotRoster => {
+type Uses = 'botHarnesses' | 'botJourneys' | 'botMessages' | 'bots';
+
+export const botRoster = ({ state, store, now }: StateContext<Uses>): BotRoster => {
   const { snapshot } = store;
 
   return {

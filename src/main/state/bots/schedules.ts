@@ -2,7 +2,7 @@ import type { StateContext } from '../core/context.ts';
 import type { BotSchedules } from './index.ts';
 import { putRow } from './putRow.ts';
 
-export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
+export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'botJourneys' | 'bots'>): BotSchedules => {
   const { snapshot } = store;
   const changed = () => store.changed({ show: [], save: { botSchedules: 'all' } });
   return {
@@ -30,7 +30,7 @@ export const botSchedules = ({ state, store }: StateContext): BotSchedules => {
 
 /** Deletes the facts and the journey that a schedule's runs have gathered, at once. */
 export const forgetLearnt = (
-  { botHarnesses, botJourneys }: Pick<StateContext['state'], 'botHarnesses' | 'botJourneys'>,
+  { botHarnesses, botJourneys }: StateContext<'botHarnesses' | 'botJourneys'>['state'],
   scheduleId: string,
 ): void => {
   botHarnesses.deleteBotHarness(scheduleId);

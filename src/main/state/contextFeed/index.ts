@@ -1,4 +1,4 @@
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { type ContextLiveContext, createLiveView } from './live.ts';
 import { createRecycler } from './recycle.ts';
 
@@ -16,7 +16,7 @@ export interface ContextFeed {
   recycleMaestro(missionId: string, reason?: string | null): Promise<RecycleResult>;
 }
 
-export const createContextFeed = (ctx: StateContext): ContextFeed => ({
+export const createContextFeed = (ctx: WholeContext): ContextFeed => ({
   missionWorkspaceId: (missionId) => ctx.state.missions.findMission(missionId)?.workspaceId ?? null,
   contextLive: createLiveView(ctx),
   recycleMaestro: createRecycler(ctx),

@@ -39,7 +39,7 @@ const relativeTo = (root: string, file: string): string => {
 };
 
 export const createLiveView =
-  (ctx: StateContext) =>
+  (ctx: StateContext<'missions' | 'panes' | 'workspaces'>) =>
   async (missionId: string): Promise<ContextLiveContext> => {
     const { state, store } = ctx;
     const { workspaceId, worktree: branch } = requireMission(ctx, missionId);

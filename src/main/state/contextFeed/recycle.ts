@@ -1,7 +1,9 @@
 import type { StateContext } from '../core/context.ts';
 import type { ContextFeed, RecycleResult } from './index.ts';
 
-export const createRecycler = ({ state, now }: StateContext): ContextFeed['recycleMaestro'] => {
+type Uses = 'announceVoice' | 'contextEngine' | 'contextFeed' | 'maestros' | 'missions' | 'notify';
+
+export const createRecycler = ({ state, now }: StateContext<Uses>): ContextFeed['recycleMaestro'] => {
   const pause = (missionId: string, name: string, message: string) => {
     state.missions.pauseMission(missionId);
     state.notify(`Mission "${name}" paused: ${message}`, 'error', { missionId });

@@ -3,9 +3,12 @@ import type { PaneService } from '../../panes/contract.ts';
 import type { StateRepository } from './repository.ts';
 import type { Store } from './store.ts';
 
-/** What every module of the state is given. Other modules and late services are reached through `state` when called. */
-export interface StateContext {
-  state: AppState;
+/**
+ * What a module of the state is given. It names the other modules and late services that it uses, as in
+ * `StateContext<'missions' | 'panes'>`, and reaches them through `state` when called.
+ */
+export interface StateContext<Uses extends keyof AppState = never> {
+  state: Pick<AppState, Uses>;
   store: Store;
   repo: StateRepository;
   /** The router to all pane engines. */
@@ -14,6 +17,9 @@ export interface StateContext {
   now: () => number;
   readonly exists: (path: string) => boolean;
 }
+
+/** For those that join modules or use nearly all of them. */
+export type WholeContext = StateContext<keyof AppState>;
 
 export interface StateFolders {
   /** Copies of files that are attached to cards. null: cards take no files. */

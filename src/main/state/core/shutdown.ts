@@ -1,4 +1,4 @@
-import type { StateContext } from './context.ts';
+import type { WholeContext } from './context.ts';
 import type { SaveQueue } from './saveQueue.ts';
 
 /** How long a quit waits for the maestros' programs. */
@@ -14,7 +14,7 @@ const attempt = async (name: string, step: () => unknown) => {
 };
 
 /** What changes on the way is saved as ever, so that a process ended before the last step loses next to nothing. */
-export const shutdown = async ({ state, store, repo, panes }: StateContext, saves: SaveQueue): Promise<void> => {
+export const shutdown = async ({ state, store, repo, panes }: WholeContext, saves: SaveQueue): Promise<void> => {
   saves.flush();
   for (const clock of [state.watchdog, state.qaRecovery, state.missionUsageSampler]) {
     await attempt('clocks', () => clock?.stop());

@@ -19,7 +19,7 @@ export interface Costs {
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
 }
 
-export const createCosts = (ctx: StateContext): Costs => {
+export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions' | 'notify' | 'panes'>): Costs => {
   const { state, store } = ctx;
 
   const rollUpMissionCost = (pane: Pane) => {

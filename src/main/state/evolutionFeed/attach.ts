@@ -11,6 +11,8 @@ import type { EvolutionChange } from './changes.ts';
 import type { EvidencePort, EvolutionServicePort } from './ports.ts';
 import type { BenchmarkTask } from './taskOf.ts';
 
+type Uses = 'board' | 'evidence' | 'evolutionFeed' | 'evolutionService' | 'hasEvolutionEngine' | 'memory' | 'panes';
+
 /** What the state lets agent evolution see. */
 export interface EvolutionView {
   now: () => number;
@@ -36,7 +38,7 @@ interface Observers {
 }
 
 export const createEvolutionAttachment =
-  ({ state, store: { snapshot }, now }: StateContext) =>
+  ({ state, store: { snapshot }, now }: StateContext<Uses>) =>
   <Made extends Observers>(make: (view: EvolutionView) => Made): Made => {
     const made = make({
       now,

@@ -1,4 +1,4 @@
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { createEvolutionAttachment } from './attach.ts';
 import { type EvolutionChange, mergeEvolutionChanges } from './changes.ts';
 import { type BenchmarkTask, benchmarkTask } from './taskOf.ts';
@@ -20,7 +20,7 @@ export interface EvolutionFeed {
   cancelPushes(): void;
 }
 
-export const createEvolutionFeed = (ctx: StateContext): EvolutionFeed => {
+export const createEvolutionFeed = (ctx: WholeContext): EvolutionFeed => {
   const { state, store, now } = ctx;
   let pending: EvolutionChange[] = [];
   let timer: NodeJS.Timeout | undefined;

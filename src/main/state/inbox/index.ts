@@ -3,6 +3,8 @@ import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 
+type Uses = 'board' | 'maestroPanes' | 'maestros' | 'observers' | 'panes';
+
 export type ReportStatus = 'progress' | 'done' | 'blocked' | 'failed';
 
 /** What an evaluation of the work advises the maestro to do next. */
@@ -57,7 +59,7 @@ export interface Inbox {
 /** Older reports are dropped, read or not. */
 export const MAX_INBOX_PER_MISSION = 100;
 
-export const createInbox = ({ state, now }: StateContext): Inbox => {
+export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   const inboxes = new Map<string, InboxEntry[]>();
 
   const entriesOf = (missionId: string, unreadOnly: boolean) =>

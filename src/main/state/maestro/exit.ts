@@ -19,7 +19,7 @@ export const respawnTimes = (earlier: readonly number[], code: number, now: numb
 export const isOpen = (mission: Mission | undefined): mission is Mission =>
   mission !== undefined && mission.status !== 'paused' && !MISSION_ENDED.includes(mission.status);
 
-export const missionFailures = ({ state, now }: StateContext) => {
+export const missionFailures = ({ state, now }: StateContext<'announceVoice' | 'missions' | 'notify' | 'watchdog'>) => {
   /** `finishedAt` is left alone by a maestro that never began. */
   const failMission = (mission: Mission, summary: string, finishedAt = mission.finishedAt) =>
     state.missions.endMission(mission, { status: 'failed', summary, finishedAt });

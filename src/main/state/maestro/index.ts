@@ -1,6 +1,6 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import type { BridgePort, MaestroPanesPort } from './ports.ts';
 import { createMaestroRuns } from './run.ts';
 import { createMaestroChoice, type MaestroChoice } from './select.ts';
@@ -29,7 +29,7 @@ export interface MaestroRuns {
   stopAllMaestros(waitMs: number): Promise<void>;
 }
 
-export const createMaestros = (ctx: StateContext): Maestros => ({
+export const createMaestros = (ctx: WholeContext): Maestros => ({
   ...createMaestroChoice(ctx),
   ...createMaestroRuns(ctx),
 });

@@ -17,7 +17,7 @@ import type {
   MaestroStartOptions,
   MaestroTurnState,
 } from '../../maestro/contract.ts';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
@@ -35,7 +35,7 @@ const outputLog = () => {
   return log;
 };
 
-export const createMaestroRuns = (ctx: StateContext): MaestroRuns => {
+export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const { state, store, now } = ctx;
   const failures = missionFailures(ctx);
 

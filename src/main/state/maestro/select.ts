@@ -54,7 +54,7 @@ const unavailableMessage = (clis: readonly CliInfo[]): string => {
   return say('noUsableCli', { clis: usable.join(', ') || say('none') }) + advice;
 };
 
-export const createMaestroChoice = ({ state, store }: StateContext): MaestroChoice => ({
+export const createMaestroChoice = ({ state, store }: StateContext<'models'>): MaestroChoice => ({
   resolveMaestro() {
     const { maestro, maestroModel } = store.snapshot.settings;
     const { clis } = state.models;

@@ -12,7 +12,7 @@ export interface Memory {
   projectMemoryHistory(workspaceId?: string | null): ProjectMemoryHistoryService | null;
 }
 
-export const createMemory = ({ state, store, now }: StateContext): Memory => {
+export const createMemory = ({ state, store, now }: StateContext<'observers' | 'workspaces'>): Memory => {
   const workspaceOf = (workspaceId?: string | null) =>
     state.workspaces.findWorkspace(workspaceId ?? store.snapshot.activeWorkspaceId);
 

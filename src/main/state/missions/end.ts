@@ -6,6 +6,8 @@ import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import type { MissionEnd } from './index.ts';
 
+type Uses = 'costs' | 'maestros' | 'missions' | 'observers' | 'panes' | 'skillReview' | 'tasks';
+
 export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
   const count = (status: Task['status']) => tasks.filter((task) => task.status === status).length;
   const failed = count('failed');
@@ -16,7 +18,7 @@ export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: numb
   ].join(' · ');
 };
 
-export const createMissionEnd = ({ state, store, folders, now }: StateContext): MissionEnd => {
+export const createMissionEnd = ({ state, store, folders, now }: StateContext<Uses>): MissionEnd => {
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
   const closeBrowsers = async (paneIds: readonly string[]) => {

@@ -2,7 +2,7 @@ import type { Attachment } from '@halvek/shared/domain/attachment';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
 import type { MaestroTurnState } from '../../maestro/contract.ts';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { createMissionEnd } from './end.ts';
 import { createLifecycle } from './lifecycle.ts';
 import { createMessages } from './messages.ts';
@@ -95,7 +95,7 @@ export interface MissionResume {
   externalKillResumeContext(missionId: string, code: number): string;
 }
 
-export const createMissions = (ctx: StateContext): Missions => ({
+export const createMissions = (ctx: WholeContext): Missions => ({
   ...createLifecycle(ctx),
   ...createMissionEnd(ctx),
   ...createMessages(ctx),

@@ -6,9 +6,11 @@ import { newMission } from './create.ts';
 import type { MissionLifecycle } from './index.ts';
 import { runScriptedMission } from './scripted.ts';
 
+type Uses = 'maestros' | 'missions' | 'models' | 'observers' | 'panes' | 'squads' | 'tasks' | 'workspaces';
+
 const MAX_NAME_LENGTH = 80;
 
-export const createLifecycle = ({ state, store, now }: StateContext): MissionLifecycle => {
+export const createLifecycle = ({ state, store, now }: StateContext<Uses>): MissionLifecycle => {
   const timers = new Map<string, NodeJS.Timeout[]>();
 
   const findMission: MissionLifecycle['findMission'] = (missionId) =>

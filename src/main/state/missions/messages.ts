@@ -7,6 +7,8 @@ import { say } from '../texts.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
 
+type Uses = 'announceVoice' | 'maestroPanes' | 'maestros' | 'missions' | 'notify' | 'observers' | 'panes' | 'watchdog';
+
 const CLOSE_CONFIRMED =
   'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
 
@@ -14,7 +16,7 @@ const CLOSE_CONFIRMED =
  * What the user says to a mission. Whether it may be closed is recorded here alone, from the user's own words: nothing
  * that an agent calls leads here.
  */
-export const createMessages = ({ state, store, now }: StateContext): MissionMessages => {
+export const createMessages = ({ state, store, now }: StateContext<Uses>): MissionMessages => {
   const setClose = (mission: Mission, fields: Partial<Pick<Mission, 'closeAskedAt' | 'closeConfirmedAt'>>) => {
     state.missions.missionChanged(Object.assign(mission, fields)); // the mission's panel asks the question too
   };

@@ -5,8 +5,10 @@ import type { StateContext } from '../core/context.ts';
 import type { MissionResume } from './index.ts';
 import { executorPaneAlive, externalKillText, resumeText } from './resumeText.ts';
 
+type Uses = 'maestros' | 'missions' | 'panes' | 'tasks';
+
 /** The one way by which a stopped or closed mission runs again. */
-export const createResume = ({ state, store }: StateContext): MissionResume => {
+export const createResume = ({ state, store }: StateContext<Uses>): MissionResume => {
   /** The messages that have reopened missions, until a maestro begins with them: its start can fail or be cut short. */
   const unread = new Map<string, string>();
 

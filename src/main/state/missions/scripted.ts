@@ -64,7 +64,7 @@ export const planFor = (squad: Squad | undefined, brief: string): ScriptedStep[]
 
 /** `after` runs a step later, unless the mission is stopped before. */
 export const runScriptedMission = (
-  state: AppState,
+  state: Pick<AppState, 'missions' | 'panes' | 'tasks'>,
   mission: Mission,
   after: (delayMs: number, step: () => void) => void,
 ): void => {

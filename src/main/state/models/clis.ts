@@ -11,7 +11,7 @@ export type EvuProbe = () => Promise<Omit<CliInfo, 'adapter'>>;
 /** Detection starts a program for each CLI. */
 export const CLIS_FRESH_MS = 30_000;
 
-export const createCliCache = ({ state, store, now }: StateContext): CliCache => {
+export const createCliCache = ({ state, store, now }: StateContext<'cliDetector' | 'models'>): CliCache => {
   let clis: CliInfo[] | null = null;
   let clisAt = 0;
   /** Raised with each new key, so that a slow detection with the old ones is not kept. */

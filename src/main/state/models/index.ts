@@ -32,4 +32,5 @@ export interface Discovery {
 }
 
 /** Assigned, not spread: `clis` is read anew each time. */
-export const createModels = (ctx: StateContext): Models => Object.assign(createCliCache(ctx), createDiscovery(ctx));
+export const createModels = (ctx: StateContext<'cliDetector' | 'models'>): Models =>
+  Object.assign(createCliCache(ctx), createDiscovery(ctx));

@@ -13,7 +13,7 @@ export interface Notices {
   announceVoice(missionId: string | null, text: string, level: VoiceAnnouncement['level']): void;
 }
 
-export const createNotices = ({ state, store }: StateContext): Notices => ({
+export const createNotices = ({ state, store }: StateContext<'maestroPanes'>): Notices => ({
   notify(message, level, cause) {
     store.push('user:notify', { ...cause, message, level });
     // The window has no other place for it than the pane in which the person follows the mission.

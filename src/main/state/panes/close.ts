@@ -9,7 +9,7 @@ import type { PaneMemory } from './memory.ts';
 const idsOf = (cards: readonly BoardCard[]) => cards.map(({ id }) => id);
 
 /** Takes a pane whose engine is done with it off the list; its spend stays with its mission, and in the sums of all. */
-export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) => {
+export const paneRemoval = ({ state, store }: StateContext<'costs'>, memory: PaneMemory) => {
   const dropPane = (pane: Pane) => {
     memory.forget(pane.id);
     const { panes, closedPanes } = store.snapshot;
@@ -29,7 +29,7 @@ export const paneRemoval = ({ state, store }: StateContext, memory: PaneMemory) 
 };
 
 export const paneClosing = (
-  ctx: StateContext,
+  ctx: StateContext<'board' | 'halvek' | 'observers' | 'panes' | 'qaRecovery'>,
   { dropPane, showPanes, removePane }: ReturnType<typeof paneRemoval>,
 ): Pick<Panes, 'closePane' | 'closePanesWhere'> => {
   const { state, store } = ctx;

@@ -30,7 +30,7 @@ export const assertPaneModel = ({ model, adapter }: PaneRequest): void => {
 };
 
 export const paneCreation = (
-  ctx: StateContext,
+  ctx: StateContext<'missions' | 'observers' | 'panes' | 'restart' | 'squads' | 'workspaces'>,
   removePane: (pane: Pane) => void,
 ): Pick<Panes, 'createPane' | 'resolvePaneWebAccount'> => {
   const { state, store } = ctx;

@@ -4,7 +4,7 @@ import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
 import type { PaneMemory } from './memory.ts';
 
-export const paneEffort = ({ state, store, panes }: StateContext, { pendingEffortApply }: PaneMemory) => {
+export const paneEffort = ({ state, store, panes }: StateContext<'panes'>, { pendingEffortApply }: PaneMemory) => {
   /** Typed into the running program. While a question is open there it takes none: the effort then waits on. */
   const typeEffort = async (paneId: string, effort: Effort): Promise<boolean> => {
     const taken = await panes.send(paneId, `/effort ${effort}`).catch((error) => {

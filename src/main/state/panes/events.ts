@@ -11,7 +11,7 @@ import type { PaneMemory } from './memory.ts';
 const FILE_TOOLS = ['Read', 'Edit', 'Write', 'MultiEdit'];
 
 export const paneEvents = (
-  ctx: StateContext,
+  ctx: StateContext<'costs' | 'getSettings' | 'notify' | 'observers' | 'panes'>,
   memory: PaneMemory,
   applyPendingEffort: (paneId: string) => void,
 ): Pick<Panes, 'onPaneEvent' | 'maybeCheckpointNudge'> => {

@@ -5,7 +5,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PaneCreateInput } from '@halvek/shared/ipc/records';
 import type { PendingPrompt } from '../../panes/contract.ts';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { paneClosing, paneRemoval } from './close.ts';
 import { assertPaneModel, paneCreation, resolvePaneCwd } from './create.ts';
 import { paneEffort } from './effort.ts';
@@ -57,7 +57,7 @@ export interface Panes {
   maybeCheckpointNudge(pane: Pane): void;
 }
 
-export const createPanes = (ctx: StateContext): Panes => {
+export const createPanes = (ctx: WholeContext): Panes => {
   const memory = new PaneMemory();
   const removal = paneRemoval(ctx, memory);
   const { setPaneEffort, applyPendingEffort } = paneEffort(ctx, memory);

@@ -4,6 +4,8 @@ import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRo
 import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import type { StateContext } from '../core/context.ts';
 
+type Uses = 'missions' | 'panes' | 'workspaces';
+
 export interface PluginMissionRef {
   id: string;
   name: string;
@@ -67,7 +69,7 @@ export interface PluginEvents {
   pluginBoardSnapshots(missionId?: string): PluginBoardSnapshot[];
 }
 
-export const createPluginEvents = ({ state, store }: StateContext): PluginEvents => {
+export const createPluginEvents = ({ state, store }: StateContext<Uses>): PluginEvents => {
   const { snapshot } = store;
   const listeners = new Set<(event: PluginEvent) => void>();
 

@@ -12,7 +12,9 @@ export interface PluginHost extends PluginEvents, PluginRuntime {
   setPluginSettings(pluginId: string, patch: Record<string, string>): InstalledPlugin;
 }
 
-export const createPluginHost = (ctx: StateContext): PluginHost => {
+export const createPluginHost = (
+  ctx: StateContext<'integrations' | 'missions' | 'panes' | 'pluginViews' | 'workspaces'>,
+): PluginHost => {
   const records = createPluginRecords(ctx);
   return {
     records,

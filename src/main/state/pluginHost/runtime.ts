@@ -10,7 +10,7 @@ export interface PluginRuntime {
   reconcilePluginRuntime(pluginId: string): Promise<void>;
 }
 
-export const createPluginRuntime = ({ state }: StateContext): PluginRuntime => {
+export const createPluginRuntime = ({ state }: StateContext<'integrations' | 'pluginViews'>): PluginRuntime => {
   const attempt = async (what: string, reconcile: () => unknown) => {
     try {
       await reconcile();

@@ -18,7 +18,9 @@ export interface Restart {
   stampPaneSession(paneId: string, sessionId: string, spent?: PaneMetrics): void;
 }
 
-export const createRestart = (ctx: StateContext): Restart => {
+export const createRestart = (
+  ctx: StateContext<'getSettings' | 'memoryGovernor' | 'notify' | 'panes' | 'persist'>,
+): Restart => {
   const { state, store } = ctx;
   const { lastPaneNumber, changed } = repairAfterRestart(store.snapshot, paneUsageResumes, ctx.now());
   if (changed.size) state.persist(...changed);

@@ -2,8 +2,10 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 
+type Uses = 'getSettings' | 'memoryGovernor' | 'notify';
+
 /** Lets a dormant pane start its program when there is memory for it. A refusal is told once until it is let in. */
-export const createWakeGate = ({ state, store }: StateContext): ((pane: Pane) => Promise<boolean>) => {
+export const createWakeGate = ({ state, store }: StateContext<Uses>): ((pane: Pane) => Promise<boolean>) => {
   const wakeRefusedNotified = new Set<string>();
   return async (pane) => {
     if (!state.memoryGovernor || state.getSettings().paneMemoryGateDisabled) return true;

@@ -11,7 +11,7 @@ export interface SettingsState {
   updateSettings(patch: SettingsPatch): Settings;
 }
 
-export const createSettingsState = ({ state, store }: StateContext): SettingsState => ({
+export const createSettingsState = ({ state, store }: StateContext<'models' | 'observers'>): SettingsState => ({
   updateSettings(patch) {
     const { maestroModel } = patch;
     if (typeof maestroModel === 'string' && !findModelOption(maestroModel)) {

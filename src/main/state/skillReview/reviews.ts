@@ -7,7 +7,7 @@ import { SkillReviewError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { SkillReviews } from './index.ts';
 
-export const createSkillReviews = ({ state, now }: StateContext): SkillReviews => {
+export const createSkillReviews = ({ state, now }: StateContext<'missions' | 'workspaces'>): SkillReviews => {
   const requireSkillReview: SkillReviews['requireSkillReview'] = (missionId) => {
     const mission = state.missions.findMission(missionId);
     if (!mission) throw new SkillReviewError('NO_MISSION', `Mission "${missionId}" does not exist.`);

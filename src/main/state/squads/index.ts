@@ -25,7 +25,7 @@ export interface Squads {
   catalog(): Catalog;
 }
 
-export const createSquads = ({ state, store }: StateContext): Squads => {
+export const createSquads = ({ state, store }: StateContext<'models'>): Squads => {
   const { snapshot } = store;
 
   const changeCustomSquads = (squads: Squad[]) => {

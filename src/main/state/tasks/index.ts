@@ -12,7 +12,7 @@ export interface Tasks {
   taskChanged(task: Task): void;
 }
 
-export const createTasks = ({ state, store }: StateContext): Tasks => {
+export const createTasks = ({ state, store }: StateContext<'missions' | 'observers' | 'tasks'>): Tasks => {
   const { snapshot } = store;
 
   return {

@@ -6,7 +6,7 @@ import type { StateContext } from '../core/context.ts';
 import { WebSessionError } from '../core/errors.ts';
 import type { WebAccountRecords } from './index.ts';
 
-export const webAccountRecords = ({ state, store, now }: StateContext): WebAccountRecords => {
+export const webAccountRecords = ({ state, store, now }: StateContext<'web'>): WebAccountRecords => {
   const { snapshot } = store;
 
   const replaceAccount = (old: WebAccount, account: WebAccount): WebAccount => {

@@ -1,7 +1,7 @@
 import type { StateContext } from '../core/context.ts';
 import type { WebAccountGrants } from './index.ts';
 
-export const webAccountGrants = ({ state, store, now }: StateContext): WebAccountGrants => {
+export const webAccountGrants = ({ state, store, now }: StateContext<'web'>): WebAccountGrants => {
   const { snapshot } = store;
 
   return {

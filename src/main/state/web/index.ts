@@ -90,7 +90,7 @@ export interface WebDropBoxes {
   clearWebAnswerCards(runId: string): void;
 }
 
-export const createWebAccounts = (ctx: StateContext): WebAccounts => {
+export const createWebAccounts = (ctx: StateContext<'web'>): WebAccounts => {
   let guards: WebSessionGuards | undefined;
   return {
     webSessionGuards: () => (guards ??= webSessionGuardsFromEnv()),

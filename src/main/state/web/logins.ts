@@ -6,7 +6,7 @@ import type { StateContext } from '../core/context.ts';
 import { WebSessionError } from '../core/errors.ts';
 import type { WebLogins } from './index.ts';
 
-export const webLogins = ({ state, store, now }: StateContext): WebLogins => {
+export const webLogins = ({ state, store, now }: StateContext<'web'>): WebLogins => {
   const { snapshot } = store;
 
   return {

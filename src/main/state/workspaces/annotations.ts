@@ -5,6 +5,8 @@ import { MaestroError, PaneError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { Workspaces } from './index.ts';
 
+type Uses = 'inbox' | 'maestros' | 'missions' | 'panes' | 'requireBrowser';
+
 /** Browser panes and the comments that a person pins to their pages. */
 export interface BrowserPanesPort {
   annotateState(paneId: string): BrowserAnnotateState;
@@ -23,7 +25,7 @@ export const annotationsMissionName = ({ comment }: Pick<BrowserAnnotation, 'com
   return `Browser annotations: ${words.length > MAX_NAME_LENGTH ? `${cutText(words, MAX_NAME_LENGTH - 1)}…` : words}`;
 };
 
-export const createAnnotationSender = ({ state, store }: StateContext): Workspaces['sendBrowserAnnotations'] => {
+export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Workspaces['sendBrowserAnnotations'] => {
   const requireMaestro = (missionId: string) => {
     const exists = store.snapshot.missions.some(({ id }) => id === missionId);
     if (!exists) throw new PaneError('NOT_FOUND', 'That mission does not exist.');

@@ -4,6 +4,8 @@ import type { StateContext } from '../core/context.ts';
 import { PaneError } from '../core/errors.ts';
 import type { WorkspaceApp } from './index.ts';
 
+type Uses = 'panes' | 'requireBrowser' | 'runningServices' | 'workspaces';
+
 /** Finds the web servers that the panes' programs have started. */
 export interface RunningServicesPort {
   list(): readonly { status: string; missionId: string | null; kind: string; url: string }[];
@@ -19,7 +21,7 @@ export const normalizeAppUrl = (text: string): string => {
   return url.href;
 };
 
-export const createWorkspaceApp = ({ state, store }: StateContext): WorkspaceApp => {
+export const createWorkspaceApp = ({ state, store }: StateContext<Uses>): WorkspaceApp => {
   const openPane = async (workspaceId: string, missionId: string | null, url: string) => {
     const browser = state.requireBrowser();
     const { id: paneId } = await state.panes.createPane({ workspaceId, adapter: 'browser', agentId: null, missionId });

@@ -9,7 +9,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { WorkspaceActivateResult, WorkspaceCloseResult, WorkspaceInspection } from '@halvek/shared/ipc/records';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { z } from 'zod';
-import type { StateContext } from '../core/context.ts';
+import type { WholeContext } from '../core/context.ts';
 import { createAnnotationSender } from './annotations.ts';
 import { createWorkspaceApp } from './appUrl.ts';
 import { inspectWorkspace } from './inspect.ts';
@@ -70,7 +70,7 @@ export interface WorkspaceIntegrations {
   supabaseProjectEnvsOf(workspaceId: string, connectionId: string): SupabaseProjectEnv[];
 }
 
-export const createWorkspaces = (ctx: StateContext): Workspaces => ({
+export const createWorkspaces = (ctx: WholeContext): Workspaces => ({
   ...createWorkspaceList(ctx),
   ...createWorkspaceApp(ctx),
   ...createWorkspaceIntegrations(ctx),

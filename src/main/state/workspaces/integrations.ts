@@ -4,6 +4,8 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { StateContext } from '../core/context.ts';
 import type { WorkspaceIntegrations } from './index.ts';
 
+type Uses = 'missions' | 'workspaces';
+
 const withEntry = <T extends { id: string }>(list: readonly T[], entry: T): T[] =>
   list.some(({ id }) => id === entry.id)
     ? list.map((known) => (known.id === entry.id ? entry : known))
@@ -12,7 +14,7 @@ const withEntry = <T extends { id: string }>(list: readonly T[], entry: T): T[] 
 const withoutEntry = <T extends { id: string }>(list: readonly T[], id: string): T[] =>
   list.filter((known) => known.id !== id);
 
-export const createWorkspaceIntegrations = ({ state }: StateContext): WorkspaceIntegrations => {
+export const createWorkspaceIntegrations = ({ state }: StateContext<Uses>): WorkspaceIntegrations => {
   const change = (workspaceId: string, fieldsOf: (workspace: Workspace) => Partial<Workspace>) => {
     const workspace = state.workspaces.requireWorkspace(workspaceId);
     Object.assign(workspace, fieldsOf(workspace));

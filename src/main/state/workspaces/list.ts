@@ -8,6 +8,8 @@ import type { Change } from '../core/store.ts';
 import { say } from '../texts.ts';
 import type { WorkspaceList } from './index.ts';
 
+type Uses = 'halvek' | 'notify' | 'observers' | 'panes' | 'tasks';
+
 const newWorkspace = (folder: string, now: number): Workspace => ({
   id: randomUUID(),
   path: folder,
@@ -20,7 +22,7 @@ const newWorkspace = (folder: string, now: number): Workspace => ({
   vercelConnections: [],
 });
 
-export const createWorkspaceList = ({ state, store, now }: StateContext): WorkspaceList => {
+export const createWorkspaceList = ({ state, store, now }: StateContext<Uses>): WorkspaceList => {
   const { snapshot } = store;
   const changed = (save: Change['save']) => store.changed({ show: ['workspaces', 'activeWorkspaceId'], save });
   const pushWorkspaces = () => changed({ workspaces: 'all' });

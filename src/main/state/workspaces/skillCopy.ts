@@ -11,7 +11,7 @@ export interface SkillFolders {
 
 /** Agents read skills from their own folder: the store lies outside of what they may open. */
 export const createSkillCopier =
-  ({ state }: StateContext): Workspaces['attachSkillToPane'] =>
+  ({ state }: StateContext<'panes' | 'skills'>): Workspaces['attachSkillToPane'] =>
   async (paneId, skillId) => {
     const pane = state.panes.findPane(paneId);
     if (!pane) return null;
