@@ -4,13 +4,14 @@
  */
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { UpdateInstallMethod, UpdateInstallProgress } from '@halvek/shared/domain/appUpdate';
 import { compareSemver } from '@halvek/shared/domain/semver';
 import { z } from 'zod';
+import { updateFeedUrl } from '../cli/endpoints.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_REDIRECTS = 5;
@@ -23,7 +24,7 @@ const FeedConfig = z.object({
     .regex(/^[\w-]+$/)
     .default('halvek-evu-updater'),
 });
-export type FeedConfig = z.infer<typeof FeedConfig>;
+type FeedConfig = z.infer<typeof FeedConfig>;
 
 const FeedRelease = z.object({
   version: z.string(),
@@ -32,9 +33,32 @@ const FeedRelease = z.object({
 type FeedFile = z.infer<typeof FeedRelease>['files'][number];
 
 /** The file that a package brings along, and that a developer's copy writes for itself. */
-export const readFeedConfig = async (file: string): Promise<FeedConfig | null> => {
+const readFeedConfig = async (file: string): Promise<FeedConfig | null> => {
   const text = await readFile(file, 'utf8').catch(() => null);
   return text === null ? null : FeedConfig.parse(await parseYaml(text));
+};
+
+interface Installation {
+  packaged: boolean;
+  resources: string;
+  userData: string;
+}
+
+/** A package brings its feed's address along. A developer's copy has only the one that it is given. */
+export const feedConfigOf = async ({ packaged, resources, userData }: Installation): Promise<FeedConfig> => {
+  const url = updateFeedUrl();
+  if (url && !packaged) {
+    const file = path.join(userData, 'dev-app-update.yml');
+    const lines = ['provider: generic', `url: ${JSON.stringify(url)}`, 'updaterCacheDirName: halvek-evu-updater-dev'];
+    await writeFile(file, `${lines.join('\n')}\n`);
+    return (await readFeedConfig(file))!;
+  }
+  const built = await readFeedConfig(path.join(resources, 'app-update.yml'));
+  const config = url
+    ? { provider: 'generic' as const, updaterCacheDirName: 'halvek-evu-updater', ...built, url }
+    : built;
+  if (config) return config;
+  throw feedError('ERR_UPDATER_CHANNEL_FILE_NOT_FOUND', 'This build does not know where updates come from.');
 };
 
 interface Feed {
@@ -143,7 +167,7 @@ const get = async (url: URL, { httpsOnly }: Feed, isShort = false): Promise<Resp
   throw new Error('The update feed leads in circles.');
 };
 
-export const feedError = (code: string, message: string) => Object.assign(new Error(message), { code });
+const feedError = (code: string, message: string) => Object.assign(new Error(message), { code });
 
 const cacheRoot = (): string => {
   if (process.platform === 'darwin') return path.join(homedir(), 'Library/Caches');

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { relaunch } from '../../runtime/relaunch.ts';
 import { commandExists } from '../cli/program.ts';
 
 /** What a program needs to find the person's desktop. */
@@ -54,4 +55,11 @@ export const relaunchOutsideProcessTree = async (relaunch: Relaunch): Promise<bo
     ([code]) => code === 0, // it does not wait for the new version, but a session may have no service manager
     () => false,
   );
+};
+
+/** Ends this process, and has the program of `execPath` take its place. */
+export const restartInto = async (execPath: string, env: NodeJS.ProcessEnv) => {
+  const args = [...process.execArgv, ...process.argv.slice(1)];
+  if (!(await relaunchOutsideProcessTree({ pid: process.pid, execPath, args, env }))) relaunch(execPath, args);
+  process.exit(0);
 };
