@@ -6,7 +6,7 @@ import type { IpcReply } from '@halvek/shared/ipc/reply';
 export type Listener<C extends keyof WindowPushes> = (payload: WindowPushes[C]) => void;
 
 /** Listens to one kind of push; the returned function ends it. */
-export type On = <C extends keyof WindowPushes>(channel: C, listener: Listener<C>) => () => void;
+type On = <C extends keyof WindowPushes>(channel: C, listener: Listener<C>) => () => void;
 
 export interface Wire {
   call: Call;

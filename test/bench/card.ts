@@ -4,7 +4,7 @@ import path from 'node:path';
 import { mock } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { SAVE_DELAY_MS } from '../../src/main/state/core/saveQueue.ts';
-import { WindowPushes } from '../../src/main/shell/windowPushes.ts';
+import { PushQueue } from '../../src/main/shell/pushQueue.ts';
 import { AppState } from '../../src/main/state/index.ts';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
 import { FakePanes } from '../../src/main/state/testing.ts';
@@ -18,7 +18,7 @@ export const card = async (): Promise<Comparison> => {
   const repo = createSqliteRepository({ folder: `${folder}/ours`, secrets: null });
   const snapshot = { ...(await repo.load()), ...aYear() };
   const rows = new SentRows(['boardCards', 'boardColumns']);
-  const pushes = new WindowPushes((channel, payload) => JSON.stringify({ channel, rows: rows.pack(payload) }));
+  const pushes = new PushQueue((channel, payload) => JSON.stringify({ channel, rows: rows.pack(payload) }));
   const state = new AppState({
     snapshot,
     repo,

@@ -36,12 +36,12 @@ const board = async (folder: string, cards: number) => {
     return turn;
   };
   const record = (card: number) => {
-    const result = forBot.record(inRun(), { key: `lead ${card}`, type: 'observation', text: 'Read the profile' });
+    const result = forBot.botRecord(inRun(), { key: `lead ${card}`, type: 'observation', text: 'Read the profile' });
     if (!('ok' in result && result.ok)) throw new Error(JSON.stringify(result));
   };
-  forBot.setPlaybook(inRun(), { stages: [{ name: 'Visit' }, { name: 'Invite' }], maxNewPerRun: 100 });
+  forBot.botSetPlaybook(inRun(), { stages: [{ name: 'Visit' }, { name: 'Invite' }], maxNewPerRun: 100 });
   for (let card = 0; card < cards; card++) {
-    forBot.track(inRun(), { key: `lead ${card}`, label: `Lead ${card}` });
+    forBot.botTrack(inRun(), { key: `lead ${card}`, label: `Lead ${card}` });
     for (let event = 0; event < BOT_JOURNEY_TIMELINE_MAX; event++) record(card);
   }
   const rows = repo.db.prepare('SELECT data FROM bot_journey_entities WHERE schedule_id = ?');

@@ -42,7 +42,7 @@ export interface BotRunEnding {
   toolUses: number;
 }
 
-export interface Bots {
+export interface BotRuns {
   liveTurn: FindLiveTurn;
   /** Ends when the run has started. Refuses with "bots/busy" while the conversation is being answered. */
   send(input: BotSendInput): Promise<{ runId: string; messageId: string }>;

@@ -17,7 +17,7 @@ import { addBotUsage } from './runtime/usage.ts';
 import { IDLE, type Presence, presenceOf } from './turns/presence.ts';
 import { Runs } from './turns/runs.ts';
 import { CalleeTasks } from './turns/tasks.ts';
-import { type TurnResult, Turns } from './turns/turns.ts';
+import { type BotTurnResult, Turns } from './turns/turns.ts';
 
 interface BotServiceOptions {
   state: Pick<AppState, 'bots' | 'ovix' | 'web'>;
@@ -205,7 +205,7 @@ export class BotService {
     return result;
   }
 
-  #sealed(context: BotTurnContext, { status, usage, retryAfterSec }: TurnResult): void {
+  #sealed(context: BotTurnContext, { status, usage, retryAfterSec }: BotTurnResult): void {
     if (status === 'error' && retryAfterSec === null) this.#lastTurnFailed.add(context.botId);
     else this.#lastTurnFailed.delete(context.botId);
     if (!usage) return;

@@ -27,7 +27,7 @@ export interface AccountWindow {
 }
 
 /** For the window in which a task is recorded. */
-export interface Recording {
+interface Recording {
   size: typeof SIZE;
   /** What its close button does. */
   close: () => Promise<void>;

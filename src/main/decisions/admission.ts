@@ -10,7 +10,7 @@ export const PANE_ADMISSION_DEADLINE_MS = 450;
 export const PANE_ADMISSION_BUDGET_MS = 750;
 export const PANE_ADMISSION_CANDIDATES = ['admit', 'defer'] as const;
 
-export type AdmissionRequest = AdmissionFrame & { policy: AdmissionVerdict; budgetMs?: number };
+type PaneAdmissionRequest = AdmissionFrame & { policy: AdmissionVerdict; budgetMs?: number };
 
 const mib = (bytes: number) => (Number.isFinite(bytes) ? Math.max(0, Math.round(bytes / 1_048_576)) : 0);
 
@@ -19,7 +19,7 @@ export const paneAdmissionFacts = ({
   paneKind,
   openPanes,
   openPaneBytes,
-}: Pick<AdmissionRequest, 'policy' | 'paneKind' | 'openPanes' | 'openPaneBytes'>): PaneAdmissionFacts => ({
+}: Pick<PaneAdmissionRequest, 'policy' | 'paneKind' | 'openPanes' | 'openPaneBytes'>): PaneAdmissionFacts => ({
   paneKind,
   estimateMib: mib(policy.estimateBytes),
   headroomMib: mib(policy.headroomBytes),
@@ -64,7 +64,7 @@ export const withBudget = async <T>(
 
 export const decidePaneAdmission = async (
   engine: MaestroDecisionEngine | null,
-  { policy, mission, adapter, agent, budgetMs = PANE_ADMISSION_BUDGET_MS, ...frame }: AdmissionRequest,
+  { policy, mission, adapter, agent, budgetMs = PANE_ADMISSION_BUDGET_MS, ...frame }: PaneAdmissionRequest,
 ): Promise<PaneAdmissionResult> => {
   const refused = (refusal: string, numbers: Partial<PaneAdmissionResult> = {}): PaneAdmissionResult => ({
     verdict: policy,

@@ -5,7 +5,7 @@ import { buildDecisionContext, type DecisionContext } from './context.ts';
 import type { JudgedReport, OutcomeEvaluation } from './contract.ts';
 import { answerStats, type MaestroDecisionEngine } from './engine.ts';
 
-export type Verdict = SuggestedNextAction['verdict'];
+type Verdict = SuggestedNextAction['verdict'];
 
 /** The answers that are offered, and what each tells the maestro. */
 export const VERDICT_OF = {

@@ -21,7 +21,7 @@ export class DesktopError extends Error {
 /** Never hidden behind a fallback: only the person can mend these. */
 export const PERMISSION_CODES: ReadonlySet<string> = new Set(['DESKTOP_PERMISSION', 'DESKTOP_PERMISSION_PENDING']);
 
-export type DesktopFailure = { ok: false; code: DesktopErrorCode; message: string };
+type DesktopFailure = { ok: false; code: DesktopErrorCode; message: string };
 export type DesktopResult<Fields = object> = ({ ok: true } & Fields) | DesktopFailure;
 
 export type SessionType = 'x11' | 'xwayland' | 'wayland' | 'unknown';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type Attachment, MAX_ATTACHMENT_BASE64_LENGTH, MAX_ATTACHMENT_BYTES } from '@halvek/shared/domain/attachment';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
 
-export interface Upload {
+interface Upload {
   id: string;
   attachment: Attachment;
 }

@@ -9,7 +9,7 @@ import { removeNpmTraces } from './npmTraces.ts';
 import { hydrateShellPath } from './shellPath.ts';
 import { createShutdown, type Stops } from './shutdown.ts';
 import { CONTENT_SECURITY_POLICY, createWindow, maybeCapture } from './window.ts';
-import { WindowPushes } from './windowPushes.ts';
+import { PushQueue } from './pushQueue.ts';
 
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {}); // whoever read them has gone
 
@@ -90,7 +90,7 @@ function withoutServices(error: Error) {
   if (!isQuitting) console.error('[boot] initialization failed before the window was created:', error); // else it has lost its ground
   return {
     broadcast: () => {},
-    pushes: new WindowPushes(() => {}),
+    pushes: new PushQueue(() => {}),
     answer: async () => ({ ok: false as const, code: 'BOOT_FAILED', message: error.message }),
     afterWindow: async () => {},
   };

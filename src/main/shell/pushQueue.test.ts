@@ -1,13 +1,13 @@
 import type { PushChannel } from '@halvek/shared/ipc/pushes';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { WindowPushes } from './windowPushes.ts';
+import { PushQueue } from './pushQueue.ts';
 
 const sent: [PushChannel, any][] = [];
 let now = 0;
 /** How long the window takes to get a push. */
 let cost = () => 0;
 const pushes = () =>
-  new WindowPushes(
+  new PushQueue(
     (channel, payload) => {
       sent.push([channel, structuredClone(payload)]);
       now += cost();

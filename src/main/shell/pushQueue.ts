@@ -20,7 +20,7 @@ interface Waiting {
  * in a row, and a long one takes its time. So a list is sent once at the end of the turn, as it is then, and
  * a slow one rests in between. All other pushes go at once.
  */
-export class WindowPushes {
+export class PushQueue {
   readonly #send: Send;
   readonly #now: () => number;
   readonly #waiting = new Map<Key, Waiting>();

@@ -8,7 +8,7 @@ import { windowControls } from '../../runtime/windowControls.ts';
 import type { Desktop } from './desktop.ts';
 import type { AnswerRequest } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
-import type { WindowPushes } from './windowPushes.ts';
+import type { PushQueue } from './pushQueue.ts';
 
 /** For the UI's own documents. */
 export const CONTENT_SECURITY_POLICY =
@@ -25,7 +25,7 @@ export interface MainWindowOptions {
   desktop: Desktop;
   mainWindow: MainWindow;
   /** They are made while the window opens. Its requests and events wait for them, so none is missed. Never rejects. */
-  services: Promise<{ broadcast: Broadcast; pushes: WindowPushes; answer: AnswerRequest }>;
+  services: Promise<{ broadcast: Broadcast; pushes: PushQueue; answer: AnswerRequest }>;
   /** The person has closed the window, or it cannot be brought back. */
   quit: (exitCode?: number) => unknown;
 }

@@ -2,8 +2,3 @@
 import type { z } from 'zod';
 
 export const channel = <I extends z.ZodType, O extends z.ZodType>(input: I, output: O) => ({ input, output });
-
-export interface Channel {
-  input: z.ZodType;
-  output: z.ZodType;
-}

@@ -53,7 +53,7 @@ export const maybe = (...words: string[]): string => `(?:${any(...words)} )?`;
 export const maybeThen = (...words: string[]): string => `(?: ${any(...words)})?`;
 
 /** Gives the named groups of a match; null when the pattern does not fit. */
-export type Matcher = (sentence: Sentence) => Partial<Record<string, Sentence>> | null;
+type Matcher = (sentence: Sentence) => Partial<Record<string, Sentence>> | null;
 
 export const anywhere = (source: string): Matcher => {
   const pattern = new RegExp(source, 'd');

@@ -25,7 +25,7 @@ export interface Attempt {
   edge: BotEdgeMode;
 }
 
-export interface Refusal {
+interface Refusal {
   /** "rejected": a permission is missing. "failed": a limit is reached. */
   status: 'rejected' | 'failed';
   code: string;

@@ -151,7 +151,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
   };
 
   return {
-    setPlaybook: writing(
+    botSetPlaybook: writing(
       (input: { stages: Stage[] } & Maybe<{ fields: BotJourneyField[]; maxNewPerRun: number }>, { turn, journey }) => {
         if (journey.playbook) {
           refuse(
@@ -165,7 +165,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    extendPlaybook: writing(
+    botExtendPlaybook: writing(
       ({ stages = [], fields = [] }: Maybe<{ stages: Stage[]; fields: BotJourneyField[] }>, { turn, journey }) => {
         const old = playbookOf(journey);
         if (stages.length + fields.length === 0) refuse('INVALID', 'Pass at least one new stage or field.');
@@ -175,7 +175,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    lookup: reading((input: { key: string }, { turn, journey }) => {
+    botLookup: reading((input: { key: string }, { turn, journey }) => {
       const key = keyOf(input.key);
       const entity = stored.findBotJourneyEntityByKey(turn.scheduleId, key);
       if (!entity) return { found: false, ...untracked(journey, key) };
@@ -189,7 +189,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       };
     }),
 
-    list: reading(
+    botList: reading(
       (
         {
           due,
@@ -216,7 +216,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    track: writing((input: { key: string; label: string } & Maybe<CardTexts>, call) => {
+    botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts>, call) => {
       const { scheduleId, botId, run } = call.turn;
       const playbook = playbookOf(call.journey);
       const key = keyOf(input.key);
@@ -253,7 +253,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       return { created: true, ...entityView(saved, playbook) };
     }),
 
-    record: onCard(
+    botRecord: onCard(
       (
         input: { type: 'action' | 'observation'; text: string } & Maybe<{ outcome: string }>,
         entity,
@@ -276,7 +276,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    advance: onCard(
+    botAdvance: onCard(
       ({ toStage, note = '' }: { toStage: string } & Maybe<{ note: string }>, entity, { run }, playbook) => {
         checkAdvance(entity, playbook, toStage, run.runNumber, Date.now());
         const moved = {
@@ -294,7 +294,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    update: onCard(
+    botUpdate: onCard(
       (input: Maybe<CardTexts & { status: BotJourneyStatus; waitHours: number }>, old, { run }, playbook) => {
         const { status = old.status, waitHours, notes = old.notes, label = old.label } = input;
         if ((input.status ?? waitHours ?? input.notes ?? input.label ?? input.fields) === undefined) {

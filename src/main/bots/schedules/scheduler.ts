@@ -7,9 +7,9 @@ import {
   type BotSchedulePatch,
 } from '@halvek/shared/domain/bot/schedule';
 import { definedOnly } from '@halvek/shared/values';
-import type { Bots as BotRecords } from '../../state/bots/index.ts';
+import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
-import type { Bots } from '../contract.ts';
+import type { BotRuns } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { notFound, requireSchedule } from './find.ts';
 import { failedOutcome, type Outcome, scheduleOutcomeOf, stoppedOutcome } from './outcome.ts';
@@ -20,8 +20,8 @@ const MAX_TIMER_MS = 2 ** 31 - 1;
 type Trigger = 'schedule' | 'manual';
 
 interface SchedulerOptions {
-  records: BotRecords;
-  bots: Pick<Bots, 'send' | 'runEnding'>;
+  records: Bots;
+  bots: Pick<BotRuns, 'send' | 'runEnding'>;
   /** A firing that never became a turn. */
   recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
 }
@@ -34,7 +34,7 @@ const isDue = (schedule: BotSchedule | null) =>
 /** Sends each schedule's briefing to its bot when it is due, by one timer, and keeps how that went. */
 export class BotScheduler {
   readonly #options: SchedulerOptions;
-  readonly #records: BotRecords;
+  readonly #records: Bots;
   /** By schedule: its last run, whose ending alone may write the row. */
   readonly #awaiting = new Map<string, string>();
   #phase: 'new' | 'started' | 'stopped' = 'new';

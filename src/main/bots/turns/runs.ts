@@ -10,7 +10,7 @@ import type { BotRouter } from '../delegation/router.ts';
 import { scopeOf } from '../images/handBack.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
 import { withAdvice } from './compose.ts';
-import type { TurnResult, Turns } from './turns.ts';
+import type { BotTurnResult, Turns } from './turns.ts';
 
 const AUTO_RETRY_MAX_SEC = 120;
 /** A quick run ends before the scheduler has asked how. */
@@ -113,7 +113,7 @@ export class Runs {
     const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
     const turn = { context, signal, message, fresh: trigger !== 'chat', listener: { onToolUse, onRetry } };
 
-    let result: BotTurnOutcome & Partial<TurnResult> = await turns.run({
+    let result: BotTurnOutcome & Partial<BotTurnResult> = await turns.run({
       ...turn,
       retryAfter: (outcome) => (signal.aborted ? null : autoRetrySec(outcome)),
     });

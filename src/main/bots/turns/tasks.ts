@@ -9,7 +9,7 @@ import type { BotRouter, BotTaskStarter } from '../delegation/router.ts';
 import { NUDGE } from '../prompts/inbound.ts';
 import type { BotRuntimePort } from '../runtime/port.ts';
 import { say } from './texts.ts';
-import { cutMessage, type TurnResult, type Turns } from './turns.ts';
+import { cutMessage, type BotTurnResult, type Turns } from './turns.ts';
 
 /** A peer's request, for as long as a turn of it runs or is queued. */
 export interface BotCalleeTask {
@@ -138,7 +138,7 @@ export class CalleeTasks implements BotTaskStarter {
     );
   }
 
-  #whyUnanswered(botId: string, { status, error }: TurnResult) {
+  #whyUnanswered(botId: string, { status, error }: BotTurnResult) {
     if (status === 'canceled') return { code: CODES.CANCELED, message: 'the task was canceled' };
     const name = this.#options.records.getBot(botId)?.name ?? 'that bot';
     return error ?? { code: CODES.RUNTIME_UNAVAILABLE, message: `${name} stopped without answering` };

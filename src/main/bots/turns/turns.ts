@@ -11,7 +11,7 @@ import { type BotImageDropBox, turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from '../runtime/port.ts';
 import { TRANSCRIPT_MESSAGES } from '../runtime/transcript.ts';
 
-export interface Turn {
+interface Turn {
   context: BotTurnContext;
   signal: AbortSignal;
   /** Without the thread's history, in a CLI of its own. */
@@ -24,7 +24,7 @@ export interface Turn {
   retryAfter?: (outcome: BotTurnOutcome) => number | null;
 }
 
-export type TurnResult = BotTurnOutcome & { text: string; usage: BotUsage | null; retryAfterSec: number | null };
+export type BotTurnResult = BotTurnOutcome & { text: string; usage: BotUsage | null; retryAfterSec: number | null };
 
 interface TurnsOptions {
   records: Bots;
@@ -32,7 +32,7 @@ interface TurnsOptions {
   images: BotImageDropBox;
   takeCards: (botId: string, runId: string) => BotAnswerCard[];
   /** Before the turn's result is handed on. */
-  onSealed: (context: BotTurnContext, result: TurnResult) => void;
+  onSealed: (context: BotTurnContext, result: BotTurnResult) => void;
   onWaitChanged: (botId: string) => void;
 }
 
@@ -100,7 +100,7 @@ export class Turns {
   }
 
   /** Never rejects. */
-  async run(turn: Turn): Promise<TurnResult> {
+  async run(turn: Turn): Promise<BotTurnResult> {
     const { records, runtime } = this.#options;
     const { context, signal, listener, fresh = false } = turn;
     const { conversationId } = context;
@@ -165,17 +165,17 @@ export class Turns {
   }
 
   /** The events go out also when nothing can be stored, as on a full disk: the thread waits for them. */
-  #seal(context: BotTurnContext, messageId: string, answered: TurnResult): TurnResult {
+  #seal(context: BotTurnContext, messageId: string, answered: BotTurnResult): BotTurnResult {
     const { records } = this.#options;
     const { conversationId, runId, botId } = context;
     const images = this.#options.images.take(turnKey(context));
     // A task's cards go to the bot that asked, and those of a failed turn wait for the next try.
     const isAnswer = context.delegationId === null && answered.status === 'complete';
     const cards = isAnswer ? this.#options.takeCards(botId, runId) : [];
-    const fieldsOf = ({ status, usage, error, retryAfterSec }: TurnResult) => {
+    const fieldsOf = ({ status, usage, error, retryAfterSec }: BotTurnResult) => {
       return { status, usage, errorCode: error?.code ?? null, retryAfterSec, images, cards };
     };
-    const store = (result: TurnResult) => {
+    const store = (result: BotTurnResult) => {
       const message = { ...fieldsOf(result), text: result.text, delegationIds: this.delegationIdsOf(context) };
       try {
         records.appendBotMessage(newMessage(context, { ...message, id: messageId, role: 'bot' }));

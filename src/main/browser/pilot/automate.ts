@@ -16,7 +16,7 @@ const budgetFromEnv = (name: string, fallback: number, cap: number): number => {
   const value = Number(process.env[`EVU_OVIX_AUTOMATE_${name}`]);
   return Number.isFinite(value) && value >= 1 ? Math.min(cap, Math.round(value)) : fallback;
 };
-export type Budget = ReturnType<typeof automateBudget>;
+type Budget = ReturnType<typeof automateBudget>;
 export const automateBudget = () => ({
   maxSteps: budgetFromEnv('MAX_STEPS', 6, 12),
   maxActions: budgetFromEnv('MAX_ACTIONS', 12, 24),

@@ -8,6 +8,8 @@ import { type DisplayCaptureSessions, JPEG_QUALITY, type Viewer } from './sessio
 
 /** Each costs one capture at every tick. */
 const MAX_CONCURRENT_STREAMS = 4;
+const [DEFAULT_STREAM_FPS, MIN_STREAM_FPS, MAX_STREAM_FPS] = [4, 1, 8];
+const [DEFAULT_STREAM_WIDTH, MIN_STREAM_WIDTH, MAX_STREAM_WIDTH] = [1280, 160, 1920];
 
 /** Sends frames until the source or the response ends. */
 const play = (response: ServerResponse, sourceId: string, fps: number, grab: () => Promise<Buffer | null>) => {
@@ -84,8 +86,9 @@ export const streamRoutes = (
         throw new SaasBridgeError(503, 'STREAM_UNAVAILABLE', message);
       }
       void closed.then(() => viewer.release());
-      const width = clampQuery(query.get('width'), 1280, 160, 1920);
-      if (!response.closed) play(response, sourceId, clampQuery(query.get('fps'), 4, 1, 8), () => viewer.grab(width));
+      const width = clampQuery(query.get('width'), DEFAULT_STREAM_WIDTH, MIN_STREAM_WIDTH, MAX_STREAM_WIDTH);
+      const fps = clampQuery(query.get('fps'), DEFAULT_STREAM_FPS, MIN_STREAM_FPS, MAX_STREAM_FPS);
+      if (!response.closed) play(response, sourceId, fps, () => viewer.grab(width));
     },
   });
 

@@ -36,7 +36,7 @@ const matchesDesktopDestructive: Matcher = (text) => {
   return matchesDesktopWords(text) ?? matchesDesktopCollapsed(text) ?? matchesDesktopSpan(text) ?? ofTheWeb;
 };
 
-export interface Verdict {
+interface Verdict {
   offerable: boolean;
   withheld: string | null;
   term?: string;

@@ -25,7 +25,7 @@ export interface Grantee {
   notApplicable: string | null;
 }
 
-export interface RelayOptions<Fields> {
+interface RelayOptions<Fields> {
   provider: Provider;
   /** Fails for an unknown id. */
   grantee(id: string): Grantee;

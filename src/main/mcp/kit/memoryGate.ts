@@ -1,10 +1,9 @@
 import type { AdmissionFrame, DecisionSite, PaneDecisions } from '../../decisions/contract.ts';
 import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
+import type { MemorySnapshot } from '../../machineMemory/governor.ts';
 import type { AppState } from '../../state/index.ts';
 import { ToolRefusal } from './refusal.ts';
-import type { MemoryGovernor, ToolServices } from './services.ts';
-
-type MemorySnapshot = Awaited<ReturnType<MemoryGovernor['snapshot']>>;
+import type { ToolServices } from './services.ts';
 
 /** Keeps new panes from taking the memory that the running ones need. What fails here lets the pane open. */
 export const memoryGates = (state: Pick<AppState, 'getSettings'>, { memoryGovernor, decisionLog }: ToolServices) => ({

@@ -4,7 +4,7 @@
  */
 import type { BrowserPilot } from '../../browser/pilot/contract.ts';
 import type { PaneDecisions, Recorder, ReportJudge } from '../../decisions/contract.ts';
-import type { AdmissionRequest, AdmissionVerdict } from '../../machineMemory/admission.ts';
+import type { MemoryGovernor } from '../../machineMemory/governor.ts';
 import type { BrowserPanes } from '../tools/browserPorts.ts';
 import type { ContextEngineForTools } from '../tools/contextPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
@@ -14,7 +14,7 @@ import type { SkillInstalls, SkillReader } from '../tools/skillPorts.ts';
 export interface ToolServices {
   /** The one of the start: whether its tools exist does not change while the app runs. */
   contextEngine?: ContextEngineForTools | null;
-  memoryGovernor?: () => MemoryGovernor | null;
+  memoryGovernor?: () => Pick<MemoryGovernor, 'admit' | 'host' | 'snapshot'> | null;
   decisions?: () => PaneDecisions | null;
   decisionLog?: Recorder;
   reportJudge?: () => ReportJudge | null;
@@ -35,20 +35,6 @@ export interface ToolServices {
 
 type MaybePromise<T> = T | Promise<T>;
 
-export interface HostMemory {
-  totalBytes: number;
-  availableBytes: number;
-  source: string;
-  sampledAt: number;
-}
-export interface MemoryGovernor {
-  admit(request: AdmissionRequest): Promise<AdmissionVerdict>;
-  host(): Promise<HostMemory>;
-  snapshot(): Promise<{
-    host: HostMemory;
-    panes: readonly { paneId: string; rssBytes: number }[];
-  }>;
-}
 export interface AgentEvolution {
   /** What the pane's agent has learned, to go before its first prompt. */
   overlayForPane(paneId: string): MaybePromise<{ text: string | null; commit(): unknown } | null>;

@@ -12,7 +12,7 @@ import { stateOf, viewPath } from './state.ts';
 /** A smaller place is one that the page has not laid out yet. */
 const MIN_SIZE = 10;
 
-export interface ViewOptions extends SiteSources {
+interface ViewOptions extends SiteSources {
   plugins: Pick<PluginStore, 'get' | 'list' | 'require'>;
   push(state: Pushes['plugins:viewState']): void;
   getWindow(): Pick<Window, 'addSiteView'> | null;

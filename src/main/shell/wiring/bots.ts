@@ -1,4 +1,4 @@
-import type { Bots } from '../../bots/contract.ts';
+import type { BotRuns } from '../../bots/contract.ts';
 import type { CreateBotsOptions } from '../../bots/create.ts';
 import { failInterrupted } from '../../bots/delegation/interrupted.ts';
 import { botHandlers } from '../../bots/handlers.ts';
@@ -15,7 +15,7 @@ export const wireBots = (options: CreateBotsOptions) => {
     if (isStopped) await made.shutdown();
     return made;
   });
-  const bots: Bots = {
+  const bots: BotRuns = {
     liveTurn: (botId) => service.ifMade()?.liveTurn(botId) ?? null,
     send: async (message) => (await service()).send(message),
     runEnding: async (runId) => (await service()).runEnding(runId),

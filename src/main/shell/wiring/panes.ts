@@ -11,7 +11,7 @@ import type { Listen } from '../broadcast.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import { OutputBrake } from '../outputBrake.ts';
-import { WindowPushes } from '../windowPushes.ts';
+import { PushQueue } from '../pushQueue.ts';
 import type { createPaneHooks } from './paneHooks.ts';
 
 interface PanesOptions {
@@ -50,7 +50,7 @@ export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast
   mainWindow.on('loaded', () => void browser.restorePages());
 
   const brake = new OutputBrake(terminal);
-  const pushes = new WindowPushes((channel, payload) => {
+  const pushes = new PushQueue((channel, payload) => {
     const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
     const window = mainWindow.get();
     if (window) window.push(channel, payload, taken);

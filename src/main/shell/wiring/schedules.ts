@@ -1,5 +1,5 @@
 import { onResume } from '../../../runtime/onResume.ts';
-import type { Bots, BotSeams } from '../../bots/contract.ts';
+import type { BotRuns, BotSeams } from '../../bots/contract.ts';
 import { journeyTools } from '../../bots/journeys/tools.ts';
 import { scheduleOfConversation } from '../../bots/schedules/find.ts';
 import { scheduleHandlers } from '../../bots/schedules/handlers.ts';
@@ -8,7 +8,7 @@ import { lazy } from '../../common/lazy.ts';
 import type { AppState } from '../../state/index.ts';
 
 /** Bots that run by themselves. Notes and boards are loaded with the first run, or the first look at them. */
-export const wireSchedules = (state: AppState, bots: Bots) => {
+export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const learning = lazy(async () => (await import('../../bots/schedules/learning.ts')).createLearning(state));
   const scheduler = new BotScheduler({
     records: state.bots,
