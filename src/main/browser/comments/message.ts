@@ -1,7 +1,7 @@
 /** The way from the overlay in a page to us: one line of the console for each comment. */
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
-import { pageCall } from '../pageScripts.ts';
+import { pageFunction } from '../pageScripts.ts';
 import type { OverlayConfig } from '../page/contract.ts';
 import { ANNOTATION_STYLE_KEYS, CREDENTIAL_FIELD } from './redact.ts';
 
@@ -59,7 +59,10 @@ export const buildOverlayScript = (nonce: string): string => {
     apiKey: ANNOTATE_API_KEY,
     credentialField: { source, flags },
   };
-  return pageCall('overlay', 'overlay', config);
+  const parts = ['drawing', 'description', 'picking', 'pins'].map(
+    (name) => `${name}: ${pageFunction(`overlay/${name}`, name)}`,
+  );
+  return `${pageFunction('overlay/overlay', 'overlay')}(${JSON.stringify(config)}, { ${parts.join()} })`;
 };
 
 /** Calls the overlay of the page; null when it has none. */

@@ -1,19 +1,18 @@
 /** The functions of `page/` as texts to run in a page. */
-import { createRequire } from 'node:module';
+import { pageFolder } from '../../../runtime/pageFolder.ts';
 import { webPagePrelude } from '../../web/browser/scripts.ts';
 
 export const TEACH_WORLD = 'teach';
 
-const load = createRequire(import.meta.url);
-const code = (file: string, name = file) => `(${String(load(`../page/${file}.ts`)[name])})`;
+const { pageFunction } = pageFolder(new URL('../page/', import.meta.url));
 
 export const teachRecordScript = (echoKey: string): string => `(report) => {
-  globalThis.recorder = ${code('listen')}(report, {
+  globalThis.recorder = ${pageFunction('listen')}(report, {
     prelude: () => ${webPagePrelude()},
-    describe: ${code('describe')},
-    secrets: ${code('secrets')},
-    exactKey: ${code('exactKey', 'teachExactKey')},
-    kit: ${code('echoKit')}(${JSON.stringify(echoKey)}),
+    describe: ${pageFunction('describe')},
+    secrets: ${pageFunction('secrets')},
+    exactKey: ${pageFunction('exactKey', 'teachExactKey')},
+    kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });
 }`;
 

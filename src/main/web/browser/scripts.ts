@@ -1,5 +1,4 @@
 /** The functions of `page/` as texts to run in a page. */
-import { createRequire } from 'node:module';
 import {
   WEB_CREDENTIAL_AUTOCOMPLETE,
   WEB_CREDENTIAL_WORD,
@@ -11,13 +10,13 @@ import {
   MAX_WEB_PROBE_TEXT,
   MAX_WEB_SCAN_ELEMENTS,
 } from '@halvek/shared/domain/web/page';
+import { pageFolder } from '../../../runtime/pageFolder.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
 /** Shares the page's document, but neither side sees the other's variables. */
 export const WEB_ELEMENTS_WORLD = 'elements';
 
-const load = createRequire(import.meta.url);
-const code = (name: string) => `(${String(load(`../page/${name}.ts`)[name])})`;
+const { pageFunction } = pageFolder(new URL('../page/', import.meta.url));
 
 const config: PreludeConfig = {
   credentialWord: WEB_CREDENTIAL_WORD.source,
@@ -27,13 +26,13 @@ const config: PreludeConfig = {
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */
 export const webPagePrelude = (): string =>
-  `${code('pictures')}(${code('visibility')}(${code('elements')}(${JSON.stringify(config)}, ${String(webPlainText)})))`;
+  `${pageFunction('pictures')}(${pageFunction('visibility')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)})))`;
 
 /** One character more than is kept tells that the text was cut. */
-export const readScript = (): string => `${code('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
+export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
 
 export const scanScript = (gallery = 0): string =>
-  `${code('scan')}(${webPagePrelude()}, ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery})`;
+  `${pageFunction('scan')}(${webPagePrelude()}, ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery})`;
 
 export const stepScript = <Name extends keyof Steps>(name: Name, ...values: Parameters<Steps[Name]>): string =>
-  `${code('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;
+  `${pageFunction('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;
