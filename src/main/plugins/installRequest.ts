@@ -3,7 +3,9 @@ import type { PluginOrigin } from '@halvek/shared/domain/plugin';
 import { z } from 'zod';
 import { PluginError } from '../state/core/errors.ts';
 
-export const NPM_NAME = /^(?:@[a-z0-9][a-z0-9._-]{0,213}\/)?[a-z0-9][a-z0-9._-]{0,213}$/;
+const NPM_NAME = /^(?:@[a-z0-9][a-z0-9._-]{0,213}\/)?[a-z0-9][a-z0-9._-]{0,213}$/;
+/** What the registry has: a name, and maybe a version, a range or a tag. npm would take a repository or a folder too. */
+export const NPM_PACKAGE = new RegExp(String.raw`${NPM_NAME.source.slice(0, -1)}(?:@(?!\.)[\w.^~<>=*| +-]*)?$`);
 const EXACT_SEMVER = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
 const SEGMENT = /^[a-z0-9][a-z0-9-]{1,37}[a-z0-9]$/;
 

@@ -73,6 +73,7 @@ test.each<[PluginOrigin, string]>([
   [{ kind: 'git', value: 'x', ref: '--upload-pack=x' }, 'PLUGIN_INVALID_REF'],
   [{ kind: 'npm', value: '--registry=http://evil.example' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
   [{ kind: 'npm', value: '../..' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
+  [{ kind: 'npm', value: 'kit@git+https://git.example/kit.git' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
 ])('%j is refused', async (origin, code) => {
   const { store, temporary } = aPluginStore();
   await expect(importFrom(store, origin)).rejects.toMatchObject({
@@ -141,9 +142,14 @@ test("the endpoint installs the approved tag, not the branch's head", async () =
   expect(readdirSync(`${plugins}/a`)).toEqual(['evu.plugin.json']);
 });
 
-test("the endpoint installs a package without running the package's scripts", async () => {
+test("the endpoint installs a package alone, and runs none of the package's scripts", async () => {
   const { install, folder, root, store } = await anEndpoint();
-  const about = { name: '@ana/kit', version: '1.0.0', scripts: { postinstall: `touch ${root}/ran` } };
+  const about = {
+    name: '@ana/kit',
+    version: '1.0.0',
+    scripts: { postinstall: `touch ${root}/ran` },
+    dependencies: { gone: '1' },
+  };
   folder('package', { ...manifestOf(), 'package.json': JSON.stringify(about) });
   const tarball = execFileSync('tar', ['-cz', '-C', root, 'package']);
   const registry = createServer(({ url, headers }, response) => {

@@ -1,5 +1,5 @@
 /** Fetches, checks and copies a plug-in. None of its code runs here. */
-import { stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstalledPlugin, PluginOrigin } from '@halvek/shared/domain/plugin';
 import { installFailure } from '@halvek/shared/texts/installFailures';
@@ -8,20 +8,19 @@ import { fetchRepository } from '../sources/git.ts';
 import { runTool, withoutCredentials } from '../sources/tool.ts';
 import { extractZip } from '../sources/zip.ts';
 import { PluginError } from '../state/core/errors.ts';
-import { NPM_NAME } from './installRequest.ts';
+import { NPM_PACKAGE } from './installRequest.ts';
 import { readManifest, resolveManifestRoot } from './manifest.ts';
 import type { PluginStore } from './store.ts';
 
 const SAFE_REF = /^[A-Za-z0-9][\w./-]{0,199}$/;
 const NPM_MS = 180_000;
+const UNPACK_MS = 60_000;
 
 export interface InstallOptions {
   enabled?: boolean;
   /** The version that the marketplace has approved. */
   expectVersion?: string;
 }
-
-const npmPackageName = (specification: string) => /^@?[^@]*/.exec(specification)![0];
 
 const failAs = (code: string, reason: Parameters<typeof installFailure>[0]) => (cause: Error) => {
   throw new PluginError(code, installFailure(reason, cause.message), { cause });
@@ -48,13 +47,22 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
     return resolveManifestRoot(staging);
   },
   async npm({ value }, staging) {
-    const name = npmPackageName(value);
-    if (!NPM_NAME.test(name)) {
+    if (!NPM_PACKAGE.test(value)) {
       throw new PluginError('PLUGIN_MANIFEST_NOT_FOUND', installFailure('noManifest', withoutCredentials(value)));
     }
-    const args = ['install', '--prefix', staging, '--no-save', '--ignore-scripts', '--no-audit', '--', value];
-    await runTool('npm', args, { timeoutMs: NPM_MS }).catch(failAs('PLUGIN_NPM_UNAVAILABLE', 'npm'));
-    return path.join(staging, 'node_modules', name);
+    // Not `npm install`: it also fetches the dependencies, which nothing uses, and runs what a git repository among them
+    // names as its "git".
+    const args = ['pack', '--prefix', staging, '--pack-destination', staging, '--ignore-scripts', '--', value];
+    const unpacked = path.join(staging, 'package');
+    const fetchAlone = async () => {
+      await runTool('npm', args, { timeoutMs: NPM_MS });
+      const [archive] = await readdir(staging);
+      await mkdir(unpacked);
+      const unpack = ['-xzf', archive!, '-C', 'package', '--strip-components=1', '--no-same-owner'];
+      await runTool('tar', unpack, { timeoutMs: UNPACK_MS, cwd: staging });
+    };
+    await fetchAlone().catch(failAs('PLUGIN_NPM_UNAVAILABLE', 'npm'));
+    return unpacked;
   },
 };
 
