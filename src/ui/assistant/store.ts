@@ -53,7 +53,7 @@ export const saveHalvekPrefs = (change: Partial<HalvekPrefs>): void => {
   try {
     localStorage.setItem(PREFS_KEY, JSON.stringify({ collapsed, position }));
   } catch {
-    // They then count until the window closes.
+    // Not stored, the preferences count until the window closes.
   }
 };
 

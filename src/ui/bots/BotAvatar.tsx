@@ -34,7 +34,7 @@ export const GLYPHS = {
 export const glyphIcon = (id: string) => own(GLYPHS, id) ?? Robot;
 
 interface BotAvatarProps {
-  /** Without one, as for a bot that was deleted, it shows the robot. */
+  /** Without a bot, as after its deletion, the avatar shows the robot. */
   bot?: Bot | undefined;
   glyph?: string;
   size?: number;
@@ -49,7 +49,7 @@ export function BotAvatar({ bot, glyph = bot?.avatar.glyph ?? 'bot', size = 28, 
   );
 }
 
-/** Nothing while the bot is idle. */
+/** Shows nothing while the bot is idle. */
 export function PresenceDot({ botId }: { botId: string }) {
   const status = useBots((state) => presenceDot(state.presence[botId]));
   return status && <StatusDot status={status} />;

@@ -9,7 +9,7 @@ export const botRole = ({ delegation }: Bot): 'coordinator' | 'specialist' | nul
 export const botSpecialty = (bot: Pick<Bot, 'capability' | 'description'>): string =>
   bot.capability.summary.trim() || bot.description.trim();
 
-/** Also those for which the person would be asked first, or has said "never". */
+/** The bots that this one may turn to, also where the person would be asked first, or has said "never". */
 export const askablePeers = ({ id, delegation: { canDelegate, allowTo } }: Bot, bots: readonly Bot[]): Bot[] =>
   bots.filter(
     (peer) =>

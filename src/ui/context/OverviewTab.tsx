@@ -62,7 +62,7 @@ function DangerZone({ workspaceId }: { workspaceId: string }) {
   const reset = useTwoClicks(() => run(() => evu.contextEngine.reset().then(() => null)));
 
   return (
-    // It waits for the figures above, which would push its buttons away from under the pointer.
+    // This section waits for the figures above: they would push its buttons away from under the pointer.
     <section className="grid gap-2 [.quality-loading+&]:hidden">
       <h2 className="label">{t('contextEngine.dangerZone')}</h2>
       <div className="row wrap">

@@ -83,7 +83,7 @@ export function Table({ words, figures, minWidth, children }: TableProps) {
   );
 }
 
-/** It takes the width that the other columns leave. */
+/** The cell of the column that takes the width which the others leave. */
 export function TitleCell({ title, badge }: { title: string; badge?: ReactNode }) {
   return (
     <td className="w-full max-w-0">

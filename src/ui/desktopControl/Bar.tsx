@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight, MousePointerClick, Square } from 'lucide-rea
 import { useEffect, useState } from 'react';
 import { Button } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
-import { type DesktopRun, expire, stopRun, useDesktopControl } from './store.ts';
+import { type DesktopRun, expire, stopControl, useDesktopControl } from './store.ts';
 import { actionLine, useText } from './texts.ts';
 
 export function Bar() {
@@ -43,7 +43,7 @@ function RunRow({ run }: { run: DesktopRun }) {
           variant="danger"
           title={t('bots.desktop.stopHint')}
           disabled={run.stopping}
-          onClick={() => stopRun(run.runId)}
+          onClick={() => stopControl(run.runId)}
         >
           <Square className="icon fill-current" aria-hidden />
           {t(run.stopping ? 'bots.desktop.stopping' : 'bots.desktop.stop')}

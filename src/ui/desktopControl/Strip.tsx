@@ -2,7 +2,7 @@ import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import { useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 import { Button } from '../kit/index.ts';
-import { stopRun } from './store.ts';
+import { stopControl } from './store.ts';
 import { actionLine, useText } from './texts.ts';
 
 /** Drawn into the small window that stays above all others. */
@@ -16,7 +16,7 @@ export function Strip({ strip, into }: { strip: DesktopStrip; into: Window }) {
     }
   }, [into]);
   const stop = () => {
-    stopRun(strip.runId);
+    stopControl(strip.runId);
     into.close();
   };
   return createPortal(

@@ -54,7 +54,7 @@ export const begin = ({ runId, botId, ...action }: DesktopStrip) =>
 export const expire = (now: number) => change((runs) => without(runs, ({ last }) => now - last.at > DESKTOP_IDLE_MS));
 
 /** The row stays until the run has really ended. */
-export const stopRun = (runId: string) => {
+export const stopControl = (runId: string) => {
   change((runs) => {
     const run = runs.get(runId);
     return run ? new Map(runs).set(runId, { ...run, stopping: true }) : runs;

@@ -5,7 +5,7 @@ import { Badge, Skeleton } from '../kit/index.ts';
 import { openSettings } from './data/store.ts';
 import { useText } from './texts.ts';
 import { formatScore } from './vocabulary/format.ts';
-import { colorOf, MODE_ICON } from './vocabulary/styles.ts';
+import { MODE_ICON, toneColor } from './vocabulary/styles.ts';
 import { BusyDot, FILLED_BADGE } from './widgets/Badges.tsx';
 import { PctDelta } from './widgets/Delta.tsx';
 
@@ -100,7 +100,7 @@ export function ModeChip({ overview: { autonomy, enabled } }: { overview: Evolut
   return (
     <button type="button" className="row h-6" title={t('evolution.settings.title')} onClick={openSettings}>
       <Badge
-        accent={mode === 'suggest' ? colorOf('accent') : undefined}
+        accent={mode === 'suggest' ? toneColor('accent') : undefined}
         className={mode === 'autonomous' ? FILLED_BADGE : ''}
       >
         <Icon className="icon" aria-hidden />

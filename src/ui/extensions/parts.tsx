@@ -14,12 +14,12 @@ export function ListPage({ title, subtitle, children }: { title: string; subtitl
   );
 }
 
-export function Tiles({ children }: { children: ReactNode }) {
+export function ExtensionTiles({ children }: { children: ReactNode }) {
   return <ul className="grid grid-cols-[repeat(auto-fill,minmax(232px,1fr))] gap-3">{children}</ul>;
 }
 
-/** Its foot stays at the bottom, however long the texts of its neighbours are. */
-export function Tile({ children, foot }: { children: ReactNode; foot: ReactNode }) {
+/** One that can be installed. Its foot stays at the bottom, however long the texts of its neighbours are. */
+export function ExtensionTile({ children, foot }: { children: ReactNode; foot: ReactNode }) {
   return (
     <li className="card flex flex-col p-4">
       {children}

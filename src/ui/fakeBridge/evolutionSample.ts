@@ -144,7 +144,7 @@ export const createEvolutionSample = () => {
     versions: [] as AgentVersion[],
     fitness: [] as VersionFitness[],
     candidates: [] as EvolutionCandidate[],
-    /** These two with the newest first. */
+    /** Executions and events, each with the newest first. */
     executions: [] as AgentExecution[],
     events: [] as EvolutionEvent[],
     record(

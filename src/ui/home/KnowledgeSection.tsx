@@ -4,7 +4,7 @@ import { Button, LoadingLines, useQuery, useTicker } from '../kit/index.ts';
 import { factCount, loadHistory } from '../memory/tree.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
-import { fmtRelative, sparklinePoints } from './figures.ts';
+import { fmtRelative, growthPoints } from './figures.ts';
 import { HomeSection, Nothing } from './parts.tsx';
 
 const loadOne = async (workspaceId: string) => {
@@ -82,7 +82,7 @@ function ProjectCard({ workspaceId, tree, history }: Awaited<ReturnType<typeof l
 }
 
 function Sparkline({ values }: { values: number[] }) {
-  const points = sparklinePoints(values);
+  const points = growthPoints(values);
   const line = {
     fill: 'none',
     stroke: 'var(--accent)',

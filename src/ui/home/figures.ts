@@ -55,7 +55,7 @@ export const fmtRelative = (iso: string, locale: string, justNow: string, now: n
 };
 
 /** In a drawing of 120 by 32. One value alone makes a flat line. */
-export const sparklinePoints = (values: readonly number[]): string[] => {
+export const growthPoints = (values: readonly number[]): string[] => {
   const drawn = values.length === 1 ? [...values, ...values] : values;
   const most = Math.max(1, ...drawn);
   return drawn.map(

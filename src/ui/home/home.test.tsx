@@ -5,7 +5,7 @@ import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { avgContext } from '../frame/usage/index.ts';
 import { useApp } from '../store/app.ts';
-import { fmtRelative, planLabel, sparklinePoints, summarizeContext } from './figures.ts';
+import { fmtRelative, growthPoints, planLabel, summarizeContext } from './figures.ts';
 import { HomeScreen } from './HomeScreen.tsx';
 
 afterEach(cleanup);
@@ -32,7 +32,7 @@ test('labels, times and lines', () => {
   const later = (seconds: number) =>
     fmtRelative('2026-01-15T12:00', 'en', 'just now', Date.parse('2026-01-15T12:00') + seconds * 1000);
   expect([90, 29 * 86_400, 31 * 86_400].map(later)).toEqual(['1 minute ago', '29 days ago', 'Jan 15, 2026']);
-  expect([[3, 5, 9], [0]].map(sparklinePoints)).toEqual([
+  expect([[3, 5, 9], [0]].map(growthPoints)).toEqual([
     ['2.0,20.7', '60.0,14.4', '118.0,2.0'],
     ['2.0,30.0', '118.0,30.0'],
   ]);

@@ -1,7 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
-import { InstalledBadge, ListPage, Tile, Tiles } from '../extensions/parts.tsx';
+import { ExtensionTile, ExtensionTiles, InstalledBadge, ListPage } from '../extensions/parts.tsx';
 import { Button, Tabs, TierBadge } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { mergeSquads } from '../store/selectors.ts';
@@ -51,9 +51,9 @@ export function Marketplace() {
         value={tab}
         onChange={setTab}
       />
-      <Tiles>
+      <ExtensionTiles>
         {items[tab].map(({ id, name, eyebrow, description, tier, builtIn }) => (
-          <Tile
+          <ExtensionTile
             key={id}
             foot={
               builtIn || installed.includes(id) ? (
@@ -79,9 +79,9 @@ export function Marketplace() {
             </div>
             <h2 className="capitalize wrap-anywhere">{name}</h2>
             <p className="wrap-anywhere">{description}</p>
-          </Tile>
+          </ExtensionTile>
         ))}
-      </Tiles>
+      </ExtensionTiles>
     </ListPage>
   );
 }

@@ -1,7 +1,7 @@
 import type { InstalledPlugin, PluginCatalogEntry, PluginIntegrationStatus } from '@halvek/shared/domain/plugin';
 import { Download, Puzzle, ShieldCheck } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { InstalledBadge, ListPage, Tags, Tile, Tiles } from '../extensions/parts.tsx';
+import { ExtensionTile, ExtensionTiles, InstalledBadge, ListPage, Tags } from '../extensions/parts.tsx';
 import { useInstallerWords } from '../extensions/useInstall.ts';
 import { Badge, Button, Centered, ipcMessage, Problem, Tabs } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
@@ -78,7 +78,7 @@ export function PluginsScreen() {
       {tab === 'catalog' ? (
         <>
           {catalog.length === 0 && <Centered icon={<Puzzle className="icon" />} title={t('plugins.catalogEmpty')} />}
-          <Tiles>
+          <ExtensionTiles>
             {catalog.map((entry) => (
               <CatalogTile
                 key={entry.entryId}
@@ -88,7 +88,7 @@ export function PluginsScreen() {
                 onInstall={() => act(entry.entryId, () => evu.plugins.installFromCatalog(entry.entryId).then(keep))}
               />
             ))}
-          </Tiles>
+          </ExtensionTiles>
         </>
       ) : (
         <>
@@ -147,7 +147,7 @@ function CatalogTile({ entry, installed, busy, onInstall }: CatalogTileProps) {
     </>
   );
   return (
-    <Tile foot={foot}>
+    <ExtensionTile foot={foot}>
       <div className="row min-h-5">
         <span className="dim text-11 cut grow">{t('plugins.byAuthor', { author: entry.author })}</span>
         {entry.verified && (
@@ -160,6 +160,6 @@ function CatalogTile({ entry, installed, busy, onInstall }: CatalogTileProps) {
       <h2>{entry.name}</h2>
       <p>{entry.description}</p>
       <Tags tags={entry.tags} />
-    </Tile>
+    </ExtensionTile>
   );
 }

@@ -6,7 +6,7 @@ import type { Playback } from './audio.ts';
 
 export interface LiveView {
   state: 'idle' | Exclude<HalvekRealtimeSessionState, 'stopped'>;
-  /** It outlasts the conversation that it ended. */
+  /** Why the last conversation ended: shown until the next one. */
   error: string;
   userTranscript: string;
   assistantTranscript: string;

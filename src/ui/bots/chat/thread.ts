@@ -132,7 +132,10 @@ const timedTexts = (
   return [...texts.slice(0, -1).map(whole), ...splitSpanning(last, hops.filter(isWithin), offsets)];
 };
 
-/** Its pictures stand at the end. Always the same lists, or `sameTurn` would find such a turn changed each time. */
+/**
+ * A piece before a hop has no pictures: they stand at the end. Always the same lists, or `sameTurn` would find such a
+ * turn changed each time.
+ */
 const BEFORE_HOP = { status: 'complete', images: [], cards: [] } satisfies Partial<BotMessage>;
 
 /** What was written when a hop began stands before it, the rest after the last. The first piece keeps the key. */

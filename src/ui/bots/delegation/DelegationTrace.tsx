@@ -24,7 +24,7 @@ interface TraceProps {
   runId: string;
   bot: Bot;
   hops: BotDelegation[];
-  /** Those that led to no hop. */
+  /** The requests that led to no hop. */
   searches: Search[];
   /** The turn or one of its hops is still going. */
   live: boolean;

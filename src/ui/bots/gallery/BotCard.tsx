@@ -12,7 +12,7 @@ interface BotCardProps {
   bot: Bot;
   /** A press anywhere on the card. Without it, the card is only a picture of the bot. */
   onOpen?: () => unknown;
-  /** Its buttons, in the corner. */
+  /** The card's buttons, in its corner. */
   children?: ReactNode;
 }
 

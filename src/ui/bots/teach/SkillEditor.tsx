@@ -15,7 +15,7 @@ import {
   type SkillFormParam,
   type SkillFormStep,
   stepErrors,
-  textError,
+  skillTextError,
   usedParams,
 } from './skillForm.ts';
 import { StepRow } from './StepRow.tsx';
@@ -40,7 +40,7 @@ export function SkillEditor({
   const { params, steps } = form;
   const used = usedParams(form);
   const text = (key: keyof typeof SKILL_TEXTS, hint?: string) => {
-    const error = showErrors ? textError(form, key) : undefined;
+    const error = showErrors ? skillTextError(form, key) : undefined;
     return (
       <CountedField
         label={t(`bots.teach.review.${key}`)}

@@ -6,7 +6,7 @@ interface CountedFieldProps {
   hint?: string | undefined;
   error?: string | undefined;
   max: number;
-  /** Without them it is one line. */
+  /** Without rows, the field is one line. */
   rows?: number | undefined;
   value: string;
   onChange: (value: string) => void;

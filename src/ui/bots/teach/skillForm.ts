@@ -67,7 +67,7 @@ export const usedParams = ({ steps }: SkillForm): Set<string> =>
 const beyond = <Key>(text: string | null, [max, key]: readonly [number, Key]) =>
   (text?.length ?? 0) > max ? key : undefined;
 
-export const textError = (form: SkillForm, key: keyof typeof SKILL_TEXTS) => {
+export const skillTextError = (form: SkillForm, key: keyof typeof SKILL_TEXTS) => {
   const text = key === 'name' ? form.name.trim() : form[key];
   return key === 'name' && text === '' ? 'nameRequired' : beyond(text, SKILL_TEXTS[key]);
 };
@@ -90,7 +90,7 @@ export const hasNoSteps = ({ steps }: SkillForm): boolean => steps.length > 0 &&
 
 export const isValid = (form: SkillForm): boolean =>
   ![
-    ...Object.keys(SKILL_TEXTS).map((key) => textError(form, key as keyof typeof SKILL_TEXTS)),
+    ...Object.keys(SKILL_TEXTS).map((key) => skillTextError(form, key as keyof typeof SKILL_TEXTS)),
     ...form.params.flatMap((param) => [paramError(param, 'description'), paramError(param, 'example')]),
     ...form.steps.flatMap((step) => Object.values(stepErrors(step))),
     hasNoSteps(form),

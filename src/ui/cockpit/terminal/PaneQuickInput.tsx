@@ -157,7 +157,7 @@ function PasswordInput({ paneId, ...field }: PasswordInputProps) {
   );
 }
 
-/** Its recording ends when it goes, as when the program asks for a password. */
+/** The microphone. A recording ends when this button goes, as when the program asks for a password. */
 function Dictation({ onText, shownAs }: { onText: (text: string) => void; shownAs: string | null }) {
   const dictation = useDictation((said) => {
     if (said.trim()) onText(said.trim());

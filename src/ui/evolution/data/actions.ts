@@ -3,7 +3,7 @@ import { EVOLUTION_ERROR_CODES as CODES } from '@halvek/shared/domain/evolution/
 import { useState } from 'react';
 import { type BridgeError, parseBrowserError } from '../../kit/index.ts';
 import { currentText, useText } from '../texts.ts';
-import { type Action, announce, blockEngine, bump, selectAgent, setNotice, useEvolution } from './store.ts';
+import { announce, blockEngine, bump, type EvolutionAction, selectAgent, setNotice, useEvolution } from './store.ts';
 
 type ActionResult<T> = { ok: true; value: T } | ({ ok: false } & BridgeError);
 
@@ -13,7 +13,7 @@ export const leaveVanishedAgent = (): void => {
 };
 
 /** Never fails: the caller shows the message where it belongs. */
-export const runAction = async <T>(action: Action, start: () => Promise<T>): Promise<ActionResult<T>> => {
+export const runAction = async <T>(action: EvolutionAction, start: () => Promise<T>): Promise<ActionResult<T>> => {
   const { agentId } = useEvolution.getState();
   try {
     const value = await start();
@@ -36,9 +36,13 @@ export const runAction = async <T>(action: Action, start: () => Promise<T>): Pro
 
 /** A decision on a version: what is under way, and why the last one failed. */
 export const useDecision = () => {
-  const [busy, setBusy] = useState<Action | null>(null);
+  const [busy, setBusy] = useState<EvolutionAction | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const decide = async (action: Action, start: () => Promise<unknown>, announcement: string): Promise<boolean> => {
+  const decide = async (
+    action: EvolutionAction,
+    start: () => Promise<unknown>,
+    announcement: string,
+  ): Promise<boolean> => {
     setBusy(action);
     setError(null);
     const result = await runAction(action, start);
@@ -57,7 +61,7 @@ export const useDecision = () => {
 export const useBlockedReason = () => {
   const t = useText();
   const blocks = useEvolution(({ engineBlock }) => engineBlock);
-  return (action: Action): string | undefined =>
+  return (action: EvolutionAction): string | undefined =>
     blocks[action] &&
     t(blocks[action] === 'disabled' ? 'evolution.engine.disabled' : 'evolution.engine.notImplemented');
 };

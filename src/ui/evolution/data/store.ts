@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import type { TimelineFilter } from '../timeline/events.ts';
 import type { AgentFilter, AgentSort } from '../vocabulary/agents.ts';
 
-export type Action = 'requestAnalysis' | 'approve' | 'promote' | 'reject' | 'rollback' | 'feedback';
+export type EvolutionAction = 'requestAnalysis' | 'approve' | 'promote' | 'reject' | 'rollback' | 'feedback';
 type Block = 'not_implemented' | 'disabled';
 
 type OpenDialog =
@@ -22,7 +22,7 @@ interface EvolutionState {
   candidateId: string | null;
   dialog: OpenDialog | null;
   /** The actions that the service refuses altogether. */
-  engineBlock: Partial<Record<Action, Block>>;
+  engineBlock: Partial<Record<EvolutionAction, Block>>;
   notice: string | null;
   /** For screen readers. */
   announcement: string;
@@ -73,7 +73,7 @@ export const setSort = (sort: AgentSort) => set({ sort });
 export const setFilter = (filter: AgentFilter) => set({ filter });
 export const setTimelineFilter = (timelineFilter: TimelineFilter) => set({ timelineFilter });
 
-export const blockEngine = (action: Action, block: Block): void => {
+export const blockEngine = (action: EvolutionAction, block: Block): void => {
   if (get().engineBlock[action] !== block) set({ engineBlock: { ...get().engineBlock, [action]: block } });
 };
 

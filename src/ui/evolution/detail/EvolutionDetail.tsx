@@ -10,7 +10,7 @@ import { REASON_MAX } from '../dialogs/ReasonDialogs.tsx';
 import { useText } from '../texts.ts';
 import { CandidateActions } from '../version/CandidateActions.tsx';
 import { useDates } from '../vocabulary/dates.ts';
-import { colorOf } from '../vocabulary/styles.ts';
+import { toneColor } from '../vocabulary/styles.ts';
 import { VersionStatusBadge } from '../widgets/Badges.tsx';
 import { RunsProgress } from '../widgets/FitnessBar.tsx';
 import { BackLink, LoadError, NeedsApproval } from '../widgets/Messages.tsx';
@@ -119,7 +119,7 @@ function Hypothesis({ detail: { hypothesis } }: Props) {
             {t(`evolution.metric.${metric}`)} {direction === 'increase' ? '↑' : '↓'} {target}
           </Badge>
         ))}
-        {hypothesis.author === 'user' && <Badge accent={colorOf('accent')}>{t('evolution.detail.byYou')}</Badge>}
+        {hypothesis.author === 'user' && <Badge accent={toneColor('accent')}>{t('evolution.detail.byYou')}</Badge>}
       </div>
     </>
   );

@@ -4,7 +4,7 @@ import { Check, GitBranch } from 'lucide-react';
 import { useText } from '../texts.ts';
 import { useDates } from '../vocabulary/dates.ts';
 import { formatScore } from '../vocabulary/format.ts';
-import { colorOf, STATUS_STYLE, type Tone } from '../vocabulary/styles.ts';
+import { STATUS_STYLE, type Tone, toneColor } from '../vocabulary/styles.ts';
 import { type EdgeKind, edgePath, type GraphLayout, type GraphNode, PAD, rollbackPath } from './layout.ts';
 
 const EDGE_STYLE: Record<EdgeKind, { tone: Tone; width: number; opacity: number; flows?: boolean }> = {
@@ -24,8 +24,8 @@ export function Ground({ layout, freshId }: { layout: GraphLayout; freshId: stri
     <g aria-hidden>
       <defs>
         <radialGradient id="evo-glow">
-          <stop stopColor={colorOf('accent')} stopOpacity={0.45} />
-          <stop offset={1} stopColor={colorOf('accent')} stopOpacity={0} />
+          <stop stopColor={toneColor('accent')} stopOpacity={0.45} />
+          <stop offset={1} stopColor={toneColor('accent')} stopOpacity={0} />
         </radialGradient>
         <marker id="evo-arrow" viewBox="0 0 8 8" refX={6} refY={4} markerWidth={6} markerHeight={6} orient="auto">
           <path d="M0 0L8 4L0 8z" className="fill-error" />
@@ -63,7 +63,7 @@ export function Ground({ layout, freshId }: { layout: GraphLayout; freshId: stri
             key={to.id}
             d={edgePath(from, to)}
             fill="none"
-            stroke={colorOf(tone)}
+            stroke={toneColor(tone)}
             strokeWidth={width}
             opacity={opacity}
             strokeDasharray={kind === 'lineage' ? undefined : '4 3'}
@@ -99,18 +99,23 @@ export function Ground({ layout, freshId }: { layout: GraphLayout; freshId: stri
 const nodeStyle = ({ status, lineage, active, fitness }: GraphNode) => {
   const { Icon, tone } = STATUS_STYLE[status];
   if (lineage || status === 'PROMOTED') {
-    const disc = { fill: colorOf('accent'), stroke: colorOf('accent-strong'), strokeWidth: active ? 2 : 0 };
-    return { Icon: lineage ? Check : Icon, color: colorOf('on-accent'), disc, opacity: lineage && !active ? 0.75 : 1 };
+    const disc = { fill: toneColor('accent'), stroke: toneColor('accent-strong'), strokeWidth: active ? 2 : 0 };
+    return {
+      Icon: lineage ? Check : Icon,
+      color: toneColor('on-accent'),
+      disc,
+      opacity: lineage && !active ? 0.75 : 1,
+    };
   }
   const isGrey = status === 'DRAFT' || status === 'CANDIDATE' || status === 'ARCHIVED';
   const isSolid = ['REVIEW', 'APPROVED', 'REJECTED', 'ARCHIVED'].includes(status) && fitness !== null;
   const disc = {
-    fill: colorOf(tone === 'error' ? 'base' : 'raised'),
-    stroke: colorOf(isGrey ? 'faint' : tone),
+    fill: toneColor(tone === 'error' ? 'base' : 'raised'),
+    stroke: toneColor(isGrey ? 'faint' : tone),
     strokeWidth: isGrey ? 1 : 1.5,
     strokeDasharray: isSolid ? undefined : '3 2',
   };
-  return { Icon, color: colorOf(tone), disc, opacity: status === 'ARCHIVED' ? 0.6 : 1 };
+  return { Icon, color: toneColor(tone), disc, opacity: status === 'ARCHIVED' ? 0.6 : 1 };
 };
 
 interface NodeMarksProps {
@@ -142,7 +147,7 @@ export function NodeMarks({ node, version, isSelected, isFocused, isFresh }: Nod
       {version.origin === 'catalog_update' && (
         <g pointerEvents="all">
           <title>{t('evolution.origin.catalog_update')}</title>
-          <GitBranch x={r - 2} y={r - 6} size={9} color={colorOf('muted')} />
+          <GitBranch x={r - 2} y={r - 6} size={9} color={toneColor('muted')} />
         </g>
       )}
       <g className="stroke-raised font-mono" strokeWidth={3} paintOrder="stroke">

@@ -31,10 +31,10 @@ export interface GraphNode extends Point {
   gen: number;
   lineage: boolean;
   active: boolean;
-  /** Its own; without one it stands at that of its nearest ancestor. */
+  /** The version's own. One without stands as high as its nearest ancestor that has one. */
   fitness: number | null;
   status: AgentVersion['status'];
-  /** Out of the way of a sibling. */
+  /** Moved out of the way of a sibling. */
   moved: boolean;
 }
 

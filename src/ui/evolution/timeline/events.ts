@@ -29,19 +29,19 @@ export const nameOfDay = (day: number, now = Date.now()): 'today' | 'yesterday' 
   day === dayStart(now) ? 'today' : day === dayStart(now, 1) ? 'yesterday' : null;
 
 /** The events of the second list that the first lacks. */
-export const beyond = (known: readonly EvolutionEvent[], others: readonly EvolutionEvent[]): EvolutionEvent[] => {
+export const eventsBeyond = (known: readonly EvolutionEvent[], others: readonly EvolutionEvent[]): EvolutionEvent[] => {
   const ids = new Set(known.map(({ id }) => id));
   return others.filter(({ id }) => !ids.has(id));
 };
 
 export const mergeOlder = (held: Page, older: Page): Page => ({
-  events: [...held.events, ...beyond(held.events, older.events)],
+  events: [...held.events, ...eventsBeyond(held.events, older.events)],
   hasMore: older.hasMore,
 });
 
 /** What a new first page pushes out stays. When the two do not meet, events lie between: then it begins anew. */
 export const mergeNewest = (held: Page, first: Page): Page =>
-  beyond(held.events, first.events).length === first.events.length ? first : mergeOlder(first, held);
+  eventsBeyond(held.events, first.events).length === first.events.length ? first : mergeOlder(first, held);
 
 export const eventReason = ({ data: { reason } }: EvolutionEvent): string | null =>
   typeof reason === 'string' && reason.trim() ? reason : null;

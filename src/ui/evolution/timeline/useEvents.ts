@@ -2,7 +2,7 @@ import type { EvolutionEvent } from '@halvek/shared/domain/evolution/candidate';
 import { useEffect, useState } from 'react';
 import { announce } from '../data/store.ts';
 import { useAgentQuery } from '../data/agentQueries.ts';
-import { beyond, mergeNewest, mergeOlder, type Page } from './events.ts';
+import { eventsBeyond, mergeNewest, mergeOlder, type Page } from './events.ts';
 
 const PAGE = 50;
 
@@ -14,7 +14,7 @@ export const useEvents = (agentId: string) => {
   const [held, setHeld] = useState<{ first: Page; page: Page; fresh: EvolutionEvent[] } | null>(null);
 
   if (first && first !== held?.first) {
-    const added = held ? beyond(held.page.events, first.events) : [];
+    const added = held ? eventsBeyond(held.page.events, first.events) : [];
     const fresh = added.length > 0 || !held ? added : held.fresh;
     setHeld({ first, page: held ? mergeNewest(held.page, first) : first, fresh });
   }

@@ -50,7 +50,7 @@ export const formatMetric = (key: EvolutionMetricKey, value: Score): string =>
 
 export const formatScore = (value: Score): string => (typeof value === 'number' ? fixed(value) : NONE);
 
-/** What rounds to nothing has no sign. */
+/** A number with its sign, unless it rounds to nothing. */
 export const signed = (value: number, digits = 0): string => {
   const size = fixed(Math.abs(value), digits);
   return Number(size) === 0 ? size : (value < 0 ? MINUS : '+') + size;
@@ -66,7 +66,7 @@ export const formatDelta = ({ metric, delta, deltaPct, direction }: MetricDelta)
 
 const DIRECTIONS: Direction[] = ['regression', 'gain', 'neutral', 'unknown'];
 
-/** What got worse comes first. */
+/** The differences that are known, with what got worse first. */
 export const orderDeltas = (changes: readonly MetricDelta[]): MetricDelta[] => {
   const order = Object.keys(METRICS);
   return changes

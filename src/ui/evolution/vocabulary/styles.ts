@@ -32,9 +32,9 @@ import type { Direction } from './format.ts';
 export type Tone = 'accent' | 'busy' | 'warn' | 'error' | 'muted' | 'dim' | 'faint';
 type Surface = 'ink' | 'raised' | 'base' | 'line' | 'line-strong' | 'accent-strong' | 'on-accent';
 
-export const colorOf = (tone: Tone | Surface): string => `var(--color-${tone})`;
-export const toned = (tone: Tone) => ({ color: colorOf(tone) });
-/** The others are greys. */
+export const toneColor = (tone: Tone | Surface): string => `var(--color-${tone})`;
+export const toned = (tone: Tone) => ({ color: toneColor(tone) });
+/** Muted, dim and faint are greys. */
 export const isColorful = (tone: Tone) => tone !== 'muted' && tone !== 'dim' && tone !== 'faint';
 
 export interface Sign {

@@ -33,7 +33,7 @@ export const ancestry = <Version extends Linked>(versions: readonly Version[], i
 export const lineageIds = (versions: readonly Linked[], activeId: string): Set<string> =>
   new Set(ancestry(versions, activeId).map(({ id }) => id));
 
-/** The same rule by which the service accepts a rollback. */
+/** Whether a rollback may lead to this version: the service judges by the same rule. */
 export const isRollbackTarget = ({ id, status }: AgentVersion, lineage: AgentLineage): boolean =>
   id !== lineage.activeVersionId &&
   (id === lineage.baselineVersionId || status === 'PROMOTED' || status === 'ARCHIVED');

@@ -5,7 +5,7 @@ import { Badge, StatusDot } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { reviewCount } from '../vocabulary/agents.ts';
 import { useDates } from '../vocabulary/dates.ts';
-import { colorOf, isColorful, STATUS_STYLE } from '../vocabulary/styles.ts';
+import { isColorful, STATUS_STYLE, toneColor } from '../vocabulary/styles.ts';
 import { type Standing, statusWord } from '../vocabulary/versions.ts';
 
 export const FILLED_BADGE = 'border-accent bg-accent text-on-accent';
@@ -22,7 +22,7 @@ export function VersionStatusBadge(standing: Standing) {
   const t = useText();
   const { Icon, tone } = STATUS_STYLE[standing.status];
   return (
-    <Badge accent={isColorful(tone) ? colorOf(tone) : undefined} className={standing.active ? FILLED_BADGE : ''}>
+    <Badge accent={isColorful(tone) ? toneColor(tone) : undefined} className={standing.active ? FILLED_BADGE : ''}>
       <Icon className="icon" aria-hidden />
       {statusWord(t, standing)}
     </Badge>
@@ -33,7 +33,7 @@ export function BusyDot() {
   return <StatusDot status="thinking" />;
 }
 
-/** Nothing for an agent that is only observed. */
+/** Shows nothing for an agent that is only observed. */
 export function StateGlyph({ agent }: { agent: AgentEvolutionSummary }) {
   const t = useText();
   const { relative } = useDates();

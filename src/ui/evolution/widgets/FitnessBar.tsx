@@ -1,6 +1,6 @@
 import { useText } from '../texts.ts';
 import { formatScore, type Score, signed } from '../vocabulary/format.ts';
-import { colorOf, type Tone } from '../vocabulary/styles.ts';
+import { type Tone, toneColor } from '../vocabulary/styles.ts';
 
 const within = (score: Score) => (typeof score === 'number' ? Math.min(100, Math.max(0, score)) : null);
 
@@ -47,7 +47,7 @@ export function FitnessBar({ size = 'sm', label, className = '', ...scores }: Fi
 
 /** A plain bar, filled to a share of 0 to 1. The figure stands beside it. */
 export function Bar({ share, tone = 'accent', className }: { share: number; tone?: Tone; className: string }) {
-  const style = { '--value': `${within(share * 100)}%`, '--tone': colorOf(tone) };
+  const style = { '--value': `${within(share * 100)}%`, '--tone': toneColor(tone) };
   return (
     <span className={`progress block flex-none bg-line-strong/60 ${className}`} style={style} aria-hidden>
       <i />

@@ -5,7 +5,7 @@ import { LoadFailure, Problem } from '../../kit/index.ts';
 import { back } from '../data/store.ts';
 import { useText } from '../texts.ts';
 
-/** Nothing without a text. */
+/** Shows nothing without a text. */
 export function Alert({ text }: { text: string | null }) {
   return <Problem className="evo-prose">{text}</Problem>;
 }

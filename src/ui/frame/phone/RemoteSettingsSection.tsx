@@ -26,7 +26,7 @@ function Link({ status: { connection, allowPaneControl } }: { status: RemoteStat
   const [revoking, setRevoking] = useState<string | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
 
-  /** What it changes comes back as a push. */
+  /** What a request changes comes back as a push. */
   const run = async (request: Promise<void>): Promise<boolean> => {
     setFailure(null);
     try {

@@ -13,6 +13,6 @@ export const dismiss = (version: string): void => {
   try {
     localStorage.setItem(dismissKey(version), '1');
   } catch {
-    // Then it holds until the app is closed.
+    // Not stored, the dismissal holds until the app is closed.
   }
 };

@@ -12,7 +12,7 @@ import { paceText, providerName, resetLabel, staleness, windowLabel } from './us
 export interface UsageProviderRowProps {
   usage: ProviderSubscriptionUsage;
   now: number;
-  /** They differ only in their spacing. */
+  /** Full and compact rows differ only in their spacing. */
   size?: 'full' | 'compact';
 }
 

@@ -43,10 +43,10 @@ export const inProviderOrder = (providers: readonly ProviderSubscriptionUsage[])
 export const isVisibleInBar = (usage: ProviderSubscriptionUsage): boolean => usage.status !== 'not_installed';
 export const isStale = (usage: ProviderSubscriptionUsage): boolean => usage.status === 'stale';
 
-/** With these, there is an explanation in place of quotas. */
+/** The statuses in which an explanation stands in place of quotas. */
 export const EXPLAINED_STATUSES = ['not_installed', 'not_logged_in', 'unsupported', 'error'] as const;
 export type ExplainedStatus = (typeof EXPLAINED_STATUSES)[number];
 export const isExplained = (status: SubscriptionUsageStatus): status is ExplainedStatus =>
   (EXPLAINED_STATUSES as readonly string[]).includes(status);
-/** And with these, the reading's own reason says more. */
+/** The statuses in which the reading's own reason says more than that explanation. */
 export const REASON_VISIBLE_STATUSES: readonly SubscriptionUsageStatus[] = ['not_logged_in', 'unsupported', 'error'];

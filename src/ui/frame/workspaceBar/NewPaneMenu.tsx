@@ -13,7 +13,7 @@ const TIER_TONE: Readonly<Record<ModelTier, string>> = {
   fast: 'text-faint',
 };
 
-/** Without a detection so far, the opened menu starts one; it fills while it is open. */
+/** Looks for the installed programs when the menu is opened first; it fills while it is open. */
 const detectClis = () => {
   const { clis, setClis } = useApp.getState();
   if (clis.length === 0) evu.app.detectClis().then(setClis, (error: unknown) => console.error(error));

@@ -125,7 +125,7 @@ function Starters({ onNewPane }: { onNewPane: OpenPane }) {
   );
 }
 
-/** Also for a pane that was asked for by a key. */
+/** Why no pane opened, below the button, also when it was asked for by a key. */
 function PaneRefusal({ reason }: { reason: string }) {
   const [place] = useState(() => document.getElementById('new-pane')!.getBoundingClientRect());
   return (

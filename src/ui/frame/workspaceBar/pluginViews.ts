@@ -21,7 +21,7 @@ export const usePluginViews = create<PluginViews>()((set) => ({
     }),
 }));
 
-/** Those of a disabled plug-in stay away; others that can't open now are there, and say why. */
+/** The views of a disabled plug-in stay away; others that can't open now are there, and say why. */
 export const selectShownViews = ({ views }: Pick<PluginViews, 'views'>): PluginViewState[] =>
   views.filter(({ reason }) => reason !== 'disabled');
 

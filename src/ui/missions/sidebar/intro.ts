@@ -26,6 +26,6 @@ export const dismissMissionsIntro = async (): Promise<void> => {
     // This field alone: the rest of the record may have changed since the settings were last read.
     await saveSettings({ onboardingTour: { missionsIntroSeen: true } });
   } catch {
-    // It stays closed, and shows again at the next start.
+    // The introduction stays closed, and shows again at the next start.
   }
 };

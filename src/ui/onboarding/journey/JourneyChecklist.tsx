@@ -91,7 +91,7 @@ function JourneyItem({ milestone, reached }: { milestone: Milestone; reached: bo
   );
 }
 
-/** Its path is one round of the circle, so that the dash is a share of it. */
+/** How many steps are done. The circle's length counts as 1, so that the dash is a share of it. */
 function ProgressRing({ done, total: all }: { done: number; total: number }) {
   return (
     <svg className="journey-ring" viewBox="0 0 32 32" aria-hidden>
