@@ -59,7 +59,7 @@ export const skeleton = (folded: string): string =>
   folded.replaceAll('0', 'o').replace(/[1i]/g, 'l').replaceAll('rn', 'm');
 export const skeletonsForMatch = (text: string): string[] => distinct(foldsForMatch(text).map(skeleton));
 
-/** Its length, when that is too much. */
+/** The length of a label, when it is too long. */
 export const labelTooLong = (text: string): number | undefined => {
   const { length } = Array.from(text);
   return length > LABEL_MAX_CHARS ? length : undefined;

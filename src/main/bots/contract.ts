@@ -36,7 +36,7 @@ export interface BotSendInput {
 
 export interface BotRunEnding {
   status: 'complete' | 'canceled' | 'error';
-  /** Both only for "error". */
+  /** This and the message are set only for "error". */
   errorCode: string | null;
   errorMessage: string | null;
   toolUses: number;

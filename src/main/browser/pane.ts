@@ -23,7 +23,7 @@ export type LoadResult = { ok: true; url: string } | { ok: false; message: strin
 
 interface PaneOptions {
   id: string;
-  /** Its page then has that account's session, and a window of its own. */
+  /** With an account, the page has its session, and a window of its own. */
   webAccountId: string | null;
   sink: PaneSink;
   annotationsDir: string | undefined;

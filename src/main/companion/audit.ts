@@ -59,7 +59,7 @@ export class AuditTrail {
     }
   }
 
-  /** Its newest entries, the oldest first. */
+  /** The mission's newest entries, the oldest first. */
   of(mission: Readonly<Mission>, limit: number): AuditEntry[] {
     const { id: missionId, name, mode, status, summary, startedAt, finishedAt } = mission;
     const { tasks, boardCards } = this.#snapshot();

@@ -14,7 +14,7 @@ export const scratchFile = (): string => {
   return join(folder, 'context.db');
 };
 
-/** Its clock moves on by a millisecond at each look, so that later is newer. */
+/** A store whose clock moves on by a millisecond at each look, so that later is newer. */
 export const testStore = (path = ':memory:') => {
   let time = 1000;
   const store = SqliteContextStore.open(path, () => time++);

@@ -86,7 +86,7 @@ export const buildDecisionContext = ({
 export const mayUse = (usableAdapters: readonly AdapterId[], adapter: AdapterId): boolean =>
   usableAdapters.length === 0 || usableAdapters.includes(adapter);
 
-/** Those of the released pool that can run; where it has none for the adapter, all that the adapter has. */
+/** The models of the released pool that can run; where it has none for the adapter, all that the adapter has. */
 const modelCandidates = (
   mission: Mission,
   squad: Squad,

@@ -2,7 +2,7 @@
 import type { OvixUsage } from '../ovix/protocol.ts';
 import type { DecisionContext } from './context.ts';
 
-/** They are asked together, when a pane opens. */
+/** The questions that are asked together, when a pane opens. */
 export const DELEGATION_KINDS: readonly DecisionKind[] = ['which_model', 'which_agent', 'task_difficulty'];
 export const DECISION_KINDS = ['which_model', 'which_agent', 'task_difficulty', 'next_action', 'admit_pane'] as const;
 export type DecisionKind = (typeof DECISION_KINDS)[number];

@@ -101,7 +101,7 @@ export const routeAgent = async (
   return { agentId, refusal: null, ...stats, model };
 };
 
-/** The same question has answered the model, too: the caller need not ask again. null: there was nothing to choose. */
+/** The ask for the agent has answered the model, too: the caller need not ask again. null: there was nothing to choose. */
 const carriedModel = (
   answer: DecisionResults,
   context: DecisionContext,

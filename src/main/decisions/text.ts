@@ -32,7 +32,7 @@ export const maestroText = (text: string, limit: number): string => {
   return peerText(whole, cutPoint(whole, limit));
 };
 
-/** The same for a text that becomes part of a longer one. */
+/** As `maestroText`, for a text that becomes part of a longer one. */
 export const shortened = (text: string, limit: number): string => {
   const whole = redactOvixText(text);
   return whole.length > limit ? `${cutText(whole, cutPoint(whole, limit))}…` : whole;

@@ -9,7 +9,7 @@ type DesktopErrorCode =
   | 'NO_WINDOW'
   | 'BAD_KEY';
 
-/** Its message is read by an agent, and says what to do. */
+/** An error whose message is read by an agent, and says what to do. */
 export class DesktopError extends Error {
   readonly code: DesktopErrorCode;
   constructor(code: DesktopErrorCode, message: string) {
@@ -85,7 +85,7 @@ export interface DesktopDriver {
   /** A picture by the desktop itself, tried before `screenshot`. Null where it offers none. */
   capture?(pathPng: string): Promise<{ region?: ScreenArea } | null>;
   screenshot(pathPng: string): Promise<void>;
-  /** All visible ones that have a title. */
+  /** All visible windows that have a title. */
   listWindows(): Promise<DesktopWindow[]>;
   activeWindow?(): Promise<DesktopWindow | null>;
   /** The id is one that `listWindows` has just given. */

@@ -19,7 +19,7 @@ const MAX_TRACKED_PANES = 200;
 export interface PaneMemory {
   paneId: string;
   pids: number[];
-  /** Of all its processes and of what they have started. */
+  /** The memory of all its processes and of what they have started. */
   rssBytes: number;
   sampledAt: number;
 }
@@ -27,7 +27,7 @@ export interface PaneMemory {
 export interface MemorySnapshot {
   host: HostMemory;
   panes: PaneMemory[];
-  /** Of this process alone. */
+  /** The memory of this process alone. */
   evuRssBytes: number;
   pressure: MemoryPressureLevel;
 }

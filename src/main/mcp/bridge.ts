@@ -103,7 +103,7 @@ export class McpBridge {
     try {
       rmSync(this.#address, { force: true });
     } catch {
-      // It is of no use to anybody, and in nobody's way.
+      // A socket's file that stays is of no use to anybody, and in nobody's way.
     }
   };
 

@@ -53,7 +53,7 @@ export class MissionAttachmentRegistry {
     return { id, attachment };
   }
 
-  /** All of them, or none. */
+  /** Gives all of the uploads, or none. */
   resolve(ids: readonly string[]): Upload[] {
     return ids.map((id) => {
       const attachment = this.#uploads.get(id);

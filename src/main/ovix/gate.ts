@@ -10,7 +10,7 @@ import type { OvixAnswer, OvixAnswers } from './protocol.ts';
 export const OVIX_MIN_GATE_THRESHOLD = 0.5;
 
 export interface OvixGateBars {
-  /** Of a choice or a score. */
+  /** The least confidence of a choice or a score. */
   minConfidence: number;
   minGuard: number;
   minNoul: number;
@@ -51,10 +51,10 @@ export type OvixGateReason =
 export interface OvixGateVerdict {
   accepted: boolean;
   reason: OvixGateReason;
-  /** Of a yes/no answer: its value. */
+  /** For a yes/no answer, its value. */
   confidence?: number;
   guard?: number;
-  /** Those that were applied. */
+  /** The bars that were applied. */
   thresholds: Partial<OvixGateBars>;
 }
 

@@ -12,7 +12,7 @@ export interface OvixPort {
   stats(): OvixStats;
   /** Never rejects, and takes no longer than the deadline and 150 ms. */
   ask(ask: OvixAsk): Promise<OvixDecision | null>;
-  /** The same, and tells why there is no decision. */
+  /** As `ask`, and tells why there is no decision. */
   askDetailed(ask: OvixAsk): Promise<OvixAskOutcome>;
 }
 
@@ -43,7 +43,7 @@ export interface OvixDecision {
   /** The answers that fit their questions, however unsure. */
   raw: OvixAnswers;
   rejected: Record<string, OvixAnswerRejection>;
-  /** Those that are sure enough to act on. */
+  /** The answers that are sure enough to act on. */
   accepted: OvixAnswers;
   gate: Record<string, OvixGateVerdict>;
   usage: OvixUsage;
@@ -66,7 +66,7 @@ const FALLBACK_REASONS = [
 ] as const;
 export type OvixFallbackReason = (typeof FALLBACK_REASONS)[number];
 
-/** Each step only when it was measured. */
+/** How long each step has taken, as far as it was measured. */
 export interface OvixTiming {
   totalMs: number;
   redactionMs?: number;

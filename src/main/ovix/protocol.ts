@@ -165,5 +165,5 @@ export const OvixServerFrame = z.discriminatedUnion('t', [
 export type OvixServerFrame = z.infer<typeof OvixServerFrame>;
 export type OvixReadyFrame = Extract<OvixServerFrame, { t: 'ready' }>;
 export type OvixAnswerFrame = Extract<OvixServerFrame, { t: 'answer' }>;
-/** Those that the service announces. */
+/** The limits that the service announces. */
 export type OvixLimits = Omit<OvixReadyFrame, 't' | 'models'>;

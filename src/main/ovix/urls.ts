@@ -1,6 +1,6 @@
 /** Takes out of text what addresses and paths tell of a person: logins, queries, and what lies in the home folder. */
 
-/** Also as it stands in JSON text. */
+/** The "//" of an address, also as it stands in JSON text. */
 const SLASHES = String.raw`(?:\\*/|\\u002f){2}`;
 /** A markdown image ends inside the link around it. */
 const TAIL = String.raw`(?:(?!\)\][([])[^\s"<>])*`;
@@ -19,13 +19,13 @@ const HOME_PATHS = /(?:\/(?:home|Users)\/|[A-Za-z]:\\Users\\)[^\s"'<>]+/g;
 
 const NAME = String.raw`[\w.~%\[\]\-]+`;
 const VALUE = String.raw`[\p{L}\p{N}_%~+/\-]`;
-/** Of an address without a scheme: a name with a value, or further names after an empty one. */
+/** The query of an address without a scheme: a name with a value, or further names after an empty one. */
 const BARE_QUERIES = new RegExp(
   String.raw`(?<=[^\s?#])[?#]${NAME}=(?:${VALUE}|[^\s"<>]{0,200}?[&;]${NAME}=${VALUE})[^\s"<>]*`,
   'gu',
 );
 
-/** Both are on unless switched off. A login always goes. */
+/** Queries and home folders go unless that is switched off. A login always goes. */
 export interface StripOptions {
   stripUrlQuery?: boolean;
   stripHomePaths?: boolean;

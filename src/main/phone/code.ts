@@ -13,7 +13,7 @@ const hotp = (secret: Uint8Array, counter: number): string => {
   return String(number % 10 ** PAIRING_CODE_DIGITS).padStart(PAIRING_CODE_DIGITS, '0');
 };
 
-/** Both times are the relay's. */
+/** `now` and `rotatesAt` are times of the relay's clock. */
 export const pairingCodeAt = (seed: Uint8Array, now: number): { code: string; rotatesAt: number } => {
   const counter = Math.max(0, Math.floor(now / PAIRING_CODE_PERIOD_MS));
   return { code: hotp(seed, counter), rotatesAt: (counter + 1) * PAIRING_CODE_PERIOD_MS };

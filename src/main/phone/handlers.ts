@@ -10,7 +10,7 @@ interface PhoneOptions {
   getWindow: () => Window | null;
   /** Wakes the link. Fails while its vault cannot be read. */
   link: () => Promise<RemoteLinkService>;
-  /** The same, but null as long as no phone was ever paired: the page asks at each of its loads. */
+  /** As `link`, but null as long as no phone was ever paired: the page asks at each of its loads. */
   linkInUse: () => Promise<RemoteLinkService | null>;
 }
 

@@ -47,7 +47,7 @@ export class Pairings {
   readonly #options: PairingOptions;
   readonly #proofs = new Map<string, PendingProof>();
   #open: OpenPairing | null = null;
-  /** Of the dialog that is open now: a cancelled creation is no longer it. */
+  /** The pairing that the open dialog waits for: a cancelled creation is no longer it. */
   #creating: Promise<RemotePairingView> | undefined;
   #starts: number[] = [];
   #timer: NodeJS.Timeout | undefined;

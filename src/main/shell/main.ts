@@ -77,7 +77,7 @@ try {
   }
 } catch (error) {
   if (!isQuitting) {
-    // That there is no browser says what to do; there is no window that could.
+    // The error for a missing browser says what to do. It goes to the log, as there is no window to show it.
     const failure = await desktop.failure();
     console.error(failure?.message ?? error);
     if (failure?.cause) console.error(failure.cause);

@@ -174,7 +174,7 @@ export class EvidenceWatcher {
   }
 
   /**
-   * Those that have this very file. Test runners give one name to the files of many tests, so the size counts, too. The
+   * The cards that have this very file. Test runners give one name to the files of many tests, so the size counts, too. The
    * words before the name may be in the language that the app had then.
    */
   async #cardsWith(name: string, size: number): Promise<Set<unknown>> {

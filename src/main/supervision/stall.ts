@@ -37,7 +37,7 @@ export interface StallFacts {
   pendingPrompt: (paneId: string) => Pick<PendingPrompt, 'kind' | 'question'> | null;
   /** What the maestro has asked the user. */
   question: string | null;
-  /** Those on the cards, in board order. */
+  /** The questions on the cards, in board order. */
   cardQuestions: readonly { cardTitle: string; text: string }[];
 }
 

@@ -18,7 +18,7 @@ interface UsageSamplerPorts {
 /** Follows what running missions use of the subscriptions, and once more when they end. */
 export class MissionUsageSampler extends SweepClock {
   readonly #ports: UsageSamplerPorts;
-  /** Those that this process has seen running. The figures of others are final. */
+  /** The missions that this process has seen running. The figures of others are final. */
   readonly #tracked = new Set<string>();
   readonly #sampledAt = new Map<string, number>();
   readonly #underWay = new Set<string>();

@@ -69,7 +69,7 @@ export const chooseWindow = (page: Page, ask: WindowAsk = {}): ElementWindow => 
   return startingAt('focus', focusedIndex <= SIZE - FOCUS_TAIL_MIN ? 0 : focusedIndex - FOCUS_LEAD);
 };
 
-/** The same positions again, for a window that would else follow the focus or the scrolling. */
+/** The window at its positions again, where it would else follow the focus or the scrolling. */
 export const rereadWindow = ({ globals, descriptor: { mode } }: ElementWindow, page: Page): ElementWindow | null =>
   (mode === 'focus' || mode === 'screen') && globals.at(-1)! < page.elements.length
     ? windowOf(page, mode, globals)

@@ -12,7 +12,7 @@ import { SubscriptionWindowKind } from './subscriptionUsage.ts';
 /** The `summary` of a mission that its cost ceiling stopped. */
 export const BUDGET_ABORT_SUMMARY = 'orçamento excedido';
 
-/** That summary is stored in one wording, as it is read back; it is put into English only for showing. */
+/** `BUDGET_ABORT_SUMMARY` is stored in one wording, as it is read back; it is put into English only for showing. */
 export const shownSummary = (summary: string, locale: Locale): string =>
   summary === BUDGET_ABORT_SUMMARY && locale === 'en' ? 'budget exceeded' : summary;
 

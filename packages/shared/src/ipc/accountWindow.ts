@@ -16,7 +16,7 @@ export interface AccountWindowState {
   locale: Locale;
 }
 
-/** Of "accountWindow:place". */
+/** What "accountWindow:place" carries. */
 export const PagePlace = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
-/** Of "accountWindow:answer". */
+/** What "accountWindow:answer" carries. */
 export const PageAnswer = z.object({ questionId: z.int(), accept: z.boolean(), text: z.string().optional() });

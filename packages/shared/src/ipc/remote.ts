@@ -14,7 +14,7 @@ export const RemoteStatus = z.object({
 });
 export type RemoteStatus = z.infer<typeof RemoteStatus>;
 
-/** Both devices show it, and the person compares. */
+/** The desktop and the phone show it, and the person compares. */
 export const RemoteKeyFingerprint = z.string().regex(/^[A-Z2-7]{4}(-[A-Z2-7]{4}){3}$/);
 export type RemoteKeyFingerprint = z.infer<typeof RemoteKeyFingerprint>;
 

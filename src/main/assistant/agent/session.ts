@@ -49,7 +49,7 @@ interface AgentOptions extends Pick<PlanOptions, 'servers' | 'model' | 'env'> {
 export class AgentSession implements HalvekSession {
   readonly kind = 'agent';
   readonly #options: AgentOptions;
-  /** Of every CLI that it has opened. */
+  /** The end of every CLI that this session has opened. */
   readonly #closings: Promise<unknown>[] = [];
   #cli: Session | undefined;
   #isAsking = false;

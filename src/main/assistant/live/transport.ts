@@ -11,10 +11,10 @@ export type Send = (event: JsonObject) => void;
 export interface Connection {
   model: string;
   apiKey: string;
-  /** Closes it, also while it still connects. Nothing is heard of it afterwards. */
+  /** Closes the connection, also while it is being made. Nothing is heard of it afterwards. */
   signal: AbortSignal;
   onEvent: (event: JsonObject) => void;
-  /** The other side has closed it. */
+  /** The service has closed the connection. */
   onClose: (reason: string) => void;
 }
 

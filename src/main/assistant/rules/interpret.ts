@@ -15,7 +15,7 @@ import type { Answer, Clause, Rule } from './rule.ts';
 import { ruleLocale, ruleSettingsToggle, ruleSettingsValue } from './settings.ts';
 import { any, atStart, type Sentence, sentenceOf, splitClauses, stripEdges, without } from './text.ts';
 
-/** Their message or brief runs to the end of the transcript, across every "and". */
+/** Rules whose message or brief runs to the end of the transcript, across every "and". */
 const TAIL_RULES = [ruleMissionTell, ruleMissionCreate];
 
 const RULES = [

@@ -16,7 +16,7 @@ const PENDING_UPLOAD_TTL_MS = 2 * 60 * 60_000;
 interface Tray {
   scope: ImageScope;
   pending: Map<string, { attachment: BotMessageAttachment; since: number }>;
-  /** Those being stored hold their places too. */
+  /** Files that are being stored: they hold their places, too. */
   inFlight: number;
 }
 

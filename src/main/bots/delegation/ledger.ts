@@ -10,14 +10,14 @@ export type Ending =
   | { status: 'completed'; result: NonNullable<BotDelegation['result']> }
   | { status: 'failed' | 'canceled' | 'rejected' | 'expired'; code: string; message: string };
 
-/** Its caller has something to read. */
+/** Whether the bot that has asked has something to read. */
 export const hasNews = (row: BotDelegation): boolean => !isOpen(row) || row.status === 'input_required';
 
 /** The rows of all requests between bots: each change is stored and shown, and wakes those who wait for it. */
 export class Ledger {
   readonly #records: Bots;
   readonly #onChange: (row: BotDelegation) => void;
-  /** One for each open row: first on the person's approval, then on the callee's silence. */
+  /** A clock for each open row: first on the person's approval, then on the callee's silence. */
   readonly #clocks = new Map<string, InactivityClock>();
   readonly #waiters = new Set<{ ids: readonly string[]; wake: (row: BotDelegation | null) => void }>();
 

@@ -100,7 +100,7 @@ export class BotScheduler {
     return schedule;
   }
 
-  /** Its conversation stays. */
+  /** The schedule's conversation stays. */
   delete(scheduleId: string): void {
     this.afterRemoval([this.#records.removeBotSchedule(scheduleId) ?? notFound('schedule', scheduleId)]);
   }
@@ -162,7 +162,7 @@ export class BotScheduler {
     }
   }
 
-  /** It is on the row before anything is sent: notes and journey find their schedule by it. */
+  /** The conversation is on the row before anything is sent: notes and journey find their schedule by it. */
   #conversationOf({ id, botId, name, conversationId }: BotSchedule): string {
     if (conversationId && this.#records.getBotConversation(conversationId)) return conversationId;
     const made = this.#records.createBotConversation(botId, name);

@@ -30,7 +30,7 @@ interface RunsOptions {
   router: BotRouter;
   files: ImageStore;
   seams: BotSeams;
-  /** One has started or ended. */
+  /** A run has started or ended. */
   onChange: (run: BotRun) => void;
 }
 

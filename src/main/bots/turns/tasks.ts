@@ -16,7 +16,7 @@ export interface BotCalleeTask {
   context: BotTurnContext & { delegationId: string };
   fromBotId: string;
   controller: AbortController;
-  /** Each ends when it is stored, and its row is settled. */
+  /** Each turn ends when its answer is stored and its row is settled. */
   turns: Set<Promise<void>>;
 }
 
@@ -28,7 +28,7 @@ interface TasksOptions {
   router: () => BotRouter;
   /** Fails once the app is ending. */
   requireOpen: () => void;
-  /** One has started or ended. */
+  /** A task has started or ended. */
   onChange: (task: BotCalleeTask) => void;
 }
 

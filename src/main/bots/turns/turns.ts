@@ -56,7 +56,7 @@ const newMessage = (
 /** One question answered by one bot: streamed to its thread, and on every path stored once, at its end. */
 export class Turns {
   readonly #options: TurnsOptions;
-  /** Those that have really started; `waits` counts their calls that wait for a peer. */
+  /** The turns that have really started; `waits` counts the calls of one that wait for a peer. */
   readonly #live = new Set<{ turn: LiveTurn; waits: number }>();
   /** The answers that are being written, each as it is now. */
   readonly #growing = new Set<() => BotMessage>();

@@ -153,7 +153,7 @@ export class RunningServicesService {
     return this.list(missionId);
   }
 
-  /** Of one mission, or all. What is declared wins over what was found at the same place. */
+  /** The services of one mission, or all. What is declared wins over what was found at the same place. */
   list(missionId: string | null = null): RunningService[] {
     const merged = new Map(this.#detected);
     for (const declared of this.#declared.values()) {

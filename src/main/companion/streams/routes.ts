@@ -6,7 +6,7 @@ import { clampQuery, requireRecord, routeTable } from '../http.ts';
 import type { StreamServices } from './provider.ts';
 import { type DisplayCaptureSessions, JPEG_QUALITY, type Viewer } from './sessions.ts';
 
-/** Each costs one capture at every tick. */
+/** Each stream costs one capture at every tick. */
 const MAX_CONCURRENT_STREAMS = 4;
 const [DEFAULT_STREAM_FPS, MIN_STREAM_FPS, MAX_STREAM_FPS] = [4, 1, 8];
 const [DEFAULT_STREAM_WIDTH, MIN_STREAM_WIDTH, MAX_STREAM_WIDTH] = [1280, 160, 1920];

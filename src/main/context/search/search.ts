@@ -41,7 +41,7 @@ interface Candidate {
   id: string;
   /** 0 when no text has matched. */
   bm25: number;
-  /** Set when it was not found by the query's own words. */
+  /** Set when the record was not found by the query's own words. */
   detour?: { reason: string; factor: number } | undefined;
 }
 
@@ -70,7 +70,7 @@ export const search = (
   const isCut = () => (partial ||= performance.now() - started > SEARCH_BUDGET_MS);
 
   const candidates = new Map<string, Candidate>();
-  /** Gives those that are new. */
+  /** Gives the candidates that are new. */
   const add = (found: Candidate[]) =>
     found.filter((candidate) => !candidates.has(keyOf(candidate)) && candidates.set(keyOf(candidate), candidate));
   const matching = (match: string, detour?: Candidate['detour']) =>

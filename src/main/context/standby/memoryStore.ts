@@ -34,7 +34,7 @@ const noRecords = () => ({
   lastId: 0,
 });
 
-/** Those whose fields equal the ones given; an empty one narrows nothing. */
+/** The rows whose fields equal the wanted ones; an empty one narrows nothing. */
 const having = <T>(rows: T[], wanted: { [K in keyof T]?: T[K] | null | undefined }) =>
   rows.filter((row) => Object.entries(wanted).every(([field, value]) => !value || row[field as keyof T] === value));
 const byId = <T extends { id: string }>(rows: T[], id: string | undefined) => rows.find((row) => row.id === id) ?? null;

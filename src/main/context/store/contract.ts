@@ -51,7 +51,7 @@ export type FactPatch = Partial<Pick<ContextFact, 'pinned' | 'confidence' | 'inv
 
 export interface FactFilter {
   workspaceId: string;
-  /** Its facts, and those of the whole workspace. */
+  /** Narrows to the mission's facts and those of the whole workspace. */
   missionId?: Id;
   kind?: ContextFactKind | undefined;
   includeInvalid?: boolean;
@@ -122,7 +122,7 @@ export interface ContextCardOutcome extends Pick<ContextEpisode, 'assigneePaneId
   cardId: string;
 }
 
-/** The other fields are the writer's. */
+/** What every outcome has. The other fields are those of the writer. */
 export interface ContextDecisionOutcome {
   recordedAt: number;
   workspaceId: string | null;
@@ -162,7 +162,7 @@ export interface ContextStoreRead {
   }): ContextArtifactSummary[];
   getArtifact(id: string): ContextArtifactView | null;
   neighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
-  /** Of those paths that the file graph lists. */
+  /** The hashes of those paths that the file graph lists. */
   fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null>;
   ftsQuery(table: FtsTable, match: string, workspaceId: string, limit: number): ContextFtsHit[];
   listBriefings(filter: { missionId?: Id; paneId?: Id; limit: number }): Briefing[];
@@ -173,7 +173,7 @@ export interface ContextStoreRead {
   pilotCharsUsed(paneId: string): number;
   stats(filter: { workspaceId?: Id; missionId?: Id }): ContextEngineStats;
   compare(filter: { workspaceId?: Id; limit: number }): ContextEngineCompareRow[];
-  /** Each is counted no further than `upTo`. */
+  /** Each kind of record is counted no further than `upTo`. */
   corpusSize(workspaceId: string, upTo?: number): CorpusSize;
   retrievalQuality(): ContextRetrievalRollup[];
 }

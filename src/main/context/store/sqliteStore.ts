@@ -49,6 +49,6 @@ export const SqliteContextStore = {
     }
   },
 
-  /** One that opens nothing. */
+  /** A store that opens no file. */
   degraded: (reason: string): SqliteContextStore => storeOn(new Connection({ reason }, null, Date.now)),
 };

@@ -17,7 +17,7 @@ const reworkRate = (cards: Card[]) => {
   return share(done.filter(({ qaRoundTrips }) => qaRoundTrips > 0).length, done.length);
 };
 
-/** Of the main file only. */
+/** The size of the database's main file, without its journal. */
 export const bytesOf = (file: Connection): number => {
   try {
     return statSync(file.path ?? '').size;

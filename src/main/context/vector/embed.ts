@@ -11,7 +11,7 @@ const fnv1a = (text: string, seed: number): number => {
   return hash >>> 0;
 };
 
-/** Of length 1; all zeros for a text without a word. */
+/** A vector of length 1; all zeros for a text without a word. */
 export const embedText = (text: string): Float32Array => {
   const vector = new Float32Array(VECTOR_DIMS);
   const add = (feature: string, weight: number) => {

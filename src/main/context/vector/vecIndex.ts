@@ -22,7 +22,7 @@ interface IndexedRecord {
   updatedAt: number;
 }
 
-/** Its distance to anything is NULL, which sorts first and would read as a perfect match. */
+/** The distance of nothing but zeros to anything is NULL, which sorts first and would read as a perfect match. */
 const isZero = (embedding: Float32Array) => embedding.every((value) => value === 0);
 
 const indexOn = (file: Connection) => ({
@@ -51,7 +51,7 @@ const indexOn = (file: Connection) => ({
       .map(({ distance, ...record }) => ({ ...record, similarity: clamp01(1 - distance) }));
   },
 
-  /** Those that it does not hold as they are now. */
+  /** The records that the index does not hold as they are now. */
   missing<R extends IndexedRecord>(records: readonly R[]): R[] {
     const keys = records.map(({ kind, id, updatedAt }) => [kind, id, updatedAt]);
     return file

@@ -6,7 +6,7 @@ import type { DesktopControlService } from '../service.ts';
 export interface Scene {
   windows: DesktopWindow[];
   active: DesktopWindow | null;
-  /** Of the active window. */
+  /** The elements of the active window. */
   elements: DesktopElement[];
   elementsUnavailable?: string;
 }

@@ -18,7 +18,7 @@ import { recheckElement, recheckWindow, sceneSafety } from './safety.ts';
 export interface StepCall {
   service: DesktopControlService;
   signal: AbortSignal;
-  /** Both switches are still on. */
+  /** Whether desktop control is still switched on, in the settings and for the bot. */
   isAllowed(): boolean;
   report(action: Step['action'] | 'step', target: string, ok: boolean, note: string): void;
 }

@@ -16,7 +16,7 @@ const MEASURED_BY: Record<FailurePattern['kind'] | 'qa_rejected', EvolutionMetri
   failure_category: ['failureRate', 'successRate'],
 };
 
-/** Those that go with the pattern, then the model's own; each metric once. */
+/** The metrics that go with the pattern, then the model's own; each once. */
 export const successMetricsOf = ({ kind, category }: FailurePattern, proposed: SuccessMetric[]): SuccessMetric[] => {
   const usual = MEASURED_BY[category === 'qa_rejected' ? category : kind].map((metric): SuccessMetric => ({
     metric,

@@ -106,7 +106,7 @@ export const benchmarkAndDecide = async (context: EngineContext, waiting: Evolut
   const settings = context.settings();
   const genomes = genomesOf(context, waiting);
   const { candidate, benchmark, cases, budgetUsd } = ledger.atomically(() => begin(context, waiting, settings));
-  /** It can be rejected meanwhile. */
+  /** The candidate can be rejected meanwhile. */
   const isWanted = () => repo.getCandidate(candidate.id)?.status === 'BENCHMARKING';
 
   /** The screen shows each result as it comes, and what was paid stays known whatever happens next. */

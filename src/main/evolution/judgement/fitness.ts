@@ -93,7 +93,7 @@ export const fitnessOf = (
   return { total: weightedMean(parts, scoreWeights, 1), ...parts };
 };
 
-/** Of all versions of one agent, by id: what each costs is judged against the others. */
+/** The figures of all versions of one agent, by id: what each costs is judged against the others. */
 export const statsOfVersions = (
   versions: readonly AgentVersion[],
   rowsOf: (versionId: string) => readonly Figure[],

@@ -49,7 +49,7 @@ export const wholePercent = (share: number): string => `${roundHalfUp(share * 10
 
 export const signedScore = (score: number): string => `${score >= 0 ? '+' : ''}${score.toFixed(3)}`;
 
-/** Of the terms that are measured; null when none has a weight. */
+/** The mean of the terms that are measured; null when none has a weight. */
 export const weightedMean = <Key extends string>(
   terms: Readonly<Record<Key, number | null>>,
   weights: Readonly<Record<NoInfer<Key>, number>>,
@@ -64,5 +64,5 @@ export const weightedMean = <Key extends string>(
   return total > 0 ? roundHalfUp(sum / total, digits) : null;
 };
 
-/** It has ended, and somebody has said how. */
+/** Whether an execution has ended and somebody has said how. */
 export const isKnown = ({ outcome }: { outcome: string | null }): boolean => outcome !== null && outcome !== 'unknown';

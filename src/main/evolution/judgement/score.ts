@@ -5,7 +5,7 @@ import { clamp, diff, ratio, rel, weightedMean } from './numbers.ts';
 export const perRun = (metric: EvolutionMetric, count: 'securityIssues' | 'qaFailures'): number | null =>
   ratio(metric[count], metric.sampleSize);
 
-/** Of what should fall. */
+/** The gain from a figure that should fall. */
 const saving = (rise: number | null) => (rise === null ? null : 0 - clamp(rise, -1, 1));
 
 /** How much better the candidate is, from about -1 to 1. Cost and speed alone make no score. */

@@ -16,7 +16,7 @@ import { attempter, JUDGE, judgePrompt, PROPOSER, proposalPrompt, taskPrompt } f
 import { extractJsonObject, parseClaudeResult, type Turn, validated } from './reply.ts';
 
 const PROPOSAL_CAP_USD = 0.5;
-/** Of a case's money; the judge gets what is left. */
+/** The share of a case's money that the attempt may spend; the judge gets what is left. */
 const ATTEMPT_SHARE = 0.7;
 const TURN_TIMEOUT_MS = 180_000;
 const MAX_NOTE = 500;

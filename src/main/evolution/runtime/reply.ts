@@ -52,7 +52,7 @@ export const extractJsonObject = (reply: string): JsonObject => {
   return object;
 };
 
-/** Else it fails with the complaint, and in one line what is wrong. */
+/** The value, when it fits the schema. Otherwise it fails with the complaint, and in one line what is wrong. */
 export const validated = <T>(schema: z.ZodType<T>, value: unknown, complaint: string): T => {
   const { data, error } = schema.safeParse(value);
   if (!error) return data;

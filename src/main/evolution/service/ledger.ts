@@ -9,7 +9,7 @@ import { sameValue } from '../genome/identity.ts';
 import { assertTransition } from '../genome/transitions.ts';
 import type { EvolutionRepository } from '../store/repository.ts';
 
-/** Its actor is the engine unless it names another. */
+/** An event to be recorded. Its actor is the engine unless it names another. */
 type Entry = Pick<EvolutionEvent, 'agentId' | 'kind' | 'message'> & Partial<Omit<EvolutionEvent, 'id' | 'at'>>;
 
 /** Whom an event about a candidate names. */
@@ -65,7 +65,7 @@ export const createLedger = (
     return id;
   };
 
-  /** Its version moves with it. */
+  /** The candidate's version moves with it. */
   const moveCandidate = (candidate: EvolutionCandidate, status: EvolutionVersionStatus): EvolutionCandidate =>
     atomically(() => {
       assertTransition(candidate.status, status);

@@ -41,7 +41,7 @@ export const createLessons = ({ repo, ledger, now, agentById, projectMemory }: E
       if (workspaceId) ledger.afterCommit(() => tellProject(workspaceId, memory));
     },
 
-    /** That of the newest execution which its hypothesis cites. */
+    /** The workspace of the newest execution which the candidate's hypothesis cites. */
     workspaceOfCandidate({ hypothesisId }: EvolutionCandidate): string | undefined {
       const { evidence = [] } = repo.getHypothesis(hypothesisId) ?? {};
       const cited = evidence.flatMap(({ kind, id }) => (kind === 'execution' && repo.figures.get(id)) || []);

@@ -39,7 +39,7 @@ export const requireSource = ({ figmaSources }: Workspace, id: string, where = '
   return source;
 };
 
-/** That of the mission, else the active one. */
+/** The mission's workspace, else the active one. */
 export const workspaceFor = (state: State, missionId?: string | null): Workspace => {
   const { missions, activeWorkspaceId } = state.get();
   const id = missionId ? requireRecord('Mission', missions, missionId).workspaceId : activeWorkspaceId;

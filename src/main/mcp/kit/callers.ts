@@ -27,7 +27,7 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
     ownPane,
     missionSquadFor,
 
-    /** Of the caller's mission or pane; the active one for a caller that has neither. */
+    /** The workspace of the caller's mission or pane; the active one for a caller that has neither. */
     workspaceFor: (ctx: ToolCallContext): Workspace => {
       if (ctx.missionId !== null) {
         const mission = missionOf(ctx);

@@ -11,7 +11,7 @@ type DesktopResult<Fields = object> = Promise<({ ok: true } & Fields) | DesktopF
 /** Answers failures as results; it never throws. */
 export interface DesktopControl {
   status(): DesktopResult;
-  /** Of the entire screen, as a PNG file. */
+  /** A picture of the entire screen, as a PNG file. */
   screenshot(): DesktopResult<{ path: string }>;
   click(x: number, y: number, button: 'left' | 'middle' | 'right', double: boolean): DesktopResult;
   move(x: number, y: number): DesktopResult;

@@ -8,7 +8,7 @@ import { STALL_SILENCE_MS } from '../kit/panes.ts';
 export interface MissionWork {
   columns: readonly Readonly<BoardColumn>[];
   cards: readonly Readonly<BoardCard>[];
-  /** Those of the mission that are open, in the order of the grid, without the maestro's. */
+  /** The mission's open panes in the order of the grid, without the maestro's. */
   executors: readonly Readonly<Pane>[];
   reviewerLoad: GateLoad[];
   securityLoad: GateLoad[];

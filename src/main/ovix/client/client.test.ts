@@ -26,7 +26,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** Those of Vitest move the fake clock. */
+/** Waits by the real clock: Vitest's own waits move the fake one. */
 const until = async (look: () => unknown) => {
   const end = performance.now() + 30_000;
   while (!look()) {

@@ -23,7 +23,7 @@ export interface ConnectionOptions {
   credentials: () => OvixServiceCredentials | null;
   allowInsecureOrigin?: () => boolean;
   log?: (line: string) => void;
-  /** Each from the start of the attempt. */
+  /** How long after the start of the attempt each stage was reached. */
   onTiming?: (timing: { stage: 'ticket' | 'websocket' | 'ready'; ms: number }) => void;
   WebSocket?: new (url: string, options: ClientOptions) => WebSocket;
   /** The longest wait before the first attempt. */

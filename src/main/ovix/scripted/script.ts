@@ -6,12 +6,12 @@ import type { OvixAnswers, OvixUsage } from '../protocol.ts';
 export interface FakeOvixTurn {
   /** A pattern that is searched, in any case, in the state as it would be sent. */
   when?: string;
-  /** All of them must be asked. */
+  /** Questions that must all be asked. */
   whenQuestions?: readonly string[];
   /** Without it, the turn serves one ask. */
   repeat?: boolean;
   outcome?: 'answer' | 'timeout' | 'unavailable' | 'malformed';
-  /** Of the outcome "unavailable". */
+  /** The code for the outcome "unavailable". */
   code?: string;
   /** In the caller's own labels. */
   answers?: OvixAnswers;

@@ -38,7 +38,7 @@ export class RemotePeerSession {
   /** False once it is removed or replaced: what is still under way for it is dropped. */
   isLive = true;
   inFlight = 0;
-  /** Its envelopes are admitted one at a time. */
+  /** The phone's envelopes are admitted one at a time. */
   admitting: Promise<void> = Promise.resolve();
   readonly uploads = new RemoteUploads();
   /** The mission of each file that it has committed. */

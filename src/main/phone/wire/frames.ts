@@ -83,7 +83,7 @@ export type RemoteServerFrame = z.infer<typeof RemoteServerFrame>;
 
 export type RemoteClientFrame = { t: 'ping' } | ({ t: 'relay'; to: string } & Box);
 
-/** Those that the desktop tells apart or sends. After any other it connects anew. */
+/** The codes that the desktop tells apart or sends. After any other it connects anew. */
 export const REMOTE_WS_CLOSE = {
   normal: 1000,
   protocolError: 4000,

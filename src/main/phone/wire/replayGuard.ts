@@ -20,7 +20,7 @@ export type RemoteReplayGuardState = z.infer<typeof RemoteReplayGuardState>;
 
 /** Lets each envelope of one phone through once, whatever the relay repeats. */
 export class RemoteReplayGuard {
-  /** Its stored state was lost. So it refuses all that could have been sealed before, which takes five minutes. */
+  /** The guard's stored state was lost. So it refuses all that could have been sealed before, which takes five minutes. */
   restoredCold = false;
   readonly #now: () => number;
   readonly #sessions = new Map<string, Session>();

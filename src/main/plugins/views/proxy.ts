@@ -18,7 +18,7 @@ const DROPPED_RESPONSE_HEADERS = new Set([
 interface Upstream {
   port: number;
   viewToken: string;
-  /** Of the plug-in's site, as the page knows it. */
+  /** The origin of the plug-in's site, as the page knows it. */
   origin: string;
 }
 

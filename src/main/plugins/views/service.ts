@@ -25,7 +25,7 @@ interface LiveView {
   viewId: string;
   page: SiteView;
   loadedGeneration: number;
-  /** Of the version whose files it shows. */
+  /** When the version was installed whose files the view shows. */
   installedAt: string;
 }
 

@@ -27,7 +27,7 @@ export interface TeachRunRequest {
   file: TaughtSkillFile;
   params: Readonly<Record<string, string>>;
   ctx: WebCaller;
-  /** Of the bot's turn. */
+  /** Fires when the bot's turn is stopped. */
   signal: AbortSignal;
 }
 

@@ -9,12 +9,12 @@ export interface TeachRunResult {
   /** Counted from 1. */
   atStep: number | null;
   reason: TeachReplayRefusal | null;
-  /** Both of a refusal by the web tools; the message may also be the replay's own. */
+  /** Code and message of a refusal by the web tools; the message may also be the replay's own. */
   code: string | null;
   message: string | null;
   /** By which the step reads as irreversible. */
   term: string | null;
-  /** Both of the page as it was last read, so that the bot can go on from there. */
+  /** Address and state token of the page as it was last read, so that the bot can go on from there. */
   finalUrl: string | null;
   stateToken: string | null;
   /** Instructions for the steps that are left: always the skill's last ones. */

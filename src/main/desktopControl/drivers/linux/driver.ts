@@ -137,7 +137,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     );
   }
 
-  /** That of the root window: `getdisplaygeometry` tells only the first monitor. */
+  /** The size of the root window: `getdisplaygeometry` tells only the first monitor. */
   async screenSize() {
     await this.#requireXdotool();
     const { stdout } = await this.#exec('xdotool', ['search', '--maxdepth', 0, '--name', '', 'getwindowgeometry']);

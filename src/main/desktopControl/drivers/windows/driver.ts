@@ -25,7 +25,7 @@ const POWERSHELL = 'powershell.exe';
 const QUIET = ['-NoProfile', '-NonInteractive'];
 const MOUSE_FLAGS = { left: { down: 2, up: 4 }, right: { down: 8, up: 16 }, middle: { down: 32, up: 64 } };
 const WHEEL_DELTA = 120;
-/** Some of them are dropped afterwards. */
+/** How many elements are read; some of them are dropped afterwards. */
 const RAW_ELEMENTS = 400;
 
 const encodePowerShell = (script: string) => Buffer.from(script, 'utf16le').toString('base64');
