@@ -13,7 +13,7 @@ import { say } from './texts.ts';
 const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
 
 /** The next project probably lies beside the last one. */
-const likelyFolder = (state: AppState): string =>
+const likelyFolder = (state: Pick<AppState, 'get'>): string =>
   state
     .get()
     .workspaces.toSorted((a, b) => b.lastOpenedAt - a.lastOpenedAt)

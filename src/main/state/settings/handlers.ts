@@ -4,7 +4,7 @@ import type { AppState } from '../index.ts';
 
 /** What the person changes is saved here. Crash reports follow their choice at once, but nobody waits for that. */
 export const settingsHandlers = (
-  state: AppState,
+  state: Pick<AppState, 'getSettings' | 'settings'>,
   applyTelemetryConsent: (consent: TelemetryConsent) => void,
 ): Handlers<ChannelsOf<'settings'>> => ({
   'settings:get': () => state.getSettings(),
