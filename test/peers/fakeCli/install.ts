@@ -15,7 +15,7 @@ export const installFakeClis = (folder: string, names: readonly FakeCli[] = FAKE
     const starter = join(folder, name);
     writeFileSync(
       starter,
-      `#!/bin/sh\n${script ? `export FAKE_CLI_SCRIPT='${script}'\n` : ''}exec '${process.execPath}' '${join(import.meta.dirname, 'cli.ts')}' ${name} "$@"\n`,
+      `#!/bin/sh\n${script ? `export FAKE_CLI_SCRIPT='${script}'\n` : ''}exec '${process.execPath}' '${join(import.meta.dirname, 'start.js')}' ${name} "$@"\n`,
     );
     chmodSync(starter, 0o755);
   }
