@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 import { firstOf } from './firstOf.ts';
+import { pageCall } from './pageScripts.ts';
 import type { View, ViewOptions } from './view.ts';
 
 /** The browser is told to ask our server for all names below this one. */
@@ -30,19 +31,6 @@ export interface SiteView {
   /** Settles when the page is gone. */
   close(): Promise<void>;
 }
-
-declare const navigation: {
-  addEventListener(
-    event: 'navigate',
-    listener: (event: { destination: { url: string }; preventDefault(): void }) => void,
-  ): void;
-};
-
-/** Runs in every document. The allowlist would put an error page in its place before `allowNavigation` is asked. */
-const stayAt = (root: string) =>
-  navigation.addEventListener('navigate', (event) => {
-    if (!event.destination.url.startsWith(root)) event.preventDefault();
-  });
 
 const hasCookie = ({ headers }: IncomingMessage, secret: string): boolean => {
   const expected = Buffer.from(`${COOKIE}=${secret}`);
@@ -87,7 +75,7 @@ export class OwnSites {
       if (view.question) view.answer(view.question.id, false).catch(ignoreGone); // nobody else would
     });
     const page = await view.debug();
-    const source = `(${String(stayAt)})(${JSON.stringify(root)})`;
+    const source = pageCall('navigation', 'stayAt', root);
     await page.send('Page.enable');
     await page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'site' });
     return {

@@ -18,14 +18,14 @@ export const call = async (): Promise<Comparison> => {
   mkdirSync(ui);
   copyFileSync(`${root}/src/ui/public/icon.png`, `${ui}/icon.png`);
   const scripts = {
-    page: 'src/runtime/page.ts',
+    page: 'src/runtime/page/bridge.ts',
     rows: 'src/runtime/rows.ts',
     wire: 'src/bridge/wire.ts',
     compare: 'test/bench/compare.ts',
   };
   for (const [name, file] of Object.entries(scripts)) {
     const text = stripTypeScriptTypes(readFileSync(`${root}/${file}`, 'utf8'));
-    writeFileSync(`${ui}/${name}.js`, text.replace('./rows.ts', './rows.js'));
+    writeFileSync(`${ui}/${name}.js`, text.replace('../rows.ts', './rows.js'));
   }
   writeFileSync(`${ui}/index.html`, '<!doctype html><script type="module" src="bench.js"></script>');
   writeFileSync(

@@ -1,7 +1,7 @@
 import type { AccountWindowState } from '@halvek/shared/ipc/accountWindow';
 import { ShieldCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { call, on } from '../../runtime/page.ts';
+import { call, on } from '../../runtime/page/bridge.ts';
 import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
 import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
 import { isMac } from '../kit/platform.ts';

@@ -1,0 +1,43 @@
+/** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print, zoom or close. */
+export const keepShortcuts = () => {
+  const mac = navigator.userAgent.includes('Mac');
+
+  const isBrowsers = ({ key, keyCode, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
+    // The browser goes by the key's code, which is that of a Latin letter in every layout.
+    const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+    if ((mac ? metaKey : ctrlKey) && !altKey) {
+      const editing = shiftKey ? /^[VZ]$/ : /^([ACVXYZ]|Delete|Insert)$/;
+      return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter)$/.test(name);
+    }
+    if (altKey && !ctrlKey && !mac) return /^([A-Z]|Alt|Arrow(Left|Right)|Home)$/.test(name);
+    return /^F(1|3|5|6|7|12)$/.test(name) || name === (shiftKey ? 'Escape' : 'F10');
+  };
+
+  const isField = (element: Element | null) =>
+    (element as HTMLElement | null)?.isContentEditable || element?.closest?.('input, textarea');
+  const hasUseForMenu = (event: MouseEvent) => {
+    const target = event.composedPath()[0] as Element;
+    const selection = getSelection();
+    return (
+      isField(target) ||
+      isField(document.elementFromPoint(event.clientX, event.clientY)) || // a terminal has just put one there
+      (selection?.type === 'Range' && selection.containsNode(target, true))
+    );
+  };
+
+  /** Behind the page's own listeners, which may look whether the event is taken. */
+  const refuseLast = <Type extends 'keydown' | 'contextmenu'>(
+    type: Type,
+    isRefused: (event: WindowEventMap[Type]) => boolean,
+  ) => {
+    const refuse = (event: WindowEventMap[Type]) => isRefused(event) && event.preventDefault();
+    const moveBehind = () => {
+      removeEventListener(type, refuse);
+      addEventListener(type, refuse);
+    };
+    addEventListener(type, moveBehind, { capture: true });
+  };
+  refuseLast('keydown', isBrowsers);
+  refuseLast('contextmenu', (event) => !hasUseForMenu(event));
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false });
+};

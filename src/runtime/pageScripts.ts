@@ -1,0 +1,3 @@
+import { pageFolder } from './pageFolder.ts';
+
+export const { pageFunction, pageCall } = pageFolder(new URL('page/', import.meta.url));
