@@ -4,7 +4,7 @@ import { formatTokens } from '@halvek/shared/domain/economy';
 import { modelContextWindow, paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { useEffect, useRef, useState } from 'react';
-import { useDismiss } from '../../kit/index.ts';
+import { ipcMessage, useDismiss } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { contextTone, folderName } from './paneFacts.ts';
@@ -57,7 +57,7 @@ const EFFORT_HINT = { nextPane: 'pane.effortAppliesNextPane', deferred: 'pane.ef
 function EffortControl({ pane: { id, adapter, effort } }: { pane: Pane }) {
   const t = useText();
   const [isOpen, setOpen] = useState(false);
-  const [hint, setHint] = useState<keyof typeof EFFORT_HINT | null>(null);
+  const [hint, setHint] = useState<string | null>(null);
   const levels = useRef<HTMLSpanElement>(null);
   useDismiss(levels, isOpen, () => setOpen(false));
   useEffect(() => {
@@ -68,14 +68,18 @@ function EffortControl({ pane: { id, adapter, effort } }: { pane: Pane }) {
 
   const choose = async (level: Effort) => {
     setOpen(false);
-    const answer = await evu.pane.setEffort(id, level).catch(() => null); // the footer goes on showing the old level
-    if (answer?.case === 'nextPane' || answer?.case === 'deferred') setHint(answer.case);
+    try {
+      const answer = await evu.pane.setEffort(id, level);
+      if (answer.case === 'nextPane' || answer.case === 'deferred') setHint(t(EFFORT_HINT[answer.case]));
+    } catch (error) {
+      setHint(ipcMessage(error));
+    }
   };
 
   if (hint) {
     return (
-      <span className="cut warn" role="status" title={t(EFFORT_HINT[hint])}>
-        {t(EFFORT_HINT[hint])}
+      <span className="cut warn" role="status" title={hint}>
+        {hint}
       </span>
     );
   }
