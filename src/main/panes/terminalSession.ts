@@ -295,7 +295,7 @@ export class TerminalSession {
     if (!canType()) return false;
     // A running turn is stopped, so that the new prompt is heard.
     if (!this.#cli.isPlain && this.#isBusy) {
-      this.#terminal.write(ESC);
+      this.#terminal.write(this.#cli.interruptKey);
       this.#hasStoppedTurn = true;
       this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet
       typist.heard();
