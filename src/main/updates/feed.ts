@@ -71,6 +71,8 @@ interface Feed {
 
 export interface FeedUpdate {
   version: string;
+  /** The file's digest, in base64. */
+  sha512: string;
   /** Answers the path of the whole and unchanged file. */
   download: (onProgress: (progress: UpdateInstallProgress) => void) => Promise<string>;
 }
@@ -86,7 +88,8 @@ export const findUpdate = async (feed: Feed): Promise<FeedUpdate | null> => {
   const { version, files } = release.data;
   const file = chooseFile(files, feed.method);
   if (!file || compareSemver(feed.currentVersion, version) >= 0) return null;
-  return { version, download: (onProgress) => download(file, new URL(file.url, base), feed, onProgress) };
+  const { sha512, url } = file;
+  return { version, sha512, download: (onProgress) => download(file, new URL(url, base), feed, onProgress) };
 };
 
 const descriptionName = (platform: string, arch: string): string => {

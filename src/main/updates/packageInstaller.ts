@@ -6,6 +6,7 @@ import { run } from '../cli/run.ts';
 
 const PKEXEC_DISMISSED = 126;
 const PKEXEC_NOT_AUTHORIZED = 127;
+const EXCHANGED = 65;
 const MAX_OUTPUT = 4000;
 /** The person may take their time with the password. A timer cannot wait longer. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
@@ -22,7 +23,8 @@ interface CommandResult {
 }
 
 export interface PackageInstaller {
-  install(method: PackageMethod, file: string): Promise<InstallResult>;
+  /** `sha512` is the file's digest in base64: whatever else lies there by then is refused. */
+  install(method: PackageMethod, file: string, sha512: string): Promise<InstallResult>;
   /** What to start after the installation; null when it is not where it was. */
   installedExecutable(): string | null;
 }
@@ -33,6 +35,21 @@ interface PackageInstallerDeps {
   noNewPrivs: () => boolean;
   execPath: string;
 }
+
+/**
+ * Runs as the administrator. Every program of the person can write to the downloaded file while they type the password,
+ * so what is compared and installed is a copy that only the administrator can reach.
+ */
+const INSTALL_CHECKED = `
+umask 077
+folder=$(mktemp -d /var/tmp/evu-update.XXXXXX) || exit 1
+trap 'rm -rf "$folder"' EXIT
+copy="$folder/$1" file=$2 digest=$3
+shift 3
+cp -- "$file" "$copy" || exit 1
+echo "$digest  $copy" | sha512sum -c --status || exit ${EXCHANGED}
+"$@" "$copy"
+`;
 
 const runCommand = async ([bin, ...args]: readonly string[]): Promise<CommandResult> => {
   let output = '';
@@ -66,8 +83,8 @@ export const createPackageInstaller = (deps: Partial<PackageInstallerDeps> = {})
   const failed = (message: string): InstallResult => ({ ok: false, message });
 
   return {
-    async install(method, file) {
-      const command = await packageInstallCommand(method, file, hasCommand);
+    async install(method, file, sha512) {
+      const command = await packageInstallCommand(method, hasCommand);
       if (!command) {
         const missing = method === 'deb' ? 'dpkg' : 'rpm package manager';
         return failed(`No ${missing} found to install ${path.basename(file)}.`);
@@ -75,7 +92,10 @@ export const createPackageInstaller = (deps: Partial<PackageInstallerDeps> = {})
       if (!(await hasCommand('pkexec'))) {
         return failed('pkexec is not installed, so the update cannot ask for the administrator password.');
       }
-      const elevated = ['pkexec', '--disable-internal-agent', ...command];
+      const digest = Buffer.from(sha512, 'base64').toString('hex');
+      // By its whole path: pkexec would look a name up on the person's own PATH.
+      const shell = ['/bin/sh', '-c', INSTALL_CHECKED, 'evu-update', `update.${method}`, path.resolve(file), digest];
+      const elevated = ['pkexec', '--disable-internal-agent', ...shell, ...command];
       const needsManager = system.noNewPrivs();
       if (needsManager && !(await hasCommand('systemd-run'))) {
         return failed(
@@ -84,6 +104,9 @@ export const createPackageInstaller = (deps: Partial<PackageInstallerDeps> = {})
       }
       const manager = 'systemd-run --user --wait --pipe --quiet --collect --'.split(' ');
       const result = await system.run(needsManager ? [...manager, ...elevated] : elevated);
+      if (result.code === EXCHANGED) {
+        return failed('The downloaded package was changed after it had been checked. Download the update again.');
+      }
       return result.code === 0 ? { ok: true } : failed(describeFailure(command[0]!, result));
     },
 
@@ -92,7 +115,7 @@ export const createPackageInstaller = (deps: Partial<PackageInstallerDeps> = {})
 };
 
 /** The digest of the file was compared with the feed's, so the tools need no signature. */
-const packageInstallCommand = async (method: PackageMethod, file: string, hasCommand: HasCommand) => {
+const packageInstallCommand = async (method: PackageMethod, hasCommand: HasCommand) => {
   const commands =
     method === 'deb'
       ? [['dpkg', '-i']]
@@ -102,7 +125,7 @@ const packageInstallCommand = async (method: PackageMethod, file: string, hasCom
           ['yum', 'install', '--nogpgcheck', '-y'],
           ['rpm', '-Uvh', '--replacepkgs', '--replacefiles'],
         ];
-  for (const command of commands) if (await hasCommand(command[0]!)) return [...command, file];
+  for (const command of commands) if (await hasCommand(command[0]!)) return command;
   return null;
 };
 

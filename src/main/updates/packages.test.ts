@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -21,7 +22,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-const ask = 'pkexec --disable-internal-agent';
+const ask = 'pkexec --disable-internal-agent /bin/sh -c';
 test.each([
   ['deb', 'pkexec', false, 'No dpkg found to install app.deb.'],
   ['rpm', 'pkexec', false, 'No rpm package manager found to install app.rpm.'],
@@ -32,13 +33,9 @@ test.each([
     true,
     'This window cannot ask for the administrator password (no_new_privs and no systemd-run).',
   ],
-  ['deb', 'dpkg pkexec systemd-run', false, `${ask} dpkg -i /d/app.deb`],
-  [
-    'rpm',
-    'rpm dnf pkexec systemd-run',
-    true,
-    `systemd-run --user --wait --pipe --quiet --collect -- ${ask} dnf install --nogpgcheck -y /d/app.rpm`,
-  ],
+  ['deb', 'dpkg pkexec systemd-run', false, ' dpkg -i'],
+  ['rpm', 'rpm dnf pkexec systemd-run', false, ' dnf install --nogpgcheck -y'],
+  ['rpm', 'rpm dnf pkexec systemd-run', true, `systemd-run --user --wait --pipe --quiet --collect -- ${ask}`],
 ] as const)('a %s with %s (no new rights: %s)', async (method, commands, noNewPrivs, expected) => {
   let ran = '';
   const installer = createPackageInstaller({
@@ -49,9 +46,30 @@ test.each([
       return { code: 0, output: '' };
     },
   });
-  const result = await installer.install(method, `/d/app.${method}`);
+  const result = await installer.install(method, `/d/app.${method}`, '');
   expect(result.ok ? ran : result.message).toContain(expected);
   expect(result.ok).toBe(ran !== '');
+});
+
+test('only what was checked is installed, whatever lies there once the password is typed', async () => {
+  const [file, installed] = [path.join(folder, 'app.deb'), path.join(folder, 'installed')];
+  writeFileSync(path.join(folder, 'dpkg'), `#!/bin/sh\ncat "$2" > '${installed}'\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const installer = createPackageInstaller({
+    hasCommand: async () => true,
+    noNewPrivs: () => false,
+    run: async ([_pkexec, _option, bin, ...args]) => {
+      const { status, stderr } = spawnSync(bin!, args, { encoding: 'utf8' });
+      return { code: status, output: stderr };
+    },
+  });
+  const sha512 = createHash('sha512').update('the new version').digest('base64');
+  writeFileSync(file, "somebody else's");
+  expect(await installer.install('deb', file, sha512)).toMatchObject({ message: expect.stringContaining('changed') });
+  expect(existsSync(installed)).toBe(false);
+  writeFileSync(file, 'the new version');
+  expect(await installer.install('deb', file, sha512)).toEqual({ ok: true });
+  expect(readFileSync(installed, 'utf8')).toBe('the new version');
 });
 
 test('failures name the tool and the end of what it said', () => {

@@ -45,7 +45,7 @@ const setUp = (change: Partial<AppUpdaterOptions> = {}) => {
   };
   return { updater, events, states, phase, downloaded };
 };
-const update: FeedUpdate = { version: '2.0.0', download: async () => 'file' };
+const update: FeedUpdate = { version: '2.0.0', sha512: '', download: async () => 'file' };
 const offered = { findUpdate: async () => update };
 
 test('an AppImage is downloaded, checked, put into its place and started', async () => {

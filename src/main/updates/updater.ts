@@ -44,6 +44,7 @@ export class AppUpdaterService {
   readonly #options: AppUpdaterOptions;
   #install: UpdateInstall;
   #file: string | undefined;
+  #sha512 = '';
   #publishedAt = 0;
   #pending: NodeJS.Timeout | undefined;
   #offlineLogged = false;
@@ -104,6 +105,7 @@ export class AppUpdaterService {
         return this.#enter({ phase: 'error', errorCode: UPDATE_ERROR.noFeed, errorMessage });
       }
       this.#file = await update.download((progress) => this.#showProgress(progress));
+      this.#sha512 = update.sha512;
       this.#offlineLogged = false;
       this.#enter({ phase: 'downloaded', downloadedVersion: update.version });
     } catch (error) {
@@ -129,7 +131,7 @@ export class AppUpdaterService {
   async #installPackage(installer: PackageInstaller, method: 'deb' | 'rpm'): Promise<void> {
     const { prepareForInstall, onPackageInstalled, log } = this.#options;
     const result = await installer
-      .install(method, this.#file!)
+      .install(method, this.#file!, this.#sha512)
       .catch((error: Error): InstallResult => ({ ok: false, message: error.message }));
     if (!result.ok) return this.#fail('install', new Error(result.message));
     log(`[updates] ${method} ${this.#install.downloadedVersion ?? '?'} installed; restarting into it`);
