@@ -1,6 +1,7 @@
 import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
+import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Navigation, View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
@@ -168,7 +169,7 @@ export class BrowserPane {
     const text = cutText(question.text, 500);
     this.declined = [...this.declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
-    this.#view?.answer(question.id, false).catch(() => {}); // the page has gone
+    this.#view?.answer(question.id, false).catch(ignoreGone);
   }
 
   appendLog(line: string): void {

@@ -1,5 +1,6 @@
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { ignoreGone } from '../../runtime/commandError.ts';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
@@ -135,7 +136,7 @@ export class BrowserPaneService implements PaneService {
   async #drop(paneId: string): Promise<void> {
     const pane = this.#panes.get(paneId);
     this.#panes.delete(paneId);
-    await pane?.close().catch(() => {}); // its window has gone already
+    await pane?.close().catch(ignoreGone);
   }
   /** Brings an account's cookies to the disk. It never fails, but tells the log. */
   flush(accountId: string, occasion = 'using it'): Promise<boolean> {
