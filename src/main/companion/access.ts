@@ -37,7 +37,7 @@ type Principal = { kind: 'full'; label?: undefined } | { kind: 'scoped'; label: 
 const newToken = () => randomBytes(24).toString('hex');
 
 /** The full token, which stands for the person, and one for each plug-in. */
-export class Tokens {
+export class AccessTokens {
   readonly #full: string;
   readonly #scoped = new Map<string, string>();
 

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
-import { isPluginTokenRoute, Tokens, UNAUTHENTICATED_ROUTES } from './access.ts';
+import { isPluginTokenRoute, AccessTokens, UNAUTHENTICATED_ROUTES } from './access.ts';
 import type { EventStream } from './events.ts';
 import { badRequest, type BridgeRoute, notFound, routeOf, sendFailure } from './http.ts';
 
@@ -21,14 +21,14 @@ export class SaasBridge {
   /** 0 until it listens. */
   port = 0;
   readonly #options: BridgeOptions;
-  readonly #tokens: Tokens;
+  readonly #tokens: AccessTokens;
   readonly #server = createServer((request, response) => {
     this.#handle(request, response).catch((error: unknown) => refuse(request, response, error));
   });
 
   constructor(options: BridgeOptions) {
     this.#options = options;
-    this.#tokens = new Tokens(options.token);
+    this.#tokens = new AccessTokens(options.token);
   }
 
   async start(): Promise<void> {

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { type Bridge, PluginBridgeAccess } from './bridgeAccess.ts';
+import { type CompanionBridge, PluginBridgeAccess } from './bridgeAccess.ts';
 import { stillClock } from './testing.ts';
 
 const anAccess = (alreadyRuns = false) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   const tokens = new Set<string>();
   let port = 0;
-  const aBridge = (): Bridge => ({
+  const aBridge = (): CompanionBridge => ({
     port: ++port,
     issueToken: (key) => (tokens.add(key), key),
     revokeToken: (key) => tokens.delete(key),

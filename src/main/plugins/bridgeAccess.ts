@@ -2,15 +2,15 @@ import { type After, afterRealTime } from './after.ts';
 
 const DEFAULT_STOP_GRACE_MS = 30_000;
 
-export interface Bridge {
+export interface CompanionBridge {
   readonly port: number;
   issueToken(label: string): string;
   revokeToken(label: string): unknown;
 }
 
-export interface Bridges {
-  current(): Bridge | null;
-  start(): Promise<Bridge>;
+export interface CompanionBridges {
+  current(): CompanionBridge | null;
+  start(): Promise<CompanionBridge>;
   /** Takes the running bridge down, with all that belongs to it. */
   stop(): Promise<void>;
 }
@@ -22,16 +22,16 @@ interface BridgeGrant {
 
 /** Keeps the companion bridge running while a sidecar needs it. One that somebody else has started is never stopped. */
 export class PluginBridgeAccess {
-  readonly #bridges: Bridges;
+  readonly #bridges: CompanionBridges;
   readonly #after: After;
   readonly #consumers = new Set<string>();
   #isOwned = false;
   #isDisposed = false;
-  #starting: Promise<Bridge> | null = null;
+  #starting: Promise<CompanionBridge> | null = null;
   #stopping: Promise<void> | null = null;
   #cancelIdleStop: (() => void) | null = null;
 
-  constructor(bridges: Bridges, after = afterRealTime) {
+  constructor(bridges: CompanionBridges, after = afterRealTime) {
     this.#bridges = bridges;
     this.#after = after;
   }
@@ -68,7 +68,7 @@ export class PluginBridgeAccess {
     await (this.#isOwned ? this.#stop() : this.#stopping);
   }
 
-  async #start(): Promise<Bridge> {
+  async #start(): Promise<CompanionBridge> {
     try {
       const bridge = await this.#bridges.start();
       this.#isOwned = true;

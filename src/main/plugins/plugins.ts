@@ -5,7 +5,7 @@ import { openExternal } from '../../runtime/openExternal.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { AppState } from '../state/index.ts';
 import { afterRealTime } from './after.ts';
-import { type Bridges, PluginBridgeAccess } from './bridgeAccess.ts';
+import { type CompanionBridges, PluginBridgeAccess } from './bridgeAccess.ts';
 import { pluginCatalog } from './catalog.ts';
 import type { InstallOptions } from './installer.ts';
 import { PluginIntegrationHost } from './sidecars/host.ts';
@@ -17,7 +17,7 @@ export interface PluginsOptions {
   identity: { userData: string; version: string; locale: string };
   broadcast: Broadcast;
   getWindow: () => Window | null;
-  bridges: Bridges;
+  bridges: CompanionBridges;
 }
 
 /** The store, the sidecars and the views, joined. The programs of the installed plug-ins start with it. */

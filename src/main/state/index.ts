@@ -28,7 +28,7 @@ import { createSettingsState, type SettingsState } from './settings/index.ts';
 import { createSkillReviews, type SkillReviews } from './skillReview/index.ts';
 import { createSquads, type Squads } from './squads/index.ts';
 import { createTasks, type Tasks } from './tasks/index.ts';
-import { createWebAccounts, type WebAccounts } from './web/index.ts';
+import { createWebRecords, type WebRecords } from './web/index.ts';
 import type { BrowserPanesPort } from './workspaces/annotations.ts';
 import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
 import type { StateFolders, WholeContext } from './core/context.ts';
@@ -83,7 +83,7 @@ export class AppState extends Engines {
   readonly memory: Memory;
   readonly notices: Notices;
   readonly bots: Bots;
-  readonly web: WebAccounts;
+  readonly web: WebRecords;
   readonly pluginHost: PluginHost;
   readonly contextFeed: ContextFeed;
   readonly evolutionFeed: EvolutionFeed;
@@ -162,7 +162,7 @@ export class AppState extends Engines {
     this.memory = createMemory(ctx);
     this.notices = createNotices(ctx);
     this.bots = createBots(ctx);
-    this.web = createWebAccounts(ctx);
+    this.web = createWebRecords(ctx);
     this.pluginHost = createPluginHost(ctx);
     this.contextFeed = createContextFeed(ctx);
     this.evolutionFeed = createEvolutionFeed(ctx);

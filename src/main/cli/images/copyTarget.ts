@@ -1,6 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { isWithin } from './files.ts';
+import { liesWithin } from './files.ts';
 import { ImageError } from './imageError.ts';
 
 const refused = (message: string) => new ImageError('image/bad-target', message);
@@ -13,7 +13,7 @@ export const checkCopyTarget = async (workspace: string, path: string): Promise<
   const root = await realpath(workspace).catch(fail);
   const target = resolve(root, path);
   const parent = await realpath(dirname(target)).catch(fail);
-  if (!isWithin(root, parent)) throw escapes;
+  if (!liesWithin(root, parent)) throw escapes;
   const file = join(parent, basename(target));
   if (await lstat(file).catch(() => null)) throw refused('copyTo target already exists');
   return file;

@@ -5,7 +5,7 @@ import { prepareCursorHome } from '../homes/cursorHome.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
 import { commandExists } from '../program.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
-import { isWithin } from './files.ts';
+import { liesWithin } from './files.ts';
 import { ImageError } from './imageError.ts';
 import { imagePromptFor } from './prompt.ts';
 
@@ -56,7 +56,7 @@ export class CursorImageEngine implements ImageEngine {
       job,
     );
     const path = reported && (await realpath(reported).catch(() => null));
-    if (path && !isWithin(await realpath(job.scratchDir), path)) {
+    if (path && !liesWithin(await realpath(job.scratchDir), path)) {
       throw new ImageError('image/bad-output', 'the reported image path is outside the job directory');
     }
     if (path) return { path, isOurs: true };

@@ -2,8 +2,8 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, sep } from 'node:path';
 
-/** Whether a path is the folder or lies in it. Both are absolute. */
-export const isWithin = (folder: string, path: string): boolean => {
+/** Whether a path is the folder or lies in it. Both are absolute, and links are not followed. */
+export const liesWithin = (folder: string, path: string): boolean => {
   const way = relative(folder, path);
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 };

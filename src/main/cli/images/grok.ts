@@ -5,7 +5,7 @@ import { prepareGrokHome } from '../homes/grokHome.ts';
 import { userGrokHome } from '../userHomes.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
-import { isWithin, scanSessions } from './files.ts';
+import { liesWithin, scanSessions } from './files.ts';
 import { imagePromptFor } from './prompt.ts';
 
 const NO_QUESTIONS = '--output-format streaming-json --always-approve --no-auto-update --no-subagents'.split(' ');
@@ -64,7 +64,7 @@ export class GrokImageEngine implements ImageEngine {
       job,
     );
     const path = reported && resolve(reported);
-    if (path && isWithin(dir, path) && (await isFile(path))) return { path, isOurs: true };
+    if (path && liesWithin(dir, path) && (await isFile(path))) return { path, isOurs: true };
     const found = await scanSessions(join(dir, 'sessions'), since);
     if (found) return { path: found, isOurs: false };
 

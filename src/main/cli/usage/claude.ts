@@ -30,7 +30,7 @@ const REJECTED = 'The Claude Code login was rejected by the usage endpoint. Run 
 const NO_WINDOW = 'The Anthropic usage endpoint answered, but carried no session or weekly window.';
 
 /** The reader remembers when the endpoint wants to be asked again. */
-export const createClaudeReader = (home = homedir): UsageReader => {
+export const createClaudeUsageReader = (home = homedir): UsageReader => {
   let backoff: { retryAtMs: number; consecutiveFailures: number } | null = null;
 
   return async (now) => {
@@ -63,7 +63,7 @@ export const createClaudeReader = (home = homedir): UsageReader => {
   };
 };
 
-export const readClaudeSubscriptionUsage = createClaudeReader();
+export const readClaudeSubscriptionUsage = createClaudeUsageReader();
 
 const readAccessToken = async (home: string): Promise<string | null> => {
   const token = accessTokenFrom(await readJson(join(home, '.claude/.credentials.json')));

@@ -13,7 +13,7 @@ import { commandExists } from '../program.ts';
 import { codexHome } from '../userHomes.ts';
 import { findLatestCodexRateLimits } from './codexRollouts.ts';
 import { spawnJsonRpcClient } from './jsonRpc.ts';
-import { available, clampPercent, type Identity, unavailable, type UsageReader } from './reading.ts';
+import { available, clampPercent, type AccountIdentity, unavailable, type UsageReader } from './reading.ts';
 
 const APP_SERVER_TIMEOUT_MS = 15_000;
 /** What a session has noted is as good as a live answer for so long. */
@@ -25,7 +25,7 @@ const NO_LOGIN =
   'Codex CLI is installed but not logged in (no ChatGPT session in ~/.codex/auth.json). Run `codex login`.';
 const NO_WINDOW = 'The codex app-server answered, but carried no primary or secondary rate-limit window.';
 
-export const createCodexReader =
+export const createCodexUsageReader =
   (timeoutMs = APP_SERVER_TIMEOUT_MS): UsageReader =>
   async (now) => {
     if (!(await commandExists('codex'))) {
@@ -45,10 +45,10 @@ export const createCodexReader =
     return unavailable('codex', now, 'error', reason, identity);
   };
 
-export const readCodexSubscriptionUsage = createCodexReader();
+export const readCodexSubscriptionUsage = createCodexUsageReader();
 
 /** What the stored login says of its account. */
-const readIdentity = async (): Promise<Identity> => {
+const readIdentity = async (): Promise<AccountIdentity> => {
   const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
   const token = objectOf(jwtPayload(objectOf(login['tokens'])['id_token']));
   return {
@@ -60,7 +60,7 @@ const readIdentity = async (): Promise<Identity> => {
 /** Fails when the program does not answer. */
 const queryCodexAppServer = async (
   now: number,
-  stored: Identity,
+  stored: AccountIdentity,
   timeoutMs: number,
 ): Promise<ProviderSubscriptionUsage> => {
   const client = await spawnJsonRpcClient('codex', ['app-server'], timeoutMs);
@@ -88,7 +88,7 @@ const queryCodexAppServer = async (
 /** From the limits that a session noted at `notedAt`; null when all their windows are over. */
 const readingOf = (
   limits: JsonObject,
-  identity: Identity,
+  identity: AccountIdentity,
   now: number,
   notedAt: number,
   reason: string,

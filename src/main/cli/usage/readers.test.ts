@@ -5,9 +5,9 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FAKE_EMAIL, type FakeCli, fakeLogin, installFakeClis } from '../../../../test/peers/fakeCli/install.ts';
 import { startFakeServices } from '../../../../test/peers/fakeCli/services.ts';
-import { createClaudeReader } from './claude.ts';
+import { createClaudeUsageReader } from './claude.ts';
 import { detectClaudeBilling } from './claudeBilling.ts';
-import { createCodexReader } from './codex.ts';
+import { createCodexUsageReader } from './codex.ts';
 import { readCursorSubscriptionUsage } from './cursor.ts';
 import { readGeminiSubscriptionUsage } from './gemini.ts';
 import { readGrokSubscriptionUsage } from './grok.ts';
@@ -52,7 +52,7 @@ test('Claude: windows in their order, from either form of the answer', async () 
     limits: [{ kind: 'other' }, { kind: 'session', percent: 12 }],
   });
   const minutes = { windowMinutes: 10_080 };
-  expect(await createClaudeReader()(NOW)).toEqual({
+  expect(await createClaudeUsageReader()(NOW)).toEqual({
     adapter: 'claude',
     account: FAKE_EMAIL,
     plan: 'claude_max',
@@ -73,7 +73,7 @@ test('Claude: windows in their order, from either form of the answer', async () 
 
 test('Claude is left alone for as long as it wants, and ever longer when it does not say', async () => {
   fakeLogin(home, 'claude', 'in');
-  const read = createClaudeReader();
+  const read = createClaudeUsageReader();
   let now = NOW;
   /** How many seconds nothing is sent after the next refusal. */
   const silence = async (retryAfter?: string) => {
@@ -106,7 +106,7 @@ test('Claude is left alone for as long as it wants, and ever longer when it does
 });
 
 test('Claude: a rejected login is tried again only when the CLI has renewed it', async () => {
-  const read = createClaudeReader();
+  const read = createClaudeUsageReader();
   expect(await read(NOW)).toMatchObject({ status: 'not_logged_in', reason: expect.stringContaining('No Claude Code') });
   fakeLogin(home, 'claude', 'in');
   answer(CLAUDE, 401, {});
@@ -129,9 +129,9 @@ test.each<[object, object, string | undefined, object]>([
 });
 
 test('Codex tells its quotas itself', async () => {
-  expect((await createCodexReader()(NOW)).status).toBe('not_installed');
+  expect((await createCodexUsageReader()(NOW)).status).toBe('not_installed');
   install('codex');
-  expect(await createCodexReader()(NOW)).toMatchObject({
+  expect(await createCodexUsageReader()(NOW)).toMatchObject({
     account: FAKE_EMAIL,
     plan: 'plus',
     source: 'codex-app-server',
@@ -150,20 +150,20 @@ test('Codex tells its quotas itself', async () => {
   script({
     codexAccount: { 'account/read': { account: { type: 'apiKey' } }, 'account/rateLimits/read': { rateLimits } },
   });
-  expect(await createCodexReader()(NOW)).toMatchObject({
+  expect(await createCodexUsageReader()(NOW)).toMatchObject({
     account: FAKE_EMAIL,
     plan: 'apiKey',
     windows: [{ kind: 'weekly', resetsAt: null }],
     credits: { balance: 12.5, unlimited: false },
   });
   script({ codexAccount: { 'account/read': { account: null } } });
-  expect(await createCodexReader()(NOW)).toMatchObject({ status: 'not_logged_in', account: FAKE_EMAIL });
+  expect(await createCodexUsageReader()(NOW)).toMatchObject({ status: 'not_logged_in', account: FAKE_EMAIL });
 });
 
 test('when Codex hangs, the newest session that noted quotas tells them', async () => {
   install('codex');
   script({ codexAccount: { 'account/read': null } });
-  const read = createCodexReader(700);
+  const read = createCodexUsageReader(700);
   const timedOut = 'codex app-server call failed: codex app-server timed out after 700ms';
   expect(await read(NOW)).toMatchObject({
     status: 'not_logged_in',

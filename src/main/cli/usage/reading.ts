@@ -15,15 +15,15 @@ export const WEEK_MINUTES = 10_080;
 export const MONTH_MINUTES = 43_200;
 
 /** The person's account, as far as a login tells of it. */
-export type Identity = Pick<ProviderSubscriptionUsage, 'account' | 'plan'>;
-export const NOBODY: Identity = { account: null, plan: null };
+export type AccountIdentity = Pick<ProviderSubscriptionUsage, 'account' | 'plan'>;
+export const NOBODY: AccountIdentity = { account: null, plan: null };
 
 export const unavailable = (
   adapter: ProviderSubscriptionUsage['adapter'],
   now: number,
   status: SubscriptionUsageStatus,
   reason: string,
-  identity: Identity = NOBODY,
+  identity: AccountIdentity = NOBODY,
 ): ProviderSubscriptionUsage => ({
   adapter,
   ...identity,
@@ -40,7 +40,7 @@ export const available = (
   adapter: ProviderSubscriptionUsage['adapter'],
   now: number,
   source: SubscriptionUsageSource,
-  identity: Identity,
+  identity: AccountIdentity,
   windows: SubscriptionWindow[],
 ): ProviderSubscriptionUsage => ({
   adapter,

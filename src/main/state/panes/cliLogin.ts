@@ -12,11 +12,11 @@ export const CLI_LOGIN_COMMAND: Record<Input<'app:cliLogin'>['adapter'], string>
   cursor: 'cursor-agent login',
 };
 
-type PaneIo = Pick<AppState['panes'], 'createPane' | 'whenPaneReady' | 'writeToPane' | 'scrollbackWithEnd'>;
+type ShellPanes = Pick<AppState['panes'], 'createPane' | 'whenPaneReady' | 'writeToPane' | 'scrollbackWithEnd'>;
 
 /** Opens a shell pane and answers its id at once; the command is typed when the shell is ready. */
 export const openCliLogin = async (
-  panes: PaneIo,
+  panes: ShellPanes,
   { adapter, workspaceId }: Input<'app:cliLogin'>,
 ): Promise<{ paneId: string }> => {
   const { id: paneId, cwd } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real' });
@@ -26,7 +26,7 @@ export const openCliLogin = async (
   return { paneId };
 };
 
-const typeLogin = async (panes: PaneIo, paneId: string, adapter: Input<'app:cliLogin'>['adapter']) => {
+const typeLogin = async (panes: ShellPanes, paneId: string, adapter: Input<'app:cliLogin'>['adapter']) => {
   await panes.whenPaneReady(paneId);
   panes.writeToPane(paneId, `${CLI_LOGIN_COMMAND[adapter]}\r`);
   if (adapter !== 'claude') return;
@@ -38,7 +38,7 @@ const typeLogin = async (panes: PaneIo, paneId: string, adapter: Input<'app:cliL
 
 /** Until the pane has printed nothing for `quietMs`; after `capMs` in any case. */
 export const awaitPaneQuiet = async (
-  panes: Pick<PaneIo, 'scrollbackWithEnd'>,
+  panes: Pick<ShellPanes, 'scrollbackWithEnd'>,
   paneId: string,
   quietMs: number,
   capMs: number,

@@ -4,14 +4,14 @@ import { releaseCards } from '../board/release.ts';
 import { keepUsage } from '../costs/arithmetic.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
-import type { PaneMemory } from './memory.ts';
+import type { PaneFacts } from './facts.ts';
 
 const idsOf = (cards: readonly BoardCard[]) => cards.map(({ id }) => id);
 
 /** Takes a pane whose engine is done with it off the list; its spend stays with its mission, and in the sums of all. */
-export const paneRemoval = ({ state, store }: StateContext<'costs'>, memory: PaneMemory) => {
+export const paneRemoval = ({ state, store }: StateContext<'costs'>, facts: PaneFacts) => {
   const dropPane = (pane: Pane) => {
-    memory.forget(pane.id);
+    facts.forget(pane.id);
     const { panes, closedPanes } = store.snapshot;
     // Saved with the panes, or its spend would count twice after a crash.
     const missions = state.costs.retirePaneSpend(pane) && pane.missionId ? [pane.missionId] : [];

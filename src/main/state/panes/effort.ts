@@ -2,9 +2,9 @@ import { effortSupportFor } from '@halvek/adapters/specs';
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
-import type { PaneMemory } from './memory.ts';
+import type { PaneFacts } from './facts.ts';
 
-export const paneEffort = ({ state, store, panes }: StateContext<'panes'>, { pendingEffortApply }: PaneMemory) => {
+export const paneEffort = ({ state, store, panes }: StateContext<'panes'>, { pendingEffortApply }: PaneFacts) => {
   /** Typed into the running program. While a question is open there it takes none: the effort then waits on. */
   const typeEffort = async (paneId: string, effort: Effort): Promise<boolean> => {
     const taken = await panes.send(paneId, `/effort ${effort}`).catch((error) => {

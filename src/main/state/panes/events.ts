@@ -5,14 +5,14 @@ import { paneTotals } from '../costs/arithmetic.ts';
 import { say } from '../texts.ts';
 import { decide } from './checkpoint.ts';
 import type { Panes } from './index.ts';
-import type { PaneMemory } from './memory.ts';
+import type { PaneFacts } from './facts.ts';
 
 /** Tools whose detail is the path of a file. */
 const FILE_TOOLS = ['Read', 'Edit', 'Write', 'MultiEdit'];
 
 export const paneEvents = (
   ctx: StateContext<'costs' | 'getSettings' | 'notify' | 'observers' | 'panes'>,
-  memory: PaneMemory,
+  facts: PaneFacts,
   applyPendingEffort: (paneId: string) => void,
 ): Pick<Panes, 'onPaneEvent' | 'maybeCheckpointNudge'> => {
   const { state, store } = ctx;
@@ -34,8 +34,8 @@ export const paneEvents = (
   const onToolUse = (pane: Pane, tool: string, detail: string) => {
     // A path that was cut short to fit names no file.
     if (FILE_TOOLS.includes(tool) && detail && !detail.endsWith('…')) {
-      const files = memory.paneFilesTouched.get(pane.id) ?? new Set();
-      memory.paneFilesTouched.set(pane.id, files.add(detail));
+      const files = facts.paneFilesTouched.get(pane.id) ?? new Set();
+      facts.paneFilesTouched.set(pane.id, files.add(detail));
     }
     state.observers.paneUsedTool(pane, tool, detail);
   };
@@ -50,13 +50,13 @@ export const paneEvents = (
       contextTokens: pane.metrics.contextTokens,
       limit: paneContextLimit,
       nearLimitPct: contextEngine.paneNearLimitPct,
-      alreadyNudged: memory.checkpointNudged.has(pane.id),
+      alreadyNudged: facts.checkpointNudged.has(pane.id),
     });
     if (!decision.nudge) {
-      if (decision.outcome === 'below_threshold') memory.checkpointNudged.delete(pane.id);
+      if (decision.outcome === 'below_threshold') facts.checkpointNudged.delete(pane.id);
       return;
     }
-    memory.checkpointNudged.add(pane.id);
+    facts.checkpointNudged.add(pane.id);
     state.panes
       .sendToPane(pane.id, decision.prompt)
       .catch((error) => console.error(`[panes] ${pane.label} was not told to save its work:`, error));
@@ -66,11 +66,11 @@ export const paneEvents = (
     maybeCheckpointNudge,
     onPaneEvent(event) {
       const { paneId } = event;
-      memory.paneActivityAt.set(paneId, ctx.now());
+      facts.paneActivityAt.set(paneId, ctx.now());
       if (event.type === 'data') {
         // The hot path: it changes no record and saves nothing.
-        const offset = memory.paneOffsets.get(paneId) ?? 0;
-        memory.paneOffsets.set(paneId, offset + event.chunk.length);
+        const offset = facts.paneOffsets.get(paneId) ?? 0;
+        facts.paneOffsets.set(paneId, offset + event.chunk.length);
         return store.push('pane:event', { ...event, offset });
       }
 

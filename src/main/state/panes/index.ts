@@ -11,7 +11,7 @@ import { assertPaneModel, paneCreation, resolvePaneCwd } from './create.ts';
 import { paneEffort } from './effort.ts';
 import { paneEvents } from './events.ts';
 import { paneIo } from './io.ts';
-import { PaneMemory } from './memory.ts';
+import { PaneFacts } from './facts.ts';
 
 export type PaneRequest = z.input<typeof PaneCreateInput>;
 
@@ -58,9 +58,9 @@ export interface Panes {
 }
 
 export const createPanes = (ctx: WholeContext): Panes => {
-  const memory = new PaneMemory();
-  const removal = paneRemoval(ctx, memory);
-  const { setPaneEffort, applyPendingEffort } = paneEffort(ctx, memory);
+  const facts = new PaneFacts();
+  const removal = paneRemoval(ctx, facts);
+  const { setPaneEffort, applyPendingEffort } = paneEffort(ctx, facts);
   return {
     findPane: (paneId) => ctx.store.snapshot.panes.find(({ id }) => id === paneId),
     resolvePaneCwd,
@@ -68,7 +68,7 @@ export const createPanes = (ctx: WholeContext): Panes => {
     ...paneCreation(ctx, removal.removePane),
     ...paneClosing(ctx, removal),
     setPaneEffort,
-    ...paneIo(ctx, memory),
-    ...paneEvents(ctx, memory, applyPendingEffort),
+    ...paneIo(ctx, facts),
+    ...paneEvents(ctx, facts, applyPendingEffort),
   };
 };

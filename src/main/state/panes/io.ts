@@ -1,7 +1,7 @@
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
-import type { PaneMemory } from './memory.ts';
+import type { PaneFacts } from './facts.ts';
 
 type PaneIo = Pick<
   Panes,
@@ -20,7 +20,7 @@ type PaneIo = Pick<
   | 'paneFilesTouched'
 >;
 
-export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo => ({
+export const paneIo = ({ panes, now }: StateContext, facts: PaneFacts): PaneIo => ({
   sendToPane: (paneId, prompt, attachments = []) => panes.send(paneId, prompt + formatAttachments(attachments)),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
@@ -28,7 +28,7 @@ export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo
   scrollback: (paneId) => panes.scrollback(paneId),
   scrollbackWithEnd: (paneId) => ({
     data: (panes.droppedModes?.(paneId) ?? '') + panes.scrollback(paneId),
-    end: memory.paneOffsets.get(paneId) ?? 0,
+    end: facts.paneOffsets.get(paneId) ?? 0,
   }),
   screenText: (paneId) => panes.screenText?.(paneId) ?? null,
   resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
@@ -36,8 +36,8 @@ export const paneIo = ({ panes, now }: StateContext, memory: PaneMemory): PaneIo
   whenPaneReady: async (paneId) => panes.whenReady?.(paneId),
   answerPane: async (paneId, choice, text) => (await panes.answer?.(paneId, choice, text)) ?? false,
   paneSilentMs(paneId) {
-    const at = memory.paneActivityAt.get(paneId);
+    const at = facts.paneActivityAt.get(paneId);
     return at === undefined ? null : now() - at;
   },
-  paneFilesTouched: (paneId) => [...(memory.paneFilesTouched.get(paneId) ?? [])],
+  paneFilesTouched: (paneId) => [...(facts.paneFilesTouched.get(paneId) ?? [])],
 });

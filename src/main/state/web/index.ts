@@ -17,13 +17,13 @@ import { webAccountRecords } from './accounts.ts';
 import { webDropBoxes } from './dropBoxes.ts';
 import { webAccountGrants } from './grants.ts';
 import { webSessionGuardsFromEnv } from './guards.ts';
-import { webLogins } from './logins.ts';
+import { webLoginRequests } from './logins.ts';
 
 /**
  * The user's accounts at other sites, which bots may use them and who waits for a login. Nothing that a site wrote is
  * kept here: sessions lie in the accounts' browser profiles. Refusals are `WebSessionError`s and change nothing.
  */
-export interface WebAccounts extends WebAccountRecords, WebAccountGrants, WebLogins, WebDropBoxes {
+export interface WebRecords extends WebAccountRecords, WebAccountGrants, WebLoginRequests, WebDropBoxes {
   /** The same for the whole run. */
   webSessionGuards(): WebSessionGuards;
   /** Tells the UI what happens in a session. Nothing of it is kept. */
@@ -57,7 +57,7 @@ export interface WebAccountGrants {
   decideWebApproval(botId: string, accountId: string, decision: WebApprovalDecision): WebAccountGrant | null;
 }
 
-export interface WebLogins {
+export interface WebLoginRequests {
   listWebLoginRequests(filter?: { botId?: string; status?: WebLoginStatus }): WebLoginRequest[];
   getWebLoginRequest(requestId: string): WebLoginRequest | null;
   createWebLoginRequest(input: {
@@ -90,14 +90,14 @@ export interface WebDropBoxes {
   clearWebAnswerCards(runId: string): void;
 }
 
-export const createWebAccounts = (ctx: StateContext<'web'>): WebAccounts => {
+export const createWebRecords = (ctx: StateContext<'web'>): WebRecords => {
   let guards: WebSessionGuards | undefined;
   return {
     webSessionGuards: () => (guards ??= webSessionGuardsFromEnv()),
     pushWebSessionEvent: (event) => ctx.store.push('web:event', event),
     ...webAccountRecords(ctx),
     ...webAccountGrants(ctx),
-    ...webLogins(ctx),
+    ...webLoginRequests(ctx),
     ...webDropBoxes(),
   };
 };

@@ -4,9 +4,9 @@ import { isWebLoginTerminal, WebLoginRequest } from '@halvek/shared/domain/web/l
 import { definedOnly } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
 import { WebSessionError } from '../core/errors.ts';
-import type { WebLogins } from './index.ts';
+import type { WebLoginRequests } from './index.ts';
 
-export const webLogins = ({ state, store, now }: StateContext<'web'>): WebLogins => {
+export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): WebLoginRequests => {
   const { snapshot } = store;
 
   return {
