@@ -6,7 +6,7 @@ const SOCKETS_MAX = 64;
 
 export type RequestChannel = 'http' | 'ping' | 'ws';
 
-export interface WatchOptions {
+interface WatchOptions {
   /** As for `View.run`. */
   world: string;
   /** The text of a function. It runs before the page's own scripts in each top document, and gets a way to `onReport`. */

@@ -90,7 +90,7 @@ const dependenciesWith = (place: string[]): Readonly<Record<DependencyId, Depend
   },
 });
 
-export interface DependencyInstallerOptions {
+interface DependencyInstallerOptions {
   detectClis?: typeof detectClis;
   browserCache?: string;
   timeoutMs?: number;

@@ -30,7 +30,7 @@ export type VercelPromptEntry = { serverName: string; authorized: boolean } & Pi
 
 type Env = Readonly<Record<string, string | undefined>>;
 type Granted = Pick<IntegrationOAuthToken, 'accessToken'> & Partial<Pick<IntegrationOAuthToken, 'user'>>;
-export type OAuthLookup = (id: string) => Granted | null | undefined;
+type OAuthLookup = (id: string) => Granted | null | undefined;
 
 /** Set once the stores of the granted tokens are there, and asked for each server: a new token reaches the next run. */
 const lookups: { figma?: OAuthLookup; supabase?: OAuthLookup; vercel?: OAuthLookup } = {};

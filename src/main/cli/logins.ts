@@ -9,7 +9,7 @@ import { CODEX_AUTH_CLAIM } from './endpoints.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
 import { claudeHome, codexHome, userGeminiHome, userGrokHome } from './userHomes.ts';
 
-export type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
+type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
 
 /** Variables that a CLI gets from the app, beside those of the app's own environment. A key can take the place of a login. */
 type GivenEnv = Readonly<Record<string, string | undefined>>;
@@ -103,7 +103,7 @@ const apiKeySource = (given: string | undefined, name: string): 'settings' | 'en
   return filledText(process.env[name]) ? 'env' : null;
 };
 
-export interface ClaudeAccount {
+interface ClaudeAccount {
   email: string | null;
   plan: string | null;
   organizationName: string | null;

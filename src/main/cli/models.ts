@@ -13,9 +13,9 @@ import { run } from './run.ts';
 const DISCOVERY_TIMEOUT_MS = 15_000;
 
 type Parser = (text: string) => ModelOption[];
-export type ModelLists = Partial<Record<AdapterId, ModelOption[]>>;
+type ModelLists = Partial<Record<AdapterId, ModelOption[]>>;
 /** Answers what the command prints; rejects when it fails. */
-export type RunCli = (bin: string, args: readonly string[], timeoutMs: number) => Promise<string>;
+type RunCli = (bin: string, args: readonly string[], timeoutMs: number) => Promise<string>;
 
 export const runCli: RunCli = async (bin, args, timeoutMs) => {
   const { ok, ended, code, stdout, error } = await run(bin, args, {

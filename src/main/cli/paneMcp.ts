@@ -28,7 +28,7 @@ export interface PaneMcpConfig extends Pick<
 
 type Servers = Record<string, McpServerSpec>;
 
-export interface PaneMcpSources {
+interface PaneMcpSources {
   /** The relay to our own tools; absent while nothing serves them. */
   board?: McpServerSpec;
   figma?: readonly FigmaSource[];

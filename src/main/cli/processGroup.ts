@@ -61,7 +61,7 @@ const startHeir = (): Socket => {
   input.on('error', () => {});
   return input.unref();
 };
-export const isTracked = (pid: number): boolean => groups.has(pid);
+const isTracked = (pid: number): boolean => groups.has(pid);
 
 /**
  * Asks the group to end, and ends it by force when it has not after `graceMs`. An interactive shell ignores SIGTERM,

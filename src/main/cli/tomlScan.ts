@@ -1,12 +1,12 @@
 /** Reads just enough TOML to find tables and keys in a file of the user without touching the rest of it. */
 
-export interface TomlScan {
+interface TomlScan {
   /** A copy of the text, as long as it, with blanks for comments and for the contents of multi-line strings. */
   masked: string;
   lines: TomlLine[];
 }
 
-export interface TomlLine {
+interface TomlLine {
   /** It begins inside a multi-line string. */
   inString: boolean;
   /** It is the header of a table. */
@@ -130,7 +130,7 @@ const keySegment = (line: string, from: number): { name: string; end: number } |
   return null; // no closing quote
 };
 
-export type TomlStatement = { type: 'header'; path: string[]; isArray: boolean } | { type: 'key'; path: string[] };
+type TomlStatement = { type: 'header'; path: string[]; isArray: boolean } | { type: 'key'; path: string[] };
 
 /** Reads one line of the masked text that begins a statement; null when it is none that we know. */
 export const tomlStatement = (maskedLine: string, isHeader: boolean): TomlStatement | null => {

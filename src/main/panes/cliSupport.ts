@@ -11,7 +11,7 @@ import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
-export interface PaneRun {
+interface PaneRun {
   pane: Pane;
   sink: PaneSink;
   pid: number;

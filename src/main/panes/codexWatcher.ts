@@ -25,7 +25,7 @@ const BIRTH_WINDOW_MS = 1000;
 const FIRST_LINE_MAX = 1024 * 1024;
 const FIRST_LINE_PIECE = 64 * 1024;
 
-export interface CodexUsage extends TokenCounts {
+interface CodexUsage extends TokenCounts {
   /** All input of the request, cached or not. */
   contextTokens: number;
 }

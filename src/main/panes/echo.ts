@@ -10,7 +10,7 @@ const GREY = '\x1b[38;5;245m';
 const RESET = '\x1b[0m';
 
 /** A message as it is shown once it has arrived. */
-export const echoOf = (who: string, message: string): string =>
+const echoOf = (who: string, message: string): string =>
   `\r\n${AMBER}❯ ${who}:${RESET} ${WHITE}${message}${RESET}\r\n\r\n`;
 /** `via` tells how the person said it, when not by typing into the pane. */
 export const userEcho = (message: string, via?: string): string =>
@@ -60,7 +60,7 @@ abstract class EchoPaneService implements PaneService {
 }
 
 /** Answers at once whether the mission's maestro took the text. */
-export type MaestroSender = (missionId: string, text: string) => boolean;
+type MaestroSender = (missionId: string, text: string) => boolean;
 
 /** Shows each running mission's maestro, by mission. */
 export class MaestroPaneService extends EchoPaneService {
@@ -118,7 +118,7 @@ export class MaestroPaneService extends EchoPaneService {
   }
 }
 
-export type AssistantSender = (paneId: string, text: string) => Promise<boolean>;
+type AssistantSender = (paneId: string, text: string) => Promise<boolean>;
 
 /** Shows the assistant's agent, by pane. */
 export class HalvekPaneService extends EchoPaneService {

@@ -5,7 +5,7 @@ import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGr
 import { descendantsOf } from '../cli/processTree.ts';
 import type { ProgramCommand } from '../cli/program.ts';
 
-export interface TerminalOptions extends ProgramCommand {
+interface TerminalOptions extends ProgramCommand {
   cwd: string;
   env: Record<string, string>;
   onData: (text: string) => void;
@@ -127,7 +127,7 @@ const JOIN_UNITS = 16_000;
  * Programs print in tiny pieces: 51 MB come as 42,787, and every one costs an event in the window. The first piece after
  * a pause goes out at once, so that a key's echo is not delayed; those that follow it closely are joined.
  */
-export const joinOutput = (emit: (text: string) => void) => {
+const joinOutput = (emit: (text: string) => void) => {
   let waiting: string[] = [];
   let units = 0;
   let timer: NodeJS.Timeout | undefined;

@@ -1,7 +1,7 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PanePid, PaneService, PendingPrompt, WakeGate } from './contract.ts';
 
-export interface PaneEngines {
+interface PaneEngines {
   terminal: PaneService;
   mock: PaneService;
   maestro: PaneService;

@@ -57,7 +57,7 @@ const isEffortCommand = (text: string) => /^\/effort (?:low|medium|high)$/.test(
 
 const isMenu = (prompt: PendingPrompt | null): prompt is Menu => prompt !== null && 'pointer' in prompt;
 
-export interface SessionOptions {
+interface SessionOptions {
   paneId: string;
   adapter: AgentAdapter;
   terminal: Terminal;

@@ -49,7 +49,7 @@ export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number)
 };
 
 /** The choice in which an answer of one's own is typed; -1 when the menu has none. */
-export const freeTextChoice = ({ choices }: Menu): number =>
+const freeTextChoice = ({ choices }: Menu): number =>
   choices.findIndex((choice) =>
     /^(?:\[.\] )?(?:Type something|Enter a custom value|Tell Claude what to change)/.test(choice),
   );

@@ -11,7 +11,7 @@ import { defaultSnapshot } from './settings/defaults.ts';
 export * from './testRecords.ts';
 
 /** Holds what the last save wrote. */
-export class MemoryRepository implements StateRepository {
+class MemoryRepository implements StateRepository {
   readonly serviceCredentials = { baseUrl: '', key: '', deviceId: 'device' };
   stored: AppSnapshot = defaultSnapshot();
   readonly saves: ('all' | Dirty)[] = [];

@@ -91,7 +91,7 @@ const toolOf = (item: JsonObject): { name: string; input: unknown } | null => {
 };
 
 /** `totals` outlives the process: the end of a turn tells what its whole thread has used. */
-export const createCodexReader = (totals = new Map<unknown, Tokens>()): Reader => {
+const createCodexReader = (totals = new Map<unknown, Tokens>()): Reader => {
   const announced = new Set<unknown>();
   let thread: unknown;
   let hasSpoken = false;

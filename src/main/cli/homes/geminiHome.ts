@@ -9,7 +9,7 @@ import { linkOrSkip } from './files.ts';
 import { type Stamp, stampOf } from './marker.ts';
 import { createPrivateHome, type HomePlace, type PrivateHome, warn } from './privateHome.ts';
 
-export interface GeminiHomeOptions extends HomePlace {
+interface GeminiHomeOptions extends HomePlace {
   servers: Readonly<Record<string, McpServerSpec>>;
   /** Whether their tools run without a question. */
   trustServers?: boolean;

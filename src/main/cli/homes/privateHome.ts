@@ -33,7 +33,7 @@ export interface PrivateHome {
 export type Release = 'gone' | 'kept';
 
 /** What one kind of home consists of, once its links are made. */
-export interface HomeContent {
+interface HomeContent {
   levels: Level[];
   /** Of the linked entries, by their name after the level's prefix, from just before they were linked. */
   stamps: Map<string, Stamp | null>;
@@ -125,7 +125,7 @@ export const releaseConfigDir = async (dir: string): Promise<void> => {
 export const removeConfigDir = (dir: string): Promise<void> =>
   rm(dir, { recursive: true, force: true }).catch(() => {});
 
-export interface SweepOptions {
+interface SweepOptions {
   parentDir?: string;
   processStartMs?: number;
   isAlive?: (pid: number) => boolean;

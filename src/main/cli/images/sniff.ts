@@ -5,7 +5,7 @@ import { cutText } from '@halvek/shared/values';
 export interface ImageInfo extends Pick<GeneratedImage, 'mimeType' | 'width' | 'height'> {
   ext: 'png' | 'jpg' | 'webp';
 }
-export interface FileInfo {
+interface FileInfo {
   kind: 'file';
   ext: 'pdf' | 'txt' | 'bin';
   mimeType: string;

@@ -30,7 +30,7 @@ const MIME_BY_EXT = {
 const EXTENSIONS = Object.keys(MIME_BY_EXT) as (keyof typeof MIME_BY_EXT)[];
 const IMAGE_EXTENSIONS = EXTENSIONS.slice(0, 3);
 
-export interface StoredImage extends ImageInfo {
+interface StoredImage extends ImageInfo {
   path: string;
   bytes: number;
 }

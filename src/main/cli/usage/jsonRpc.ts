@@ -4,7 +4,7 @@ import { objectOf, parseObject } from '../../common/jsonFields.ts';
 import { forgetGroup, killTree, signalGroup, trackGroup } from '../processGroup.ts';
 import { commandFor } from '../program.ts';
 
-export interface JsonRpcClient {
+interface JsonRpcClient {
   /** Answers the result, or fails with a sentence. */
   request(method: string, params?: object): Promise<unknown>;
   /** Ends the program. */

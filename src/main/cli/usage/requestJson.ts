@@ -1,4 +1,4 @@
-export type JsonAnswer =
+type JsonAnswer =
   | { ok: true; payload: unknown }
   | {
       ok: false;

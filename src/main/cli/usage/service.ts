@@ -23,7 +23,7 @@ const READERS = {
 type Measured = keyof typeof READERS;
 const ADAPTERS = Object.keys(READERS) as Measured[];
 
-export interface SubscriptionUsageOptions {
+interface SubscriptionUsageOptions {
   onChanged?: (usage: ProviderSubscriptionUsage[]) => void;
   readers?: Partial<Record<Measured, UsageReader>>;
   mock?: boolean;

@@ -5,7 +5,7 @@ export const MID_MISSION_MARKER = '[USER MESSAGE DURING MISSION]';
 /** The maestro's standing instructions refer to this heading. */
 export const E2E_HEADING = 'END-TO-END TEST FLOW REQUESTED';
 
-export type MissionBriefParts = {
+type MissionBriefParts = {
   brief: string;
   stack: string; // this block and the next begin with their own blank line, or are empty
   attachments: string;
@@ -19,7 +19,7 @@ export const composeMissionBrief = ({ brief, stack, attachments, memory, resumeC
 export const formatProjectMemory = (summary: string): string =>
   summary.trim() && `\n\n[PROJECT MEMORY — what is already known about this project]\n${summary.trim()}`;
 
-export type FirstTurn = {
+type FirstTurn = {
   missionId: string;
   brief: string;
   maxUsd: number | null;

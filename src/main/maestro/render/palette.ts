@@ -13,7 +13,7 @@ export const PALETTE = {
   red: '\x1b[38;5;203m',
 } as const;
 
-export type Colour = Exclude<keyof typeof PALETTE, 'reset'>;
+type Colour = Exclude<keyof typeof PALETTE, 'reset'>;
 
 /** A coloured span. */
 export const paint = (colour: Colour, text: string): string => `${PALETTE[colour]}${text}${PALETTE.reset}`;

@@ -29,7 +29,7 @@ export interface Board extends BoardColumns, BoardPlaces, BoardCards, BoardGates
   pushBoard(cardIds: RowIds): void;
 }
 
-export interface BoardColumns {
+interface BoardColumns {
   /**
    * Replaces the columns. One whose title stays keeps its id; the cards of those that go move to the first. A missing
    * role is told from the title.
@@ -42,12 +42,12 @@ export interface BoardColumns {
   requireBoardColumn(missionId: string, columnId: string): BoardColumn;
 }
 
-export interface BoardPlaces {
+interface BoardPlaces {
   /** Without `order`: last. The card's own change is the caller's to announce. */
   placeBoardCard(card: BoardCard, columnId: string, order?: number): void;
 }
 
-export interface BoardCardInput {
+interface BoardCardInput {
   missionId: string;
   columnId: string;
   type: BoardCardType;
@@ -72,7 +72,7 @@ export interface BoardCardPatch {
     | undefined;
 }
 
-export interface BoardCards {
+interface BoardCards {
   findBoardCard(cardId: string | null | undefined): BoardCard | undefined;
   requireBoardCard(cardId: string): BoardCard;
   /** A card made as done on a mission with a security agent goes to the security gate instead; the warning says so. */
@@ -142,7 +142,7 @@ export type SecurityGateDecision =
   | { kind: 'missing-columns'; warning: string };
 
 /** What agents ask the person on a card, instead of waiting for an answer. */
-export interface BoardQuestions {
+interface BoardQuestions {
   boardCardAsk(cardId: string, questions: readonly string[], actor: string): BoardCardQuestion[];
   /** Reaches the maestro at once when it runs. */
   boardCardAnswer(

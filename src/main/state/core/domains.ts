@@ -1,7 +1,7 @@
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 
 /** The keys of the snapshot that one save writes together. */
-export const DOMAIN_KEYS = {
+const DOMAIN_KEYS = {
   workspaces: ['workspaces'],
   panes: ['panes'],
   missions: ['missions'],

@@ -11,7 +11,7 @@ import type { RunningServicesPort } from '../workspaces/appUrl.ts';
 import type { SkillFolders } from '../workspaces/skillCopy.ts';
 
 /** The assistant's agent. */
-export interface HalvekPort {
+interface HalvekPort {
   onPaneClosed(paneId: string): void;
   onWorkspaceClosed(workspaceId: string): void;
   shutdown(): Promise<void>;

@@ -5,7 +5,7 @@ export const SAVE_DELAY_MS = 400;
 /** After the first unsaved change, however busy the agents are. */
 export const SAVE_LATEST_MS = 2000;
 /** After a failed save, when nothing else changes. */
-export const SAVE_RETRY_MS = 30_000;
+const SAVE_RETRY_MS = 30_000;
 
 interface SaveQueueOptions {
   save: (dirty: Dirty) => void;

@@ -13,7 +13,7 @@ import type {
 import type { AppStateOptions } from '../index.ts';
 import { aWorkspace, testState } from '../testing.ts';
 
-export class FakeRun implements MaestroHandle {
+class FakeRun implements MaestroHandle {
   readonly options: MaestroStartOptions;
   readonly received: string[] = [];
   isStopped = false;
@@ -43,7 +43,7 @@ export class FakeRun implements MaestroHandle {
   }
 }
 
-export class FakeMaestro implements Maestro {
+class FakeMaestro implements Maestro {
   readonly id = 'claude-code';
   readonly runs: FakeRun[] = [];
   readonly configured: MaestroConfigureOptions[] = [];

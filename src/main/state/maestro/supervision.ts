@@ -2,7 +2,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 
 /** Looks at the missions from time to time, between its start and its stop. */
-export interface Clock {
+interface Clock {
   start(): void;
   stop(): void;
 }

@@ -8,7 +8,7 @@ import type { MissionEnd } from './index.ts';
 
 type Uses = 'costs' | 'maestros' | 'missions' | 'observers' | 'panes' | 'skillReview' | 'tasks';
 
-export const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
+const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
   const count = (status: Task['status']) => tasks.filter((task) => task.status === status).length;
   const failed = count('failed');
   return [

@@ -50,7 +50,7 @@ export interface MissionEnd {
   deleteMission(missionId: string): Promise<MissionDeleteResult>;
 }
 
-export interface UserMessageResult {
+interface UserMessageResult {
   accepted: boolean;
   /** The mission was over and runs again. */
   reopened?: true;
@@ -79,7 +79,7 @@ export interface MissionMessages {
   maestroStalled(missionId: string): void;
 }
 
-export interface ResumeOptions {
+interface ResumeOptions {
   /** With the block of its attachments. */
   userMessage?: string;
   /** The maestro was killed from outside, with this exit code; its executors live on. */

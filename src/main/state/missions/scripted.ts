@@ -9,7 +9,7 @@ import { say } from '../texts.ts';
 const FIRST_STEP_MS = 900;
 const PROMPT_DELAY_MS = 800;
 
-export interface ScriptedStep {
+interface ScriptedStep {
   title: string;
   agentId: string;
   durationMs: number;

@@ -9,7 +9,7 @@ export type CliDetector = (keys: { openaiApiKey: string; geminiApiKey: string })
 export type EvuProbe = () => Promise<Omit<CliInfo, 'adapter'>>;
 
 /** Detection starts a program for each CLI. */
-export const CLIS_FRESH_MS = 30_000;
+const CLIS_FRESH_MS = 30_000;
 
 export const createCliCache = ({ state, store, now }: StateContext<'cliDetector' | 'models'>): CliCache => {
   let clis: CliInfo[] | null = null;

@@ -16,7 +16,7 @@ export interface CheckpointInput {
   alreadyNudged: boolean;
 }
 
-export type CheckpointDecision =
+type CheckpointDecision =
   | { nudge: true; prompt: string; threshold: number; contextTokens: number }
   | {
       nudge: false;

@@ -6,7 +6,7 @@ import type { StateContext } from '../core/context.ts';
 
 type Uses = 'missions' | 'panes' | 'workspaces';
 
-export interface PluginMissionRef {
+interface PluginMissionRef {
   id: string;
   name: string;
   workspaceId: string;
@@ -15,14 +15,14 @@ export interface PluginMissionRef {
   createdAt: number;
 }
 
-export interface PluginColumnRef {
+interface PluginColumnRef {
   id: string;
   title: string;
   order: number;
   role: BoardColumnRole | null;
 }
 
-export interface PluginCardRef extends BoardCard {
+interface PluginCardRef extends BoardCard {
   assignee: { paneId: string; label: string; agentId: string | null } | null;
   columnTitle: string;
   columnRole: BoardColumnRole | null;

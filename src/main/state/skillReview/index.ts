@@ -2,14 +2,14 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { SkillRecommendation, SkillReview } from '@halvek/shared/domain/skillReview';
 
 /** What the maestro may say of a review. */
-export interface SkillReviewPatch {
+interface SkillReviewPatch {
   analysis?: string;
   summary?: string;
   status?: 'done' | 'failed';
 }
 
 /** With the id of a known recommendation it changes that one. */
-export interface RecommendationInput {
+interface RecommendationInput {
   id?: string;
   name: string;
   reason: string;

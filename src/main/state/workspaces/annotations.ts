@@ -20,7 +20,7 @@ export interface BrowserPanesPort {
 const MAX_NAME_LENGTH = 48;
 
 /** The name of a mission that is made of pins. */
-export const annotationsMissionName = ({ comment }: Pick<BrowserAnnotation, 'comment'>): string => {
+const annotationsMissionName = ({ comment }: Pick<BrowserAnnotation, 'comment'>): string => {
   const words = comment.replace(/\s+/g, ' ').trim();
   return `Browser annotations: ${words.length > MAX_NAME_LENGTH ? `${cutText(words, MAX_NAME_LENGTH - 1)}…` : words}`;
 };
