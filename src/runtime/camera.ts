@@ -48,7 +48,7 @@ export class Camera {
     }
   }
 
-  /** Each moves the page to its clip, and then back to where it found it: for a second one, that is the first one's clip. */
+  /** Each picture moves the page to its clip, then back to where it was: for a second one, that is the first's clip. */
   #putBack(): void {
     if (this.#wanted > 0 || !this.#isDisplaced) return;
     this.#isDisplaced = this.#asked > 0; // a late one moves it again

@@ -2,7 +2,7 @@
 import type { Session } from './connection.ts';
 
 export interface JpegOptions {
-  /** Of 100. */
+  /** From 0 to 100. */
   quality: number;
   /** The height follows. Without it the picture keeps its own. */
   width?: number | undefined;

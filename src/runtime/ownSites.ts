@@ -15,7 +15,7 @@ const DENIED = ['clipboard-read', 'clipboard-write', 'notifications'];
 export const siteOrigin = (name: string) => `http://${name}${OWN_SITES}`;
 
 export interface Site {
-  /** Of lower-case letters, digits and hyphens. */
+  /** Made of lower-case letters, digits and hyphens. */
   name: string;
   profile: string;
   /** Gets only the requests of the site's own views. Its content security policy is its own business. */

@@ -7,7 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import Provider from 'oidc-provider';
 
-/** And every other one that begins so. */
+/** Taken like every token that begins so. */
 export const PERSONAL_TOKEN = 'personal-token';
 const SCOPES = ['mcp:connect', 'all'];
 

@@ -187,7 +187,7 @@ test('the road from an empty home to a finished mission', async () => {
   await column('Done');
   await look('7-again');
 
-  // The same in Portuguese
+  // The same screens in Portuguese
   await app.click('Settings');
   await app.sees('dev@example.com'); // the accounts come later, and stand above the language
   await app.click('Português');

@@ -48,7 +48,7 @@ export const openCompanion = async () => {
 
   return {
     origin: `http://127.0.0.1:${port}`,
-    /** The same page, which the bridge has not been told of. */
+    /** The same page at an origin that the bridge has not been told of. */
     otherOrigin: `http://localhost:${port}`,
     asked,
     openTab: async (url: string, globals?: { bridge: string; token: string }) => {

@@ -4,7 +4,7 @@ import { isRunning } from '../../../test/support/isRunning.ts';
 import { RunOutput } from './runOutput.ts';
 import { CliProcess, programOfScript, type ProcessEnd } from './cliProcess.ts';
 
-/** Its first event, and its end. */
+/** The first event of a process that runs the script, and its end. */
 const run = (script: string) => {
   const { promise: ended, resolve: onEnd } = Promise.withResolvers<ProcessEnd>();
   const { promise: started, resolve: onEvent } = Promise.withResolvers<object>();

@@ -7,7 +7,7 @@ import { userGeminiHome } from './userHomes.ts';
 
 const STRINGS_AND_COMMENTS = /("(?:\\.|[^"\\])*")|\/\/.*|\/\*[^]*?\*\//g;
 
-/** Its JSON files may hold comments. Empty when there is no such file, null when it is damaged. */
+/** Gemini CLI's JSON files may hold comments. Empty when there is no such file, null when it is damaged. */
 const readGeminiJson = async (path: string): Promise<JsonObject | null> =>
   parseObject((await readRegularFile(path)).replace(STRINGS_AND_COMMENTS, '$1').trim() || '{}');
 

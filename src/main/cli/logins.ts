@@ -14,7 +14,7 @@ type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accoun
 /** Variables that a CLI gets from the app, beside those of the app's own environment. A key can take the place of a login. */
 type GivenEnv = Readonly<Record<string, string | undefined>>;
 
-/** Of a CLI that is not installed, and of the shell, which has no login. */
+/** For a CLI that is not installed, and for the shell, which has no login. */
 export const NOT_APPLICABLE: Readiness = { loggedIn: null, needsSetup: false, setupHint: null, accountLabel: null };
 
 const ready = (accountLabel: string | null = null): Readiness => ({

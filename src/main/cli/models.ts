@@ -38,7 +38,7 @@ export const discoverModels = async (clis: readonly CliInfo[], ask: RunCli = run
     }),
   );
   if (found.cursor) {
-    // It also offers the models of other vendors. An id stands for one adapter only, and theirs came first.
+    // Cursor also offers the models of other vendors. An id stands for one adapter only, and theirs came first.
     const others = [...MODEL_OPTIONS, ...LEGACY_MODEL_OPTIONS, ...(found.codex ?? []), ...(found.grok ?? [])];
     const taken = new Set(others.filter(({ adapter }) => adapter !== 'cursor').map(({ id }) => id));
     found.cursor = found.cursor.filter(({ id }) => !taken.has(id));

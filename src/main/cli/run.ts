@@ -13,7 +13,7 @@ export interface RunOptions {
   /** The most that is kept of each stream; more ends the program. */
   maxOutputBytes?: number;
   signal?: AbortSignal;
-  /** It is not ended with the app: for a short one that would do harm if it were cut off. */
+  /** The program is not ended with the app: for a short one that would do harm if it were cut off. */
   outlivesApp?: boolean;
   onOutput?: (text: string, stream: 'stdout' | 'stderr') => void;
 }
@@ -21,7 +21,7 @@ export interface RunOptions {
 export interface RunResult {
   /** How it came to an end; "exit" also when a signal from elsewhere ended it. */
   ended: 'exit' | 'timeout' | 'tooMuchOutput' | 'aborted' | 'notStarted';
-  /** It ended by itself, with 0. */
+  /** The program ended by itself, with 0. */
   ok: boolean;
   /** 128 plus the signal's number after a signal; -1 when it never started. */
   code: number;

@@ -7,11 +7,11 @@ interface TomlScan {
 }
 
 interface TomlLine {
-  /** It begins inside a multi-line string. */
+  /** The line begins inside a multi-line string. */
   inString: boolean;
-  /** It is the header of a table. */
+  /** The line is the header of a table. */
   header: boolean;
-  /** It begins a statement: no string, array or inline table is open. */
+  /** The line begins a statement: no string, array or inline table is open. */
   top: boolean;
 }
 

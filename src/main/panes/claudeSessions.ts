@@ -62,7 +62,7 @@ export class ClaudeSessions implements PaneWatcher {
     return sessionId && /^[\w-]+$/.test(sessionId) ? sessionId : undefined; // it becomes a path and an argument
   }
 
-  /** Its name is the process id, which a starter script hides from us. A killed CLI leaves its file behind. */
+  /** The file's name is the process id, which a starter script hides from us. A killed CLI leaves its file behind. */
   async #findProcessFile(): Promise<string | undefined> {
     const folder = join(claudeHome(), 'sessions');
     for (const name of await readdir(folder).catch((): string[] => [])) {
@@ -89,7 +89,7 @@ export class ClaudeSessions implements PaneWatcher {
     }
     let isTold = false;
     const sink: PaneSink = (event) => {
-      // Its first totals are those of its past, which was spent elsewhere or is counted already.
+      // A session's first totals are those of its past, which was spent elsewhere or is counted already.
       if (event.type === 'metrics' && !isTold) this.#onSession(sessionId, event.metrics);
       isTold ||= event.type === 'metrics';
       this.#sink(event);

@@ -77,7 +77,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#findSubAgents();
   }
 
-  /** Each writes a transcript of its own, which counts for tokens and costs only. */
+  /** Each sub-agent writes a transcript of its own, which counts for tokens and costs only. */
   #findSubAgents() {
     const folder = join(this.#path.replace(/\.jsonl$/, ''), 'subagents');
     for (const name of namesIn(folder)) {

@@ -35,7 +35,7 @@ export interface CodexWatchOptions {
   root?: string;
   /** Follow exactly this session; else the one that begins now in the pane's folder. */
   sessionId?: string | undefined;
-  /** Its program, whose open files tell which session it is in. Only Linux shows them. */
+  /** The pane's program, whose open files tell which session it is in. Only Linux shows them. */
   pid?: number;
   /** Also tell the status and the tools in use. */
   emitStatus?: boolean;

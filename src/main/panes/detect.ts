@@ -83,7 +83,7 @@ export const detectStartupGate = (text: string): PendingPrompt | null => {
   return null;
 };
 
-/** Without it, a numbered list is just part of an answer. */
+/** Without such a hint, a numbered list is just part of an answer. */
 const CONFIRMATION_HINT = /enter\s+to\s+confirm|esc\s+to\s+cancel|↵|press\s+enter/i;
 const CHOICE_LINE = /^\s*[❯>▶*›]?\s*(\d+)[.)]\s+(.{1,120})$/;
 /** How far apart two choices may stand. */

@@ -92,7 +92,7 @@ export class Terminal {
     try {
       this.#pty.resize(cols, rows);
     } catch {
-      // It is ending right now; the event follows.
+      // The program is ending right now; the event follows.
     }
   }
 

@@ -6,7 +6,7 @@ import type * as Headless from '@xterm/headless';
 /** The emulator takes 30 ms and 6 MB, so it comes with the first agent's pane. Node finds no names in it to import. */
 const load = createRequire(import.meta.url);
 
-/** It reads its table from the start of a buffer's memory, which in Node's shared pool holds other things. */
+/** The library reads its table from the start of a buffer's memory, which in Node's shared pool holds other things. */
 const loadGraphemes = (): typeof Graphemes => {
   const { poolSize } = Buffer;
   Buffer.poolSize = 0;
@@ -19,7 +19,7 @@ const loadGraphemes = (): typeof Graphemes => {
 
 /** At 120 columns, 1.4 MB. */
 const KEPT_LINES = 1000;
-/** It reads 30 MB a second. Of a program that stays faster, some is left out: the emulator would throw at 50 MB. */
+/** The emulator reads 30 MB a second, and throws at 50 MB. Of a program that stays faster, some is left out. */
 const MOST_UNREAD = 8_000_000;
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?|[()])?$/;
@@ -84,7 +84,7 @@ export class Screen {
     return cells.some((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
   }
 
-  /** All that it keeps. What the terminal has wrapped is one line again. */
+  /** All lines that are kept. What the terminal has wrapped is one line again. */
   text(): string {
     const { active } = this.#emulator.buffer;
     const lines: string[] = [];

@@ -39,9 +39,9 @@ export const TIMINGS = {
   READY_MAX_WAIT_MS: 25_000,
   /** Silence after which a busy agent's screen is tested for idle. */
   AGENT_IDLE_QUIET_MS: 3000,
-  /** The same for a CLI that begins late, until it has shown any work. */
+  /** The silence for a CLI that begins late, until it has shown any work. */
   UNSTARTED_IDLE_QUIET_MS: 12_000,
-  /** The same where the CLI's own files tell the status, and the screen is only the way out when they don't. */
+  /** The silence where the CLI's own files tell the status, and the screen is only the way out when they don't. */
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
   /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
   FLOW_LOOK_MS: 700,

@@ -113,7 +113,7 @@ export class AppState extends Engines {
     this.broadcast = broadcast;
     followLanguage(() => this.uiLocale());
     let unsaved: Pushes['state:unsaved'] = false;
-    /** Again after each save: a window may have been opened meanwhile. */
+    /** Told again after each save: a window may have been opened meanwhile. */
     const tellUnsaved = (what: typeof unsaved) => {
       if (what || unsaved) broadcast('state:unsaved', what);
       unsaved = what;

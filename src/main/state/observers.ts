@@ -32,7 +32,7 @@ type Uses =
 export const createObservers = ({ state, store: { snapshot }, now }: StateContext<Uses>) => {
   const tellPlugins = (make: () => PluginEvent) => state.pluginHost.emitPluginEvent(make);
 
-  /** It keeps what it learns by workspace: a mission that has just been deleted has none. */
+  /** The context engine keeps what it learns by workspace: a mission that has just been deleted has none. */
   const tellContextEngine = (missionId: string, tell: (hooks: ContextHooks, workspaceId: string) => void) => {
     const workspaceId = state.contextFeed.missionWorkspaceId(missionId);
     if (workspaceId) state.ctxHook((hooks) => tell(hooks, workspaceId));
@@ -117,7 +117,7 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
       const { id, workspaceId, missionId } = pane;
       state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: now() }));
       state.ctxHook(() => state.contextEngine?.forgetPane(id));
-      // Of a pane that goes with its whole mission or workspace, agent evolution learns at the next start.
+      // Agent evolution learns at the next start of a pane that goes with its whole mission or workspace.
       if (alone) state.evoHook((evidence) => evidence.onPaneClosed(pane));
     },
 
@@ -167,7 +167,7 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
       tellPlugins(() => ({ type: 'board.card_created', ...pluginCard(card) }));
     },
 
-    /** Also within its column. `from` is missing when the card's column was. */
+    /** Also for a move within the card's column. `from` is missing when that column was. */
     cardMoved(
       card: BoardCard,
       { from, to, assigneeBefore }: { from: BoardColumn | undefined; to: BoardColumn; assigneeBefore: string | null },

@@ -48,7 +48,7 @@ export type Reply =
 export type TicketReply = 'hang' | { status: number; body?: object | string; headers?: Record<string, string> };
 
 export interface DecisionServiceOptions {
-  /** That of an earlier one, to come back in its place. */
+  /** The port of an earlier service, to come back in its place. */
   port?: number;
   /** A folder for a new certificate. Without one it speaks http, which needs the setting `allowInsecureOvixOrigin`. */
   tls?: string;

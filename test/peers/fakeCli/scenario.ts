@@ -24,7 +24,7 @@ export type Step =
 export interface McpStep {
   mcp: string;
   args?: object;
-  /** Else the app's own. */
+  /** The server to call; without it, the app's own. */
   server?: string;
   /** What the result must hold; `ok` is true unless told otherwise. See `differenceOf`. */
   expect?: object;

@@ -20,7 +20,7 @@ export class Phone {
   /** What it has read from the screen. */
   readonly qr: { v: 1; api: string; pid: string; ps: string; dpk: string; qn: string };
   readonly events: { e: string; d: any }[] = [];
-  /** Those to requests that nobody waits for any more, too. */
+  /** All replies, also those that nobody waits for any more. */
   readonly replies: { id: string; ok: boolean; data?: any; error?: { code: string; message: string } }[] = [];
   readonly #waiting = new Map<string, (reply: Phone['replies'][number]) => void>();
   readonly #sid = encode(randomBytes(16));

@@ -85,7 +85,7 @@ const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonOb
 export const createClaudeReader = (): Reader => {
   const responses = new UsageDeduper();
   const response = new ResponseOutput();
-  /** Of this turn. Each block of a response repeats its usage, and the result holds all of it again. */
+  /** The tokens of this turn. Each block of a response repeats its usage, and the result holds all of it again. */
   let counted = NO_TOKENS;
   /** The CLI tells the cost of its whole process. */
   let costSoFar = 0;

@@ -21,7 +21,7 @@ export interface PlanOptions {
   deniedTools?: readonly string[];
   /** Beside those that read. */
   allowedTools?: readonly string[];
-  /** It also gets the servers and further tools that the user has set up for this CLI. */
+  /** The run also gets the servers and further tools that the user has set up for this CLI. */
   keepsUserSetup?: boolean;
   /** For every process. */
   args?: readonly string[];

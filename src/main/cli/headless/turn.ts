@@ -5,9 +5,9 @@ import { rateLimitFrom } from './rateLimit.ts';
 /** A conversation with a CLI. It takes one turn at a time. */
 export interface Session {
   readonly isAlive: boolean;
-  /** Of the running turn: pause it while the CLI rightly says nothing. */
+  /** The clock of the running turn: pause it while the CLI rightly says nothing. */
   readonly clock: InactivityClock | undefined;
-  /** Its processes have ended, and its private folder is gone. */
+  /** Ends when the session's processes have, and its private folder is gone. */
   readonly closed: Promise<void>;
   /** Never rejects. */
   run(turn: TurnInput): Promise<TurnEnd>;

@@ -51,7 +51,7 @@ export interface Stamp {
   mtimeMs: number;
   size: number;
   ino: number;
-  /** Of what a link leads to; null when that is nothing. */
+  /** The stamp of what a link leads to; null when that is nothing. */
   target?: Stamp | null;
 }
 

@@ -35,7 +35,7 @@ export type Release = 'gone' | 'kept';
 /** What one kind of home consists of, once its links are made. */
 interface HomeContent {
   levels: Level[];
-  /** Of the linked entries, by their name after the level's prefix, from just before they were linked. */
+  /** The stamps of the linked entries, by their name after the level's prefix, from just before they were linked. */
   stamps: Map<string, Stamp | null>;
   /** Files to write, by their path in the home. They hold access tokens. */
   files: Record<string, string>;

@@ -9,7 +9,7 @@ import { ImageError } from './imageError.ts';
 import { imagePromptFor } from './prompt.ts';
 import { UUID } from './store.ts';
 
-/** Its image tool alone: no commands, no user's settings, and nothing to write to. */
+/** Codex with its image tool alone: no commands, no user's settings, and nothing to write to. */
 const IMAGES_ONLY = [
   ...'exec --json --skip-git-repo-check --ephemeral -s read-only --enable image_generation'.split(' '),
   ...CODEX_LOCKDOWN,
@@ -61,7 +61,7 @@ export class CodexImageEngine implements ImageEngine {
       throw failedRun('image/cli-failed', failure || lastErrors(stderr), stderr, otherwise);
     }
     const path = this.#threadFolder && (await newestFile(this.#threadFolder));
-    // Its last answer then usually says why it refused.
+    // Codex's last answer then usually says why it refused.
     if (!path) throw new ImageError('image/no-output', answer || 'codex finished without producing an image');
     return { path, isOurs: true };
   }

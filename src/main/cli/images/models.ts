@@ -13,7 +13,7 @@ export interface CapableImageModel {
   status: ImageCapability['status'];
 }
 
-/** Of the CLIs that are ready, those that are known to work first. */
+/** The models of the CLIs that are ready, those that are known to work first. */
 export const capableModels = (clis: readonly CliInfo[], models: readonly ModelOption[]): CapableImageModel[] => {
   const usable = new Set(clis.filter(isCliUsable).map(({ adapter }) => adapter));
   return models
@@ -24,7 +24,7 @@ export const capableModels = (clis: readonly CliInfo[], models: readonly ModelOp
     .toSorted((a, b) => Number(b.status === 'verified') - Number(a.status === 'verified'));
 };
 
-/** One for each CLI. The picture comes from the CLI's tool, so its cheapest model will do. */
+/** One model for each CLI. The picture comes from the CLI's tool, so its cheapest model will do. */
 export const representatives = (models: readonly CapableImageModel[]): CapableImageModel[] =>
   [...Map.groupBy(models, ({ adapter }) => adapter).values()].map(
     (same) => same.find(({ tier }) => tier === 'fast') ?? same[0]!,

@@ -36,7 +36,7 @@ const pngSize = (bytes: Buffer): Size | null =>
 
 /** The markers 0xc0 to 0xcf begin a frame, except those of tables and extensions. */
 const beginsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
-/** These are followed by no length: start of image, restarts, and a reserved one. */
+/** The markers that no length follows: start of image, restarts, and a reserved one. */
 const standsAlone = (marker: number) => marker === 1 || (marker >= 0xd0 && marker <= 0xd8);
 
 const jpegSize = (bytes: Buffer): Size | null => {

@@ -15,7 +15,7 @@ export type ImageScope =
 /** Everything of one bot, to be deleted with it. */
 type BotScope = { kind: 'bot'; botId: string };
 
-/** Both as made by us and as the CLIs print it. */
+/** An id both as made by us and as the CLIs print it. */
 export const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const SEGMENT = /^[\w-]{1,80}$/;
 
@@ -102,7 +102,7 @@ export class ImageStore {
     return { mimeType, dataUrl: `data:${mimeType};base64,${content.toString('base64')}` };
   }
 
-  /** Of pictures only. */
+  /** The path of a picture; null for a file of any other kind. */
   async pathOf(scope: ImageScope, id: string): Promise<string | null> {
     return (await this.#find(scope, id, IMAGE_EXTENSIONS))?.path ?? null;
   }

@@ -63,6 +63,6 @@ export const buildMockUsage = (now: number): ProviderSubscriptionUsage[] => {
   ];
 };
 
-/** The same readings, taken anew. */
+/** The given readings, as if taken anew. */
 export const bumpMockUsage = (usage: readonly ProviderSubscriptionUsage[], now: number): ProviderSubscriptionUsage[] =>
   usage.map((record) => ({ ...record, lastAttemptAt: now, ...(record.status === 'ok' && { fetchedAt: now }) }));

@@ -13,7 +13,7 @@ import { createClaudeRenderer } from '../render/claude.ts';
 import { say } from '../texts.ts';
 import { leadInOneProcess, planOptions } from './lead.ts';
 
-/** It plans and delegates; only the panes' agents change the project. `EnterWorktree` makes a branch and a folder in it. */
+/** A maestro plans and delegates; only the panes' agents change the project. `EnterWorktree` makes a branch in it. */
 const DENIED_TOOLS = ['Write', 'Edit', 'NotebookEdit', 'Bash', 'EnterWorktree'];
 
 export class ClaudeCodeMaestro implements Maestro<StreamPlan> {

@@ -9,7 +9,7 @@ import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
 
-/** Its `Launch` is that of the first process. */
+/** How a maestro runs that is one process for each turn. The fields of `Launch` are those of the first one. */
 export interface OneShotSpec extends Launch {
   /** The CLI's name in notices. */
   label: string;

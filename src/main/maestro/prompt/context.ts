@@ -34,7 +34,7 @@ export type PromptContext = {
   roster: readonly Agent[];
   modelPool: readonly string[];
   locale: string;
-  /** Its write tools are switched off, and it waits for the next message by itself. Others have a read-only shell. */
+  /** Claude's write tools are off, and it waits for the next message by itself. Others have a read-only shell. */
   isClaudeFamily: boolean;
   contextEngine: boolean;
   /** Whether the app chooses the program and model of each pane. */

@@ -114,14 +114,14 @@ export interface BoardHandoff {
 
 /** Security and QA: who checks the cards, and who gets them. */
 export interface BoardGates {
-  /** Those that can take cards, the eldest first. */
+  /** The gate's panes that can take cards, the eldest first. */
   gatePanes(missionId: string, gate: BoardGate): Pane[];
   reviewerPanes(missionId: string): Pane[];
   securityPanes(missionId: string): Pane[];
   boardGateLoad(missionId: string, gate: BoardGate): GateLoad[];
   boardReviewerLoad(missionId: string): GateLoad[];
   boardSecurityLoad(missionId: string): GateLoad[];
-  /** Also true while its squad has one that is not open yet. */
+  /** Also true while the mission's squad has one that is not open yet. */
   missionHasSecurityAgent(missionId: string): boolean;
   /** Whether the pane is a reviewer's or security's, even when it has ended. */
   isGatePane(missionId: string, paneId: string | null | undefined): boolean;

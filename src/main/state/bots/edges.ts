@@ -3,7 +3,7 @@ import { askFirst } from '@halvek/shared/domain/bot/grant';
 import type { StateContext } from '../core/context.ts';
 import type { BotEdges } from './index.ts';
 
-/** The same bot when it lists none of them. */
+/** The bot without these peers in its list; the very same record when it lists none of them. */
 export const withoutAskPeers = (bot: Bot, peerIds: readonly string[]): Bot => {
   const askPeers = bot.delegation.askPeers.filter((id) => !peerIds.includes(id));
   if (askPeers.length === bot.delegation.askPeers.length) return bot;

@@ -35,7 +35,7 @@ export interface BotRoster {
   createBot(input: z.input<typeof BotCreateInput>): Bot;
   /** A sub-record in the patch replaces the old one whole. */
   updateBot(botId: string, patch: BotUpdateInput): Bot;
-  /** With its conversations, schedules and edges. What other bots asked of it stays in their conversations. */
+  /** Deletes its conversations, schedules and edges, too. What others asked of it stays in their conversations. */
   deleteBot(botId: string): { botId: string; conversations: number; messages: number; grants: number };
 }
 

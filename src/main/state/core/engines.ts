@@ -96,7 +96,7 @@ export class Engines {
     }
   }
 
-  /** The same for the collector of evidence on agents. */
+  /** Tells the collector of evidence on agents. Its failure is logged, too. */
   evoHook(tell: (evidence: EvidencePort) => void): void {
     if (!this.evidence) return;
     try {

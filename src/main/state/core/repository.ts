@@ -6,7 +6,7 @@ import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { ServiceCredentials } from '../settings/credentials.ts';
 import type { Dirty } from './domains.ts';
 
-/** One that also keeps what bots say and learn has the operations of `RowStores`, too. */
+/** Keeps the state. A repository that also keeps what bots say and learn has the operations of `RowStores`, too. */
 export interface StateRepository {
   readonly serviceCredentials: ServiceCredentials;
   /** Whether secrets that the user has entered are lost when the app ends, as the keyring is locked. */

@@ -15,7 +15,7 @@ export interface Change {
   save: { [D in StateDomain]?: 'all' | (D extends RowDomain ? RowIds : never) };
 }
 
-/** These tell of a change to the snapshot, which has to be saved, too. */
+/** The pushes that tell of a change to the snapshot, which has to be saved, too. */
 type ChangeChannel = 'state:patch' | 'mission:update' | 'task:update';
 
 /** The one live snapshot. Whoever has changed it says so by `changed`, without a wait between. */

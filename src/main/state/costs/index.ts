@@ -15,7 +15,7 @@ export interface Costs {
   /** Interrupts the busy executors of a mission; nothing is closed. */
   haltExecutorSpend(missionId: string): Promise<void>;
   applyMaestroUsage(paneId: string, usage: RequestUsage): void;
-  /** The same, for the assistant's pane. */
+  /** Counts a request of the assistant's pane. */
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
 }
 

@@ -22,7 +22,7 @@ export interface EvolutionView {
   gateAgentOf: Readonly<Record<'qa' | 'security', string>>;
   knownSkills: readonly string[];
   paneById: (paneId: string) => Pane | null;
-  /** Of the column that holds the card. */
+  /** The role of the column that holds the card. */
   cardRole: (cardId: string) => BoardColumnRole | null;
   taskOf: (cardId: string) => BenchmarkTask | null;
   /** Keeps what promotions and rollbacks have taught. */
@@ -33,7 +33,7 @@ export interface EvolutionView {
 interface Observers {
   collector: EvidencePort;
   service: EvolutionServicePort;
-  /** Else agents are observed, but not analysed. */
+  /** Without an engine, agents are observed, but not analysed. */
   hasEngine: boolean;
 }
 

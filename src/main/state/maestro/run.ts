@@ -43,7 +43,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   let isClosing = false;
 
   const maestros = new Map<string, MaestroHandle>();
-  /** Of all processes that still run, also of those that were told to stop. */
+  /** The ends of all processes that still run, also of those that were told to stop. */
   const ends = new Set<Promise<unknown>>();
   const maestrosStoppedByApp = new WeakSet<MaestroHandle>();
   const maestroRespawns = new Map<string, number[]>();

@@ -29,7 +29,7 @@ export interface MaestroChoice {
   userDefaultAdapter(): Promise<AdapterId | null>;
 }
 
-/** Those that can be the default of executors. "claude" is the factory value, and so tells of no wish. */
+/** The adapters that, as default of executors, tell of a wish. "claude" is the factory value, and so tells of none. */
 const VENDOR_ADAPTERS: readonly AdapterId[] = ['codex', 'gemini', 'grok', 'cursor'];
 
 /** The wanted models, the most wanted first, with gaps. `setting` is the model that the settings name. */

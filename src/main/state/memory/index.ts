@@ -7,7 +7,7 @@ import type { StateContext } from '../core/context.ts';
 export interface Memory {
   /** The key is unique over all missions and workspaces: a second write replaces the entry with its scope. */
   setMemory(key: string, value: string, scope: MemoryScope, missionId: string | null): void;
-  /** Of this workspace or the active one; null when there is none. The context engine learns of what it writes. */
+  /** The memory of this workspace or the active one; null without one. The context engine learns of what it writes. */
   projectMemory(workspaceId?: string | null): ProjectMemoryService | null;
   projectMemoryHistory(workspaceId?: string | null): ProjectMemoryHistoryService | null;
 }

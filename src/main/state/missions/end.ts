@@ -30,7 +30,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext<Us
       }
     }
   };
-  /** Nobody waits for it, and no later maestro could operate them. */
+  /** Closes the mission's browser panes, which no later maestro could operate. Nobody waits for it. */
   const releaseMissionBrowsers = (missionId: string) => {
     const browsers = store.snapshot.panes.filter((pane) => pane.missionId === missionId && pane.adapter === 'browser');
     void closeBrowsers(browsers.map(({ id }) => id));

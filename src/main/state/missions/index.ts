@@ -21,7 +21,7 @@ export interface MissionLifecycle {
   createMission(input: MissionCreateInput): Mission;
   /** A running mission is left as it is. A failed start shows in the mission's status, not as an error. */
   startMission(missionId: string): Promise<Mission>;
-  /** Its executors go on. */
+  /** Stops the maestro. The mission's executors go on. */
   pauseMission(missionId: string): Mission;
   archiveMission(missionId: string): Mission;
   /** null: no such mission, or a blank name. */
@@ -34,19 +34,19 @@ export interface MissionLifecycle {
   setMissionBudgetAndResume(missionId: string, maxUsd: number | null): Promise<Mission>;
   /** Cancels the waiting steps of a scripted mission. */
   clearTimers(missionId: string): void;
-  /** Those of all missions. */
+  /** Cancels the waiting steps of all scripted missions. */
   clearAllTimers(): void;
 }
 
 export interface MissionEnd {
   abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
-  /** Ends it as done, with a summary counted from its tasks. */
+  /** Ends the mission as done, with a summary counted from its tasks. */
   finishMission(missionId: string): Mission;
   /** The maestro's own end of a mission. null: no such mission. */
   finishMissionWithSummary(missionId: string, summary: string): Mission | null;
   /** What every end has in common: its record, its skill review and its browser panes. */
   endMission(mission: Mission, end: Partial<Mission>): Mission;
-  /** With its panes, plan and board. An unknown id changes nothing. */
+  /** Deletes the mission with its panes, plan and board. An unknown id changes nothing. */
   deleteMission(missionId: string): Promise<MissionDeleteResult>;
 }
 
@@ -54,7 +54,7 @@ interface UserMessageResult {
   accepted: boolean;
   /** The mission was over and runs again. */
   reopened?: true;
-  /** Its budget is spent; `message` tells the user. */
+  /** The mission's budget is spent; `message` tells the user. */
   blocked?: 'budget';
   message?: string;
 }
@@ -62,7 +62,7 @@ interface UserMessageResult {
 export interface MissionMessages {
   /** The user's own words to a mission: they may reopen it, or answer whether to close it. */
   sendUserMessage(missionId: string, text: string, attachments?: readonly Attachment[]): Promise<UserMessageResult>;
-  /** The same for a pane. Text for a maestro's pane is a message to its mission. */
+  /** The user's own words to a pane. Text for a maestro's pane is a message to its mission. */
   sendUserPaneMessage(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
   /** False: no live maestro took it. */
   deliverToMaestro(missionId: string, text: string): boolean;

@@ -5,7 +5,7 @@ import type { CliCache } from './index.ts';
 /** Looks which agent CLIs this machine has. The keys of the settings make some of them ready. */
 export type CliDetector = (keys: { openaiApiKey: string; geminiApiKey: string }) => Promise<CliInfo[]>;
 
-/** The same for our own agent CLI. */
+/** Finds our own agent CLI, which is detected in another way. */
 export type EvuProbe = () => Promise<Omit<CliInfo, 'adapter'>>;
 
 /** Detection starts a program for each CLI. */

@@ -24,10 +24,10 @@ export const dropSetAside = (db: DatabaseSync, table: string, key: string): void
   db.prepare('DELETE FROM damaged_rows WHERE "table" = ? AND key = ?').run(table, key);
 };
 
-/** Their texts may hold a token, and a half text cannot be searched for it. */
+/** The tables whose texts may hold a token: a half text cannot be searched for it. */
 const WITH_SECRETS = new Set(['workspaces', 'plugins', 'meta']);
 
-/** The same for rows of the snapshot. */
+/** Sets damaged rows of the snapshot aside, sealed where they may hold a token. */
 export const keepDamaged = (db: DatabaseSync, texts: SealedTexts, damaged: readonly Damaged[], now: number): void => {
   const seal = ({ table, text }: Damaged) => (WITH_SECRETS.has(table) && texts.sealText(text)) || text;
   setAside(

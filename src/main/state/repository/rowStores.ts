@@ -12,7 +12,7 @@ export const createRowStores = (db: DatabaseSync): RowStores => ({
   ...createJourneyRows(db),
 });
 
-/** The same beside a repository without them: nothing outlives the process. */
+/** Row stores beside a repository without them: nothing outlives the process. */
 export const createMemoryRowStores = (): RowStores => {
   const db = new DatabaseSync(':memory:');
   createTables(db);

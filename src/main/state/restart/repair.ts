@@ -31,7 +31,7 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
   if (credited.size) changed.add('panes').add('missions');
 
   for (const pane of snapshot.panes) {
-    // Its program starts a new session, whose counters begin at zero.
+    // The pane's program starts a new session, whose counters begin at zero.
     if ((pane.resumedUsage || !isDeepStrictEqual(pane.usageBase, pane.metrics)) && !resumes(pane)) {
       beginSession(pane);
       changed.add('panes');

@@ -24,7 +24,7 @@ import { webLoginRequests } from './logins.ts';
  * kept here: sessions lie in the accounts' browser profiles. Refusals are `WebSessionError`s and change nothing.
  */
 export interface WebRecords extends WebAccountRecords, WebAccountGrants, WebLoginRequests, WebDropBoxes {
-  /** The same for the whole run. */
+  /** The limits from the environment, the same for the whole run. */
   webSessionGuards(): WebSessionGuards;
   /** Tells the UI what happens in a session. Nothing of it is kept. */
   pushWebSessionEvent(event: WebSessionEvent): void;

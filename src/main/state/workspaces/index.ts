@@ -58,9 +58,9 @@ export interface WorkspaceApp {
 
 export interface WorkspaceIntegrations {
   setWorkspaceFigmaSources(workspaceId: string, sources: readonly FigmaSource[]): Workspace;
-  /** Those that the mission selected, in its order. */
+  /** The Figma sources that the mission selected, in its order. */
   missionFigmaSources(missionId: string): FigmaSource[];
-  /** All of its workspace. */
+  /** All connections of the mission's workspace. */
   missionIntegrationConnections(missionId: string): { supabase: SupabaseConnection[]; vercel: VercelConnection[] };
   connectSupabase(workspaceId: string, connection: z.input<typeof SupabaseConnection>): Workspace;
   disconnectSupabase(workspaceId: string, connectionId: string): Workspace;

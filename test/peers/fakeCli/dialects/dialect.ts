@@ -33,7 +33,7 @@ export interface MenuStyle {
 
 /** A run without a terminal. */
 export interface Stream {
-  /** Else all of the standard input is one prompt. */
+  /** Without it, all of the standard input is one prompt. */
   prompt?: string;
   /** Prompts come as JSON lines, one turn each. */
   takesMessages?: boolean;
