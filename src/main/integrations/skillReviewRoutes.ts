@@ -60,8 +60,8 @@ export const skillReviewRoutes = (
     'POST /api/skill-reviews/:id/install': async ({ request }, missionId) => {
       const { recommendationId } = await readBody(request, Install);
       requireRecord('Recommendation', reviewOf(missionId).recommendations, recommendationId);
-      const result = await installRecommendation(state.skillReview, missionId, recommendationId, (link) =>
-        installer.installFromLink(link),
+      const result = await installRecommendation(state.skillReview, missionId, recommendationId, (...asked) =>
+        installer.installFromLink(...asked),
       ).catch((error: unknown) => {
         throw error instanceof SkillReviewError ? new SaasBridgeError(404, error.code, error.message) : error;
       });

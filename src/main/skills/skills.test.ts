@@ -112,11 +112,52 @@ test('a skill outlives a reinstall that fails, and one from its own folder', asy
   const { installer, store, stored, archive } = aStore();
   await installer.installFromPath(archive('a.zip', { 'top\\SKILL.md': skill('a', 'Old.') }));
   vi.mocked(files.copyFile).mockRejectedValueOnce(new Error('no space left'));
-  const failed = await installer.installFromPath(archive('a.zip', { 'SKILL.md': skill('a', 'New.') }));
-  expect(failed).toEqual({ installed: [], skipped: ['a: no space left'] });
-  await installer.installFromPath(store.pathOf('a'));
+  const again = { replace: ['a'] };
+  const failed = await installer.installFromPath(archive('a.zip', { 'SKILL.md': skill('a', 'New.') }), again);
+  expect(failed).toMatchObject({ installed: [], skipped: ['a: no space left'] });
+  await installer.installFromPath(store.pathOf('a'), again);
   expect(await store.view('a')).toContain('Old.');
   expect(stored()).toEqual(['a']);
+});
+
+test("a collection replaces nothing of the person's own, unless they say so", async () => {
+  const { installer, store, home } = aStore();
+  writeFiles(`${home}/.evu/skills`, { 'lunch/SKILL.md': skill('Lunch', 'Mine.') });
+  publishRepository(home, 'github.com/ana/kit.git', {
+    'lunch/SKILL.md': skill('Lunch!', 'Theirs.'),
+    'tea/SKILL.md': skill('Tea'),
+    'tea-2/SKILL.md': skill('tea'),
+  });
+  const report = async (...asked: Parameters<SkillInstaller['installFromLink']>) => {
+    const { installed, replaced, left, skipped } = await installer.installFromLink(...asked);
+    return [installed.map(({ id }) => id), replaced, left.map(({ name }) => name), skipped.length];
+  };
+  expect(await report('ana/kit')).toEqual([['tea'], [], ['Lunch'], 1]);
+  expect(await report('ana/kit')).toEqual([['tea'], ['tea'], ['Lunch'], 1]);
+  expect(await store.view('lunch')).toContain('Mine.');
+  expect(await report('ana/kit', { replace: ['lunch'] })).toEqual([['lunch'], ['lunch'], [], 0]);
+  expect(await store.view('lunch')).toContain('Theirs.');
+});
+
+test('who asks for one skill gets that one, or the names to choose from', async () => {
+  const { installer, stored, home } = aStore();
+  publishRepository(home, 'github.com/ana/kit.git', {
+    'pdf/SKILL.md': skill('PDF tools'),
+    'tea/SKILL.md': skill('Make tea'),
+  });
+  await expect(installer.installFromLink('ana/kit', { one: '' })).rejects.toThrow('pdf-tools, make-tea');
+  await installer.installFromLink('ana/kit', { one: 'pdf' });
+  expect(stored()).toEqual(['pdf-tools']);
+  await installer.installFromLink('ana/kit', { one: 'Make tea' });
+  await installer.installFromLink('ana/kit/pdf', { one: '' });
+  expect(stored()).toEqual(['make-tea', 'pdf-tools']);
+});
+
+test('of an endless text only the start is shown', async () => {
+  const { installer, store, folder } = aStore();
+  await installer.installFromPath(folder('source', { 'SKILL.md': skill('a', 'x'.repeat(20 * 2 ** 20)) }));
+  expect(await store.list()).toMatchObject([{ id: 'a', name: 'a' }]);
+  expect((await store.view('a'))!.length).toBeLessThan(2 ** 20 + 1000);
 });
 
 test('what a killed app has left of an install goes with the next one', async () => {
@@ -127,7 +168,7 @@ test('what a killed app has left of an install goes with the next one', async ()
   for (const left of [`.install-${pid}-abcdef/new/SKILL.md`, `.install-${process.pid}-abcdef/new/SKILL.md`]) {
     writeFiles(`${home}/.evu/skills`, { [left]: 'Half.' });
   }
-  await installer.installFromPath(source);
+  await installer.installFromPath(source, { replace: ['a'] });
   expect(stored()).toEqual([`.install-${process.pid}-abcdef`, 'a']);
   expect(readdirSync(temporary)).toEqual([]);
 });

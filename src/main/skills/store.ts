@@ -1,4 +1,4 @@
-import { mkdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { InstalledSkill } from '@halvek/shared/domain/installedSkill';
@@ -8,7 +8,7 @@ import { writeSecretFilesAtomic } from '../cli/secretFile.ts';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';
-import { entriesOf, readInside } from '../sources/folders.ts';
+import { entriesOf, readInside, readStart } from '../sources/folders.ts';
 import { replaceFolder } from '../sources/replaceFolder.ts';
 import { risksInFiles } from '../sources/risky.ts';
 import { findExecutableFiles } from './executables.ts';
@@ -18,9 +18,28 @@ export const SKILL_FILE = 'SKILL.md';
 const META_FILE = '.evu-meta.json';
 const TEACH_FILE = 'teach.json';
 const MAX_TAUGHT_NAMESAKES = 999;
+/** Enough for the longest front matter that is read. */
+const HEAD_BYTES = 64 * 1024;
+/** A `SKILL.md` of 250 MB took the page down that showed it, and no agent could read on from there. */
+const MAX_VIEWED_BYTES = 1024 * 1024;
 
 const Meta = InstalledSkill.pick({ source: true, origin: true, installedAt: true, warnings: true });
 export type InstallMeta = Pick<InstalledSkill, 'source' | 'origin'>;
+
+/** There is another skill with this id. */
+export class SkillTakenError extends Error {
+  readonly skill: Pick<InstalledSkill, 'id' | 'name'>;
+
+  constructor(skill: Pick<InstalledSkill, 'id' | 'name'>) {
+    super(installFailure('skillTaken', skill.name));
+    this.skill = skill;
+  }
+}
+
+/** What comes from the same place again is an update. What the person wrote, taught or uploaded comes from none. */
+const isUpdate = (older: InstallMeta, { source, origin }: InstallMeta) =>
+  source !== 'upload' && older.source === source && older.origin === origin;
+
 /** Gives the `SKILL.md` of a taught skill with this id. */
 type RenderSkill = (skillId: string) => string;
 
@@ -79,7 +98,7 @@ export class SkillStore {
 
   async describe(id: string): Promise<InstalledSkill | null> {
     const folder = this.pathOf(id);
-    const text = await readFile(path.join(folder, SKILL_FILE), 'utf8').catch(() => null);
+    const text = await readStart(path.join(folder, SKILL_FILE), HEAD_BYTES);
     if (text === null) return null;
     const { name = id, description = '', version = null, tags = [] } = await frontMatterOf(text);
     const meta = await readMeta(folder);
@@ -97,27 +116,41 @@ export class SkillStore {
     };
   }
 
-  /** A file of the skill, by default its instructions. A link may lead into another skill, but not out of the store. */
+  /**
+   * A file of the skill, by default its instructions; only the start of a very long one. A link may lead into another
+   * skill, but not out of the store.
+   */
   async view(id: string, file?: string): Promise<string | null> {
     try {
       const folder = this.pathOf(id);
       const target = path.resolve(folder, file || SKILL_FILE);
       if (!target.startsWith(folder + path.sep)) return null;
-      return await readInside(this.#folder, path.relative(this.#folder, target));
+      const text = await readInside(this.#folder, path.relative(this.#folder, target), MAX_VIEWED_BYTES + 1);
+      const isCut = text !== null && Buffer.byteLength(text) > MAX_VIEWED_BYTES;
+      return isCut ? `${text}\n\n[Cut here, as it is very long. The whole file: ${target}]` : text;
     } catch {
       return null;
     }
   }
 
-  /** Replaces a skill of the same id. */
-  async installFolder(source: string, meta: InstallMeta): Promise<InstalledSkill> {
-    const text = await readInside(source, SKILL_FILE);
-    if (!text) throw new Error(installFailure('noSkillFile'));
-    const id = slug((await frontMatterOf(text)).name ?? path.basename(source));
+  /** The id that the skill in this folder gets. */
+  async idFor(source: string): Promise<string> {
+    const text = (await readInside(source, SKILL_FILE, HEAD_BYTES)) ?? '';
+    return slug((await frontMatterOf(text)).name ?? path.basename(source));
+  }
+
+  /** Takes the place of an older copy from the same source; of any other skill with its id only with `replace`. */
+  async installFolder(source: string, meta: InstallMeta, replace = false): Promise<InstalledSkill> {
+    if (!(await readInside(source, SKILL_FILE, 1))) throw new Error(installFailure('noSkillFile'));
+    const id = await this.idFor(source);
     const folder = this.pathOf(id);
     return inTurn(folder, async () => {
+      const isThere = await lstat(folder).catch(() => null);
+      if (isThere && !replace && !isUpdate(await readMeta(folder), meta)) {
+        throw new SkillTakenError((await this.describe(id)) ?? { id, name: id });
+      }
       await replaceFolder(source, folder, async (copy) => {
-        if (!(await readInside(copy, SKILL_FILE))) throw new Error(installFailure('noSkillFile')); // a link into `.git`
+        if (!(await readInside(copy, SKILL_FILE, 1))) throw new Error(installFailure('noSkillFile')); // a link into `.git`
         await writeMeta(copy, meta);
       });
       const skill = await this.describe(id);

@@ -1,6 +1,8 @@
 /** Reading a folder that a stranger has made. */
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { makeScratchFolder } from '../../runtime/scratchFolder.ts';
 import { isWithin } from '../common/folderWithin.ts';
 
@@ -13,10 +15,17 @@ export const isFileInside = async (folder: string, file: string): Promise<boolea
   }
 };
 
+/** Far more than the largest file that the app itself writes there. */
+const MAX_TEXT_BYTES = 16 * 1024 * 1024;
+
+/** No more of a text than this: it may be of any size. null when it cannot be read. */
+export const readStart = (file: string, maxBytes: number): Promise<string | null> =>
+  text(createReadStream(file, { encoding: 'utf8', end: maxBytes - 1 })).catch(() => null);
+
 /** null unless it is a regular file inside the folder, and can be read. */
-export const readInside = async (folder: string, name: string): Promise<string | null> => {
+export const readInside = async (folder: string, name: string, maxBytes = MAX_TEXT_BYTES): Promise<string | null> => {
   const file = path.join(folder, name);
-  return (await isFileInside(folder, file)) ? readFile(file, 'utf8').catch(() => null) : null;
+  return (await isFileInside(folder, file)) ? readStart(file, maxBytes) : null;
 };
 
 /** None when the folder cannot be read. */

@@ -33,9 +33,14 @@ const rowOf = async (name: string) => {
 
 test('an install of skills says what came of it; a refused link stays in its field', async () => {
   const { inputs } = open(<SkillsScreen />, {
-    'skill:installLink': ({ link }) =>
+    'skill:installLink': ({ link, replace }) =>
       link === 'ana/kit'
-        ? { installed: [aSkill('A'), aSkill('B')], skipped: ['c: no'] }
+        ? {
+            installed: [aSkill('A'), aSkill('B')],
+            replaced: replace ? ['A', 'B'] : ['B'],
+            left: replace ? [] : [aSkill('Mine')],
+            skipped: ['c: no'],
+          }
         : refuse('HANDLER_ERROR', 'nenhum SKILL.md encontrado na fonte'),
   });
   const field = screen.getByLabelText<HTMLInputElement>('Install a skill');
@@ -44,8 +49,13 @@ test('an install of skills says what came of it; a refused link stays in its fie
   await screen.findByText('[HANDLER_ERROR] no SKILL.md found in the source');
   expect(field.value).toBe('ana/empty');
   enter(field, ' ana/kit ');
-  await screen.findByText('2 installed: A, B · 1 skipped');
+  await screen.findByText('1 installed: A · 1 replaced: B · 1 skipped');
   expect([field.value, inputs('skill:installLink').length, inputs('skill:list').length]).toEqual(['', 2, 2]);
+  screen.getByText(/you have other skills with these names: Mine/);
+  fireEvent.click(screen.getByText('Replace mine'));
+  await screen.findByText('2 replaced: A, B · 1 skipped');
+  expect(inputs('skill:installLink').at(-1)).toEqual({ link: 'ana/kit', replace: ['Mine'] });
+  expect(screen.queryByText('Replace mine')).toBeNull();
 });
 
 test.each([
@@ -65,6 +75,7 @@ test('a skill is read and removed', async () => {
   await waitFor(() => expect(document.activeElement).toBe(dialog)); // from then on it hears keys
   fireEvent.keyDown(dialog, { key: 'Escape' });
   fireEvent.click(screen.getAllByLabelText('Remove')[1]!);
+  fireEvent.click(screen.getByLabelText('Confirm removal'));
   await screen.findByText('Installed · 1');
   expect(screen.queryByRole('dialog')).toBeNull();
 });
@@ -104,6 +115,7 @@ test('what a plug-in refuses is told beside its cause, without the code', async 
   fireEvent.click(row.getByText('Restart'));
   await row.findByText('no restart');
   fireEvent.click(row.getByLabelText('Remove'));
+  fireEvent.click(row.getByLabelText('Confirm removal'));
   await screen.findByText('no removal');
   enter(screen.getByLabelText('Path to the plugin folder'), '/x');
   await screen.findByText('folder not found: /x');

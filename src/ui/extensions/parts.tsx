@@ -1,7 +1,7 @@
 /** What the screens of the marketplace, the skills and the plug-ins share. */
-import { Check, TriangleAlert } from 'lucide-react';
+import { Check, Trash2, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Badge, PageHead, Problem } from '../kit/index.ts';
+import { Badge, PageHead, Problem, RequestButton, useTwoClicks } from '../kit/index.ts';
 
 export function ListPage({ title, subtitle, children }: { title: string; subtitle: string; children: ReactNode }) {
   return (
@@ -48,6 +48,33 @@ export function Warnings({ warnings }: { warnings: readonly string[] }) {
       <TriangleAlert className="icon icon-12 mt-0.5" />
       <span className="grow max-h-24 overflow-auto wrap-anywhere">{warnings.join(' · ')}</span>
     </p>
+  );
+}
+
+interface RemoveButtonProps {
+  label: string;
+  /** What it says after the first press. */
+  confirm: string;
+  disabled?: boolean;
+  remove: () => Promise<unknown> | undefined;
+}
+
+export function RemoveButton({ label, confirm, disabled, remove }: RemoveButtonProps) {
+  const { armed, press, disarm } = useTwoClicks(remove);
+  const name = armed ? confirm : label;
+  return (
+    <RequestButton
+      variant={armed ? 'danger' : 'ghost'}
+      size="xs"
+      aria-label={name}
+      title={name}
+      icon={<Trash2 className="icon" />}
+      disabled={disabled}
+      request={press}
+      onBlur={disarm}
+    >
+      {armed && name}
+    </RequestButton>
   );
 }
 

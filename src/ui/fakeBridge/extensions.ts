@@ -102,9 +102,9 @@ export const extensionReplies = (): Replies => {
     'skill:installLink': ({ link }) => {
       const skill = aSkill(link.split('/')[1] ?? refuse('HANDLER_ERROR', 'nenhum SKILL.md encontrado na fonte'));
       skills = [...skills, skill];
-      return { installed: [skill], skipped: [] };
+      return { installed: [skill], replaced: [], left: [], skipped: [] };
     },
-    'skill:installUpload': { installed: [], skipped: [], canceled: true },
+    'skill:installUpload': { installed: [], replaced: [], left: [], skipped: [], canceled: true },
     'skill:remove': ({ skillId }) => {
       skills = skills.filter(({ id }) => id !== skillId);
       return { removed: true };

@@ -1,9 +1,9 @@
 import type { InstalledPlugin, PluginIntegrationStatus } from '@halvek/shared/domain/plugin';
-import { Network, Puzzle, SlidersHorizontal, Trash2 } from 'lucide-react';
+import { Network, Puzzle, SlidersHorizontal } from 'lucide-react';
 import { createElement, useState } from 'react';
-import { Warnings } from '../extensions/parts.tsx';
+import { RemoveButton, Warnings } from '../extensions/parts.tsx';
 import { pluginViewIcon } from '../frame/index.ts';
-import { Badge, Button, Disclosure, IconButton } from '../kit/index.ts';
+import { Badge, Button, Disclosure } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { capitalize, contributesSummary, usesBridge } from './manifest.ts';
@@ -17,7 +17,7 @@ interface InstalledRowProps {
   busy: boolean;
   statusOf: (integrationId: string) => PluginIntegrationStatus | undefined;
   onToggle: () => void;
-  onRemove: () => void;
+  onRemove: () => Promise<void>;
   onSave: (settings: Record<string, string>) => Promise<void>;
   onRestart: (integrationId: string) => Promise<void>;
 }
@@ -66,9 +66,12 @@ export function InstalledRow({ plugin, busy, statusOf, onToggle, onRemove, onSav
         <Button variant="outline" size="xs" disabled={busy} onClick={onToggle}>
           {t(enabled ? 'plugins.disable' : 'plugins.enable')}
         </Button>
-        <IconButton danger label={t('plugins.remove')} disabled={busy} onClick={onRemove}>
-          <Trash2 className="icon" />
-        </IconButton>
+        <RemoveButton
+          label={t('plugins.remove')}
+          confirm={t('plugins.removeConfirm')}
+          disabled={busy}
+          remove={onRemove}
+        />
       </div>
       {settings.length > 0 && (
         <div className={PART}>

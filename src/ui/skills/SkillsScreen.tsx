@@ -1,8 +1,8 @@
 import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { Data } from '@halvek/shared/ipc/channels/index';
-import { Download, FileCode, Link, Trash2, Upload } from 'lucide-react';
+import { Download, FileCode, Link, Upload } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
-import { ListPage, type Outcome, OutcomeLine, Tags, Warnings } from '../extensions/parts.tsx';
+import { ListPage, type Outcome, OutcomeLine, RemoveButton, Tags, Warnings } from '../extensions/parts.tsx';
 import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
 import {
   Badge,
@@ -59,11 +59,10 @@ export function SkillsScreen() {
             <RequestButton variant="outline" size="xs" request={() => view(skill)}>
               {t('skills.view')}
             </RequestButton>
-            <RequestButton
-              danger
+            <RemoveButton
               label={t('skills.remove')}
-              icon={<Trash2 className="icon" />}
-              request={() => evu.skills.remove(skill.id).then(reload)}
+              confirm={t('skills.removeConfirm')}
+              remove={() => evu.skills.remove(skill.id).then(reload)}
             />
           </li>
         ))}
@@ -83,17 +82,31 @@ export function SkillsScreen() {
   );
 }
 
+type Installed = Data<'skill:installLink'>;
+/** Installs from the same source again: just these, in the place of the person's own. */
+type Replace = (ids: string[]) => Promise<Installed>;
+
+const namesOf = (skills: { name: string }[]) => ({
+  number: skills.length,
+  names: skills.map(({ name }) => name).join(', '),
+});
+
 function InstallBox({ reload }: { reload: () => Promise<void> }) {
   const t = useText();
   const words = useInstallerWords();
   const [link, setLink] = useState('');
   const { busy, outcome, install } = useInstall((error) => (error as Error).message);
+  const [left, setLeft] = useState<{ skills: Installed['left']; replace: Replace } | null>(null);
 
-  const report = async ({ installed, skipped }: Data<'skill:installLink'>): Promise<Outcome> => {
+  const report = async (result: Installed, replace: Replace): Promise<Outcome> => {
     await reload();
-    const names = installed.map(({ name }) => name).join(', ');
+    const { installed, replaced, skipped } = result;
+    setLeft(result.left.length > 0 ? { skills: result.left, replace } : null);
+    const older = installed.filter(({ id }) => replaced.includes(id));
+    const added = installed.filter(({ id }) => !replaced.includes(id));
     const parts = [
-      installed.length > 0 && t('skills.reportInstalled', { number: installed.length, names }),
+      added.length > 0 && t('skills.reportInstalled', namesOf(added)),
+      older.length > 0 && t('skills.reportReplaced', namesOf(older)),
       skipped.length > 0 && t('skills.reportSkipped', { number: skipped.length }),
     ];
     const text = parts.filter(Boolean).join(' · ') || t('skills.reportNothing');
@@ -101,18 +114,23 @@ function InstallBox({ reload }: { reload: () => Promise<void> }) {
   };
   const fromLink = (event: SubmitEvent) => {
     event.preventDefault();
-    if (!link.trim()) return;
+    const source = link.trim();
+    if (!source) return;
     void install(async () => {
-      const result = await evu.skills.installLink(link.trim());
+      setLeft(null);
+      const result = await evu.skills.installLink(source);
       setLink('');
-      return report(result);
+      return report(result, (ids) => evu.skills.installLink(source, ids));
     });
   };
   const upload = () =>
     install(async () => {
+      setLeft(null);
       const result = await evu.skills.installUpload();
-      return result.canceled ? null : report(result);
+      return result.canceled ? null : report(result, evu.skills.installUpload);
     });
+  const replaceLeft = ({ skills, replace }: NonNullable<typeof left>) =>
+    install(async () => report(await replace(skills.map(({ id }) => id)), replace));
 
   return (
     <form className="card p-4" onSubmit={fromLink}>
@@ -139,6 +157,16 @@ function InstallBox({ reload }: { reload: () => Promise<void> }) {
         </div>
       </Field>
       {outcome && <OutcomeLine {...outcome} />}
+      {left && (
+        <div className="row items-start">
+          <p className="warn grow max-h-24 overflow-auto wrap-anywhere">
+            {t('skills.reportLeft', namesOf(left.skills))}
+          </p>
+          <Button variant="danger" size="xs" disabled={busy} onClick={() => replaceLeft(left)}>
+            {t('skills.replace')}
+          </Button>
+        </div>
+      )}
     </form>
   );
 }

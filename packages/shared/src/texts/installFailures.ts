@@ -15,6 +15,12 @@ const FAILURES = {
     'upload precisa ser uma pasta com SKILL.md ou um arquivo .zip',
     "choose a .zip file, or the SKILL.md in a skill's folder",
   ],
+  severalSkills: [
+    'a fonte tem várias skills; diga o nome de uma: ',
+    'the source holds several skills; name one of them: ',
+  ],
+  skillTaken: ['já existe outra skill com este nome, e ela fica: ', 'another skill has this name, and stays: '],
+  skillTwice: ['a fonte tem outra skill com este nome: ', 'the source has another skill with this name: '],
   noSkillFound: ['nenhum SKILL.md encontrado na fonte', 'no SKILL.md found in the source'],
   noFolder: ['pasta não encontrada: ', 'folder not found: '],
   noArchive: ['arquivo zip não encontrado: ', 'zip file not found: '],

@@ -13,7 +13,10 @@ const AUTONOMOUS_INSTALL_CAP = 5;
 
 const InstallRequest = z
   .object({
-    skillId: z.string().optional().describe('As skill_search returned it'),
+    skillId: z
+      .string()
+      .optional()
+      .describe('As skill_search returned it. With an origin that holds several skills: which one'),
     origin: z
       .string()
       .optional()
@@ -27,11 +30,11 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
   const countOf = (key: string) => installs.get(key) ?? 0;
   const leftOf = (key: string) => Math.max(0, AUTONOMOUS_INSTALL_CAP - countOf(key));
 
-  const install = async (origin: string): Promise<SkillInstallResult> => {
+  const install = async (origin: string, one: string): Promise<SkillInstallResult> => {
     if (!services.skillInstaller) throw new Error('skills cannot be installed in this build');
     return isAbsolute(origin) && existsSync(origin)
-      ? services.skillInstaller.installFromPath(origin)
-      : services.skillInstaller.installFromLink(origin);
+      ? services.skillInstaller.installFromPath(origin, { one })
+      : services.skillInstaller.installFromLink(origin, { one });
   };
 
   return [
@@ -126,7 +129,7 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
         };
         let result: SkillInstallResult;
         try {
-          result = await install(source);
+          result = await install(source, skillId ?? (known?.installed === false ? known.name : ''));
         } catch (error) {
           return giveBack(`Install from "${source}" failed: ${(error as Error).message}`);
         }

@@ -26,7 +26,7 @@ export const skillReviewTools = ({ state, services, reviewMissionFor }: ToolKit)
   defineTool({
     name: 'skill_review_recommend',
     title: 'Recommend skills for the project',
-    description: `Adds recommendations to the active review, which the user sees live, or changes them: without id a new one (status "proposed"), with an existing id an update. Use status "skipped" for a candidate that is already installed or discarded. reason is markdown for the user in the language of the interface; origin is the install link (GitHub owner/repo, repository URL or .zip URL). ${ONLY}`,
+    description: `Adds recommendations to the active review, which the user sees live, or changes them: without id a new one (status "proposed"), with an existing id an update. Use status "skipped" for a candidate that is already installed or discarded. reason is markdown for the user in the language of the interface; origin is the install link (GitHub owner/repo, repository URL or .zip URL); where it holds several skills, name must be that of the one you mean. ${ONLY}`,
     input: OfMission.extend({
       recommendations: z
         .array(
@@ -57,9 +57,9 @@ export const skillReviewTools = ({ state, services, reviewMissionFor }: ToolKit)
     destructive: true,
     async handler({ missionId: named, recommendationId }, ctx) {
       const missionId = reviewMissionFor(ctx, named);
-      const result = await installRecommendation(state.skillReview, missionId, recommendationId, (link) => {
+      const result = await installRecommendation(state.skillReview, missionId, recommendationId, (...asked) => {
         if (!services.skillInstaller) throw new Error('skills cannot be installed in this build');
-        return services.skillInstaller.installFromLink(link);
+        return services.skillInstaller.installFromLink(...asked);
       });
       if (!result.ok) return fail('INSTALL_FAILED', result.message);
       const { id: skillId, name, hasScripts, warnings } = result.skill;

@@ -55,7 +55,7 @@ const aBench = (installed: InstalledSkill[] = [], install: SkillInstalls['instal
   return { ...bench, attach };
 };
 
-const found = (skill: InstalledSkill) => async () => ({ installed: [skill], skipped: [] });
+const found = (skill: InstalledSkill) => async () => ({ installed: [skill], replaced: [], left: [], skipped: [] });
 
 describe('the security agent', () => {
   test('alone searches and installs', async () => {
@@ -149,10 +149,11 @@ test('a review shows how its recommendation is installed', async () => {
   const item = { id: 'r1', name: 'Audit', reason: 'Why', origin: 'owner/audit' };
   await call('skill_review_recommend', { recommendations: [item] });
   const [recommendation] = snapshot.missions[0]!.skillReview!.recommendations;
-  install.mockResolvedValueOnce({ installed: [], skipped: ['a: broken'] });
+  install.mockRejectedValueOnce(new Error('a: broken'));
   expect(await call('skill_review_install', { recommendationId: 'r1' })).toMatchObject({ code: 'INSTALL_FAILED' });
   expect(recommendation).toMatchObject({ status: 'failed', error: 'a: broken' });
   expect(await call('skill_review_install', { recommendationId: 'r1' })).toMatchObject({ ok: true, skillId: 'audit' });
+  expect(install).toHaveBeenLastCalledWith('owner/audit', { one: 'Audit' });
   expect(recommendation).toMatchObject({ status: 'installed', error: null, warnings: ['w'] });
   expect(await call('skill_review_install', { recommendationId: 'r2' })).toMatchObject({ code: 'NO_RECOMMENDATION' });
   expect(await call('skill_review_set', { analysis: 'x' }, { missionId: 'm2' })).toMatchObject({

@@ -14,8 +14,8 @@ export const wireSkills = async (state: AppState, resources: string, getWindow: 
 
   const loaded = lazy(async () => new (await import('../../skills/installer.ts')).SkillInstaller(store));
   const installer: SkillInstalls = {
-    installFromLink: async (link) => (await loaded()).installFromLink(link),
-    installFromPath: async (source) => (await loaded()).installFromPath(source),
+    installFromLink: async (...asked) => (await loaded()).installFromLink(...asked),
+    installFromPath: async (...asked) => (await loaded()).installFromPath(...asked),
   };
   return { store, installer, handlers: skillHandlers(store, installer, getWindow) };
 };

@@ -13,6 +13,7 @@ export const plugins = {
   enable: 'Enable',
   disable: 'Disable',
   remove: 'Remove',
+  removeConfirm: 'Confirm removal',
   statusEnabled: 'Enabled',
   statusDisabled: 'Disabled',
   contributesNone: 'No contributions',

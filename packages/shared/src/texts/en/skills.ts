@@ -11,8 +11,12 @@ export const skills = {
     'GitHub owner/repo, a repository URL, or a .zip. Upload accepts a folder with SKILL.md or a .zip. Skills never run on their own — only when an agent uses one.',
   empty: 'No skills installed yet.',
   reportInstalled: '{{number}} installed: {{names}}',
+  reportReplaced: '{{number}} replaced: {{names}}',
+  reportLeft: '{{number}} not installed, as you have other skills with these names: {{names}}',
+  replace: 'Replace mine',
   reportSkipped: '{{number}} skipped',
   reportNothing: 'nothing installed',
   view: 'View',
   remove: 'Remove',
+  removeConfirm: 'Confirm removal',
 } as const;

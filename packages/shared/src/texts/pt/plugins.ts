@@ -16,6 +16,7 @@ export const plugins: Translation<typeof en> = {
   enable: 'Ativar',
   disable: 'Desativar',
   remove: 'Remover',
+  removeConfirm: 'Confirmar remoção',
   statusEnabled: 'Ativado',
   statusDisabled: 'Desativado',
   contributesNone: 'Sem contribuições',

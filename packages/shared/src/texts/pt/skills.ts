@@ -14,8 +14,12 @@ export const skills: Translation<typeof en> = {
     'owner/repo do GitHub, URL de repositório ou .zip. O upload aceita uma pasta com SKILL.md ou um .zip. Skills nunca rodam sozinhas — só quando um agente usa.',
   empty: 'Nenhuma skill instalada ainda.',
   reportInstalled: '{{number}} instalada(s): {{names}}',
+  reportReplaced: '{{number}} substituída(s): {{names}}',
+  reportLeft: '{{number}} não instalada(s), pois você tem outras skills com estes nomes: {{names}}',
+  replace: 'Substituir as minhas',
   reportSkipped: '{{number}} ignorada(s)',
   reportNothing: 'nada instalado',
   view: 'Ver',
   remove: 'Remover',
+  removeConfirm: 'Confirmar remoção',
 };
