@@ -48,7 +48,7 @@ export interface BotRuns {
   send(input: BotSendInput): Promise<{ runId: string; messageId: string }>;
   /** Never fails. A run that has ended already tells it once. */
   runEnding(runId: string): Promise<BotRunEnding>;
-  /** With all that its bot has asked of others. */
+  /** Stops the run with all that its bot has asked of others. */
   cancel(runId: string): { runId: string; canceled: boolean };
   activeRuns(): BotActiveRun[];
 }

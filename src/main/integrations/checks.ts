@@ -178,7 +178,7 @@ export const listVercelProjects = async (connection: VercelConnection) =>
     teamId: connection.teamId,
   }));
 
-/** With the names of their variables, never the values. */
+/** The project's environments with the names of their variables, never the values. */
 export const listVercelEnvironments = async (connection: VercelConnection, projectId: string) => {
   const url = `${vendorUrl('vercelProject')}/${encodeURIComponent(projectId)}/env`;
   const variables = listOf((await listAtVercel('environment variables', url, connection)).envs);

@@ -45,7 +45,7 @@ interface Watch {
 
 /** Recoveries that are remembered, so that none is made twice. */
 const MAX_HANDLED = 2000;
-/** Of a card that has just changed hands: its new holder gets the whole time, whatever is written on it at once. */
+/** Marks a card that has just changed hands: its new holder gets the whole time, whatever is written on it at once. */
 const FRESH = 'fresh';
 const GATES: readonly BoardGate[] = ['security', 'reviewer'];
 const GATE_AGENTS: readonly (string | null)[] = GATES.map((gate) => BOARD_GATES[gate].agentId);

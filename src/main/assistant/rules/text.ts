@@ -22,7 +22,7 @@ export const slice = ({ raw, text }: Sentence, from: number, to?: number): Sente
   text: text.slice(from, to),
 });
 
-/** Without the first match of each pattern in turn. */
+/** The sentence without the first match of each pattern in turn. */
 export const without = (sentence: Sentence, ...patterns: RegExp[]): Sentence =>
   patterns.reduce(({ raw, text }, pattern) => {
     const found = pattern.exec(text);

@@ -92,7 +92,7 @@ export class Uploads {
     this.#trays.delete(conversationId);
   }
 
-  /** Without what has waited too long. */
+  /** The conversation's tray, without what has waited too long. */
   #trayOf(conversationId: string): Tray {
     const botId = this.#records.getBotConversation(conversationId)?.botId;
     if (!botId) throw new BotError(CODES.NOT_FOUND, 'That conversation does not exist.');

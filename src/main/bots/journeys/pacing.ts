@@ -31,7 +31,7 @@ export const entityReadyAt = (entity: Entity, playbook: Playbook | null): number
 export const isDue = (entity: Entity, playbook: Playbook | null, now: number): boolean =>
   (entityReadyAt(entity, playbook) ?? Infinity) <= now;
 
-/** Only ever later. */
+/** When the next action may come, at the earliest. It only ever becomes later. */
 export const postpone = ({ nextActionAt }: Entity, hours: number, now: number): number =>
   Math.max(Math.round(now + Math.min(hours * 60, BOT_JOURNEY_MAX_WAIT_MINUTES) * MINUTE), nextActionAt ?? 0);
 

@@ -19,7 +19,7 @@ const RECENT_ENDINGS = 64;
 /** What one message of the person, or of a schedule, has set going. */
 export interface BotRun extends BotActiveRun {
   controller: AbortController;
-  /** With all peers that have ended a turn for it. */
+  /** The usage of the run, with all peers that have ended a turn for it. */
   usage: BotUsage | null;
   ending: Promise<BotRunEnding>;
 }

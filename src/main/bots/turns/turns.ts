@@ -14,7 +14,7 @@ import { TRANSCRIPT_MESSAGES } from '../runtime/transcript.ts';
 interface Turn {
   context: BotTurnContext;
   signal: AbortSignal;
-  /** Without the thread's history, in a CLI of its own. */
+  /** Answered without the thread's history, in a CLI of its own. */
   fresh?: boolean;
   /** A function, when making it takes time: the thread then shows at once that an answer is coming. */
   message: string | (() => Promise<Pick<BotTurnRequest, 'text' | 'attachments'>>);

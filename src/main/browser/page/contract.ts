@@ -11,15 +11,15 @@ export interface OverlayConfig {
   /** Begins every message of the overlay. The page must not learn it. */
   prefix: string;
   styleKeys: readonly string[];
-  /** Of the symbol under which the overlay's functions are found. */
+  /** The key of the symbol under which the overlay's functions are found. */
   apiKey: string;
-  /** Of names that fields for secrets have. */
+  /** A pattern of the names that fields for secrets have. */
   credentialField: { source: string; flags: string };
 }
 
 export interface OverlayPin {
   index: number;
-  /** Of the element; null for a region. */
+  /** The element's selector; null for a region. */
   selector: string | null;
   /** Where it was, in the document. */
   docRect: Rect;
@@ -38,7 +38,7 @@ export interface ActivationFacts {
   formMethod: string;
   submitter: boolean;
   formaction: boolean;
-  /** It or something around it has a script for clicks. */
+  /** The element or something around it has a script for clicks. */
   inlineHandler: boolean;
   disabled: boolean;
 }

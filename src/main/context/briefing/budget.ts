@@ -8,7 +8,7 @@ import {
 import { cutText } from '@halvek/shared/values';
 import { share, sum } from '../figures.ts';
 
-/** They give way to a predecessor's progress. */
+/** The sections that give way to a predecessor's progress. */
 const ELASTIC_SECTIONS: readonly BriefingSectionId[] = ['CONVENTIONS', 'PITFALLS', 'PRIOR_ART', 'RELATED_FILES'];
 const MARKER = '\n… (truncated)';
 

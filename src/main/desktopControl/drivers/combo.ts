@@ -20,7 +20,7 @@ export const comboWords = (combo: string) => {
   return { modifiers: names, key };
 };
 
-/** With the modifiers that every system has. */
+/** Splits keys such as "ctrl+shift+t", with the modifiers that every system has. */
 export const splitCombo = (combo: string): { modifiers: Modifier[]; key: string } => {
   const { modifiers: names, key } = comboWords(combo);
   const modifiers = names.map((name) => {

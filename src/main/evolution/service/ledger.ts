@@ -52,7 +52,7 @@ export const createLedger = (
       }
     });
 
-  /** Without a notice, for a caller that sends its own. */
+  /** Stores an event without a notice, for a caller that sends its own. */
   const append = (entry: Entry): string => {
     const id = randomUUID();
     repo.appendEvent({ versionId: null, candidateId: null, actor: 'engine', data: {}, ...entry, id, at: now() });

@@ -178,7 +178,7 @@ export const createEvolutionRepository = (db: DatabaseSync) => {
     putEvaluation: evaluations.put,
     listEvaluations: (versionId: string) => evaluations.all(`WHERE version_id = ? ${OLDEST_FIRST}`, versionId),
 
-    /** Only the first of a pane counts. */
+    /** Only the first version that a pane gets counts. */
     markDelivered: (paneId: string, versionId: string, at: number): boolean =>
       sql('INSERT OR IGNORE INTO evolution_deliveries VALUES (?, ?, ?)').run(paneId, versionId, at).changes > 0,
     deliveredVersionOf: (paneId: string) =>

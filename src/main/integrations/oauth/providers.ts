@@ -23,7 +23,7 @@ export interface Provider {
   noticeField: string;
   /** The endpoints, or the address of the document that names them. */
   endpoints: Endpoints | string;
-  /** Without one, the app registers itself. */
+  /** Without a client, the app registers itself. */
   client: Client | null;
   scope: string;
   resource: string | null;

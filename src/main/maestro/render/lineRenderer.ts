@@ -9,7 +9,7 @@ import { NEWLINE, paint } from './palette.ts';
 export const EMPTY: RenderedOutput = { text: '', usage: null };
 export const showing = (text: string): RenderedOutput => ({ text, usage: null });
 
-/** With any request in it, the sum is one. */
+/** The sum is that of a request as soon as one of the two is. */
 export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
   a ? { ...(a.isRest ? b : a), ...addUsage(a, b) } : b;
 

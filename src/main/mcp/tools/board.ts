@@ -137,7 +137,7 @@ export const boardTools = (kit: ToolKit) => {
       async handler({ cardId, path, title }, ctx) {
         guardCardAccess(ctx, cardId);
         if (!isAbsolute(path)) {
-          // It would count from the app's own folder, not from the agent's.
+          // A relative path would count from the app's own folder, not from the agent's.
           return fail(
             'ATTACH_NOT_FOUND',
             `File "${path}" does not exist or is not readable — pass the absolute path of an existing file.`,

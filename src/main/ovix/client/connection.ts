@@ -34,7 +34,7 @@ interface ConnectionListener {
   /** `arrivedAt` is by `performance.now`. */
   frame(frame: OvixServerFrame, arrivedAt: number): void;
   malformedAnswer(id: string): void;
-  /** Not told of a stop. */
+  /** The connection was lost; a stop is not told. */
   lost(): void;
 }
 

@@ -77,7 +77,7 @@ export class PluginViewService {
     return live !== undefined;
   }
 
-  /** Without the view token, as agents can drive browser panes. */
+  /** The pane's address goes without the view token, as agents can drive browser panes. */
   openInPane(pluginId: string, viewId: string, workspaceId: string) {
     const [plugin, view] = this.#require(pluginId, viewId);
     if (!this.#stateOf(plugin, view).canOpenInPane) {

@@ -87,7 +87,7 @@ interface BoardCards {
     actor: string,
   ): { card: BoardCard; handoff: BoardHandoff | null };
   boardCardMove(cardId: string, columnId: string, order: number | undefined, actor: string): BoardCard;
-  /** With all cards under it and their evidence. Gives back their ids, the card's first. */
+  /** Deletes the card with all cards under it and their evidence. Gives back their ids, the card's first. */
   boardCardDelete(cardId: string): Promise<string[]>;
   requireBoardParent(missionId: string, parentId: string): void;
   requireBoardAssignee(missionId: string, paneId: string): void;

@@ -75,7 +75,7 @@ export interface BotSchedules {
   listBotSchedules(botId?: string): BotSchedule[];
   getBotSchedule(scheduleId: string): BotSchedule | null;
   upsertBotSchedule(schedule: BotSchedule): BotSchedule;
-  /** With what it has learnt. null: there is none. */
+  /** Removes the schedule with what it has learnt. null: there is no such schedule. */
   removeBotSchedule(scheduleId: string): BotSchedule | null;
 }
 

@@ -80,7 +80,7 @@ export interface MissionMessages {
 }
 
 interface ResumeOptions {
-  /** With the block of its attachments. */
+  /** The user's message with the block of its attachments. */
   userMessage?: string;
   /** The maestro was killed from outside, with this exit code; its executors live on. */
   externalKill?: { code: number };

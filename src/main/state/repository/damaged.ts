@@ -19,7 +19,7 @@ export const setAside = (db: DatabaseSync, damaged: readonly Damaged[], now: num
   }
 };
 
-/** Forgets them with what they were part of: the notes of bots are often about people. */
+/** Forgets damaged rows with what they were part of: the notes of bots are often about people. */
 export const dropSetAside = (db: DatabaseSync, table: string, key: string): void => {
   db.prepare('DELETE FROM damaged_rows WHERE "table" = ? AND key = ?').run(table, key);
 };

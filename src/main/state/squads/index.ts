@@ -21,7 +21,7 @@ export interface Squads {
   updateSquad(squad: Squad): Squad;
   /** False: the user has no such squad. */
   deleteSquad(squadId: string): boolean;
-  /** With the agents as this machine can run them. */
+  /** The catalogue, with the agents as this machine can run them. */
   catalog(): Catalog;
 }
 

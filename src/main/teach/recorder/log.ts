@@ -82,7 +82,7 @@ export class TeachLog {
     else this.#acted(where, event);
   }
 
-  /** Only the first is a step; the others are what a step, or the page itself, brought about. */
+  /** Only the first navigation is a step; the others are what a step, or the page itself, brought about. */
   navigation(at: number, url: string, isNewDocument = false): void {
     if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];

@@ -12,7 +12,7 @@ export interface PageSample {
   title: string;
   /** Cut to the asked length. */
   text: string;
-  /** Of the whole text. */
+  /** The digest of the whole text. */
   digest: string;
   /** The document itself is still arriving. */
   isParsing: boolean;
