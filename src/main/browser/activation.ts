@@ -1,6 +1,6 @@
 /** Opens a link of a page without running anything of the page: its address is checked, and then loaded. */
 import { setTimeout as wait } from 'node:timers/promises';
-import type { ActivationFacts, ActivationTarget, Verdict } from './page/contract.ts';
+import type { ActivationFacts, ActivationTarget, TargetVerdict } from './page/contract.ts';
 import { redactUrlForHistory } from './address.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageFunction } from './pageScripts.ts';
@@ -56,7 +56,7 @@ export const activateVerified = async (
   const refuse = (reason: string, moved = false): Activation => ({ ok: false, reason, moved });
   const list = pageFunction('clickables', 'listClickables');
   const script = `${pageFunction('clickables', 'verify')}(${list}, ${JSON.stringify(target)})`;
-  const verdict: Verdict | null = await pane
+  const verdict: TargetVerdict | null = await pane
     .page()
     .run(script, 'reader')
     .catch(() => null);

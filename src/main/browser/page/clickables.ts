@@ -1,4 +1,4 @@
-import type { ActivationFacts, ActivationTarget, Clickable, PageProbe, Verdict } from './contract.ts';
+import type { ActivationFacts, ActivationTarget, Clickable, PageProbe, TargetVerdict } from './contract.ts';
 
 interface Listed extends Clickable {
   element: Element;
@@ -80,7 +80,7 @@ export const probe = (list: List): PageProbe => ({
 });
 
 /** Whether what was listed earlier is still there, the same, and on top. */
-export const verify = (list: List, { index, x, y, fp }: ActivationTarget): Verdict => {
+export const verify = (list: List, { index, x, y, fp }: ActivationTarget): TargetVerdict => {
   const found = list()[index];
   if (!found) return { ok: false, reason: 'gone' };
   const { element, box, label, facts } = found;

@@ -68,6 +68,6 @@ export interface ActivationTarget {
   href: string | null;
 }
 
-export type Verdict =
+export type TargetVerdict =
   | { ok: true; label: string; facts: ActivationFacts; fp: string; pageUrl: string }
   | { ok: false; reason: 'gone' | 'changed' | 'moved' | 'no_hit_test' | 'no_hit' | 'covered' };

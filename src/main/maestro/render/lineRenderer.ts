@@ -9,7 +9,7 @@ import { NEWLINE, paint } from './palette.ts';
 export const EMPTY: RenderedOutput = { text: '', usage: null };
 export const showing = (text: string): RenderedOutput => ({ text, usage: null });
 
-/** The sum is that of a request as soon as one of the two is. */
+/** The sum is a rest only when both are. */
 export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
   a ? { ...(a.isRest ? b : a), ...addUsage(a, b) } : b;
 

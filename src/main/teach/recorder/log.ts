@@ -9,7 +9,7 @@ import { echoKit } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
 import { isSameTeachSite, pagePattern, pathSegments } from './pages.ts';
-import { isCredentialTarget, sameTarget, Slots } from './params.ts';
+import { isCredentialTarget, sameTarget, ParamSlots } from './params.ts';
 import { isAct, Sends } from './sends.ts';
 import { destructiveOf } from './terms.ts';
 
@@ -35,7 +35,7 @@ export class TeachLog {
   readonly #site: string;
   readonly #startUrl: string | undefined;
   readonly #list: TeachStep[] = [];
-  readonly #slots = new Slots();
+  readonly #slots = new ParamSlots();
   readonly #sends = new Sends();
   readonly #shortSteps = new Set<TeachStep>();
   readonly #echoKey = randomBytes(16).toString('hex');

@@ -26,7 +26,7 @@ export const isCredentialTarget = (target: TeachTarget): boolean =>
   isWebCredentialField(target) || isWebCredentialField({ ...target, name: target.label });
 
 /** One field on one page is one parameter, however often it is filled. */
-export class Slots {
+export class ParamSlots {
   readonly #slots: { name: string; target: TeachTarget; page: string }[] = [];
 
   nameFor(target: TeachTarget, page: string): string {
