@@ -114,8 +114,8 @@ export const createContextEngine = (
       return result;
     },
 
-    fileNotes: async ({ workspaceId, paths }, live) =>
-      paths.map((path) => notesOnFile(store, { workspaceId, path }, live, now())),
+    fileNotes: async ({ workspaceId, missionId, paths }, live) =>
+      paths.map((path) => notesOnFile(store, { workspaceId, missionId, path }, live, now())),
     bootMemory: async (workspaceId, _workspacePath, summary) => bootMemory(store, workspaceId, summary),
     forgetPane: store.clearPilotBudget,
     retrievalQuality: ({ workspaceId }) => (enabled ? qualityReport(store, workspaceId) : reportWhileOff()),

@@ -49,12 +49,12 @@ export const episodeNote = ({ cardId, title, outcome, finishedAt }: ContextEpiso
 
 export const notesOnFile = (
   store: ContextStoreRead,
-  { workspaceId, path }: { workspaceId: string; path: string },
+  { workspaceId, missionId, path }: { workspaceId: string; missionId: string | null; path: string },
   live: ContextLiveContext | null,
   now: number,
 ): ContextFileNotes => {
   const paths = [path];
-  const facts = store.findFacts({ workspaceId, paths, pinnedFirst: true, limit: 20 }).map((fact) =>
+  const facts = store.findFacts({ workspaceId, missionId, paths, pinnedFirst: true, limit: 20 }).map((fact) =>
     hitFromFact(fact, {
       score: roundScore(recencyWeight(fact.updatedAt, fact.source, now) * fact.confidence),
       why: [`references ${path}`, `${fact.kind} from ${fact.source}`],
@@ -76,7 +76,7 @@ export const notesOnFile = (
 export const bootMemory = (store: ContextStoreRead, workspaceId: string, summary: string): string => {
   const doubtful = store
     .findFacts({ workspaceId, pinnedFirst: true, limit: 200 })
-    .filter((fact) => stalePaths(fact).length > 0)
+    .filter((fact) => fact.missionId === null && stalePaths(fact).length > 0)
     .slice(0, 12)
     .map((fact) => `- ${fact.subject}: ${fact.statement} (changed since: ${stalePaths(fact).join(', ')})`);
   if (doubtful.length === 0) return summary;

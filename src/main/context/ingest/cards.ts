@@ -57,7 +57,9 @@ export const cardHooks = (
           description,
           columnRole,
           assigneePaneId: assigneePaneId ?? before.assigneePaneId,
-          outcome: change === 'deleted' && before.outcome === 'open' ? 'aborted' : before.outcome,
+          ...(before.outcome === 'open' && change === 'deleted' && { outcome: 'aborted' }),
+          // Not every agent reports, and the maestro may close a card by itself.
+          ...(before.outcome === 'open' && columnRole === 'done' && { outcome: 'done', finishedAt: at }),
           qaRoundTrips: before.qaRoundTrips + Number(columnRole === 'bug' && before.columnRole !== 'bug'),
         });
         if (!docs || docs === lastDocsByCard.get(cardId)) return;
@@ -86,6 +88,9 @@ export const cardHooks = (
           newEpisode({ workspaceId, missionId, cardId: null, title: name, startedAt });
         const end = { outcome, costUsd: usd, finishedAt: at, summary: summary ?? before.summary };
         store.upsertEpisode({ ...before, title: name, ...end });
+        for (const card of store.listEpisodes({ workspaceId, missionId, outcome: 'open', limit: 1000 })) {
+          store.upsertEpisode({ ...card, outcome: 'aborted', finishedAt: at });
+        }
       });
     },
   };

@@ -65,6 +65,47 @@ test('what is invalid, of another mission or stale is left out', async () => {
   expect(ids('topic')).toEqual(['theirs']);
 });
 
+test('the words of a question that stand in many texts do not outdo those that matter', () => {
+  const { store, find } = searching();
+  const notes = [
+    'The invoice rounds each discount to whole cents.',
+    'Coupons expire at midnight, server time.',
+    'Desconto e frete somam-se antes do imposto.',
+    'The build does not work when there are blanks in the path.',
+    'What to do when it does not start: look at what is in the log, and why.',
+    'Quando não há rede, o teste não funciona, e isso é o que se espera.',
+  ];
+  for (const statement of notes) store.insertFact(aFact({ subject: 'Note', statement }));
+  const first = (question: string) => notes.indexOf(find(question).hits[0]!.text);
+  expect(first('why does the invoice not work when there is a discount on it')).toBe(0);
+  expect(first('what do we do with the coupons that are used after midnight')).toBe(1);
+  expect(first('por que o desconto não funciona quando não há frete nele')).toBe(2);
+});
+
+test('the exact word stands above its parts', () => {
+  const { store, ids } = searching();
+  store.insertFact(aFact({ id: 'parts', subject: 'parse', statement: 'Parse the XML of a file, file by file' }));
+  store.insertFact(aFact({ id: 'exact', statement: 'Before a long text is read, call parseXMLFile once' }));
+  expect(ids('parseXMLFile')).toEqual(['exact', 'parts']);
+});
+
+test('a mission finds the cards of others that have ended, each once, and nothing else of theirs', () => {
+  const { store, find } = searching();
+  const card = (missionId: string, cardId: string, outcome: 'open' | 'done', body = 'Built') => {
+    const about = { workspaceId: 'w', missionId, cardId };
+    store.upsertEpisode(anEpisode({ ...about, title: `Cart ${cardId}`, outcome, summary: 'Built' }));
+    const text = { kind: 'report', title: 'Report: cart', body, truncated: false, source: 'report' } as const;
+    store.insertArtifact({ ...about, ...text, path: null, mimeType: null });
+    store.insertFact(aFact({ missionId, kind: 'outcome', subject: cardId, source: 'report', statement: 'cart' }));
+  };
+  card('old', 'ended', 'done');
+  card('other', 'running', 'open');
+  card('m', 'mine', 'open');
+  store.insertFact(aFact({ missionId: 'old', statement: 'cart' }));
+  const found = find('cart', { missionId: 'm' }).hits.map(({ kind, title }) => `${kind} ${title}`);
+  expect(found.sort()).toEqual(['artifact Report: cart', 'episode Cart ended']);
+});
+
 test('too few hits are filled up by their tags', () => {
   const { store, find, ids } = searching();
   store.insertFact(aFact({ id: 'asked', subject: 'cart', tags: ['checkoutFlow'] }));

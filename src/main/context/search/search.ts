@@ -2,9 +2,9 @@
 import { ContextHitKind, ContextQuery, type ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
 import type { z } from 'zod';
 import type { ContextStoreRead } from '../store/contract.ts';
-import { anyOf, queryTokens, toMatchExpression, toPrefixMatchExpression } from './match.ts';
+import { anyOf, queryTokens, toPrefixMatchExpression, weighTerms } from './match.ts';
 import { baseScore, bestFirst, overlapOf, roundScore } from './score.ts';
-import { hitFrom, readSubject, type Subject } from './subjects.ts';
+import { hitFrom, isOpenTo, readSubject, type Subject } from './subjects.ts';
 import { tokenisePaths, tokeniseText } from './tokens.ts';
 
 const SEARCH_BUDGET_MS = 250;
@@ -55,6 +55,16 @@ const matchReason = ({ searchable, tags, paths }: Subject, tokens: string[]) => 
   return found.length > 0 ? `bm25 match: ${found.join(', ')}` : 'bm25 match';
 };
 
+/** The best of each card; in the place of one that only repeats the card's own record, that record. */
+const oncePerCard = (sorted: Scored[]): Scored[] => {
+  const byCard = Map.groupBy(sorted, (hit) => hit.card ?? keyOf(hit));
+  return [...byCard.values()].map((hits) => {
+    const best = hits[0]!;
+    const record = best.repeatsCard && hits.find(({ kind }) => kind === 'episode');
+    return record ? { ...record, score: best.score } : best;
+  });
+};
+
 export const search = (
   store: ContextStoreRead,
   input: z.input<typeof ContextQuery>,
@@ -80,7 +90,9 @@ export const search = (
         : store.ftsQuery(`${kind}s`, match, workspaceId, CANDIDATES_PER_TABLE).map((row) => ({ ...row, kind, detour })),
     );
 
-  add(matching(toMatchExpression(text)));
+  const { telling, lesser } = weighTerms(text, (terms) => store.countTerms(terms));
+  add(matching(telling));
+  if (candidates.size < limit) add(matching(lesser));
   if (candidates.size === 0) {
     add(matching(toPrefixMatchExpression(text), { reason: 'prefix match (recovery pass)', factor: 1 }));
   }
@@ -110,7 +122,7 @@ export const search = (
   const scored = ({ kind, id, bm25, detour }: Candidate): Scored[] => {
     const subject = readSubject(store, kind, id);
     if (subject?.workspaceId !== workspaceId) return [];
-    if (missionId && subject.missionId && subject.missionId !== missionId) return [];
+    if (!isOpenTo(missionId, subject)) return [];
     if (subject.stale && !query.includeStale) {
       staleDropped++;
       return [];
@@ -131,7 +143,7 @@ export const search = (
   const best = (kept: Scored[], found: Candidate[]) => {
     // Even out of time the first are read, which takes a millisecond: or a slow index would always find nothing.
     const more = found.flatMap((candidate, place) => (isCut() && place >= limit ? [] : scored(candidate)));
-    return [...kept, ...more].sort(bestFirst).slice(0, limit);
+    return oncePerCard([...kept, ...more].sort(bestFirst)).slice(0, limit);
   };
 
   let kept = best([], [...candidates.values()]);

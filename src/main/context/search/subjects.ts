@@ -18,9 +18,16 @@ export interface Subject extends Omit<ContextHit, 'score' | 'why'> {
   searchable: string[];
   /** What it is, as reasons for its rank. */
   reasons: string[];
+  /** The card that it tells of, with its mission. */
+  card: string | null;
+  /** It only repeats what the card's own record says. */
+  repeatsCard: boolean;
+  /** Its card is still open. */
+  isUnfinished: boolean;
 }
 
-const PLAIN = { stale: false, confidence: 1, tags: [] };
+const PLAIN = { stale: false, confidence: 1, tags: [], repeatsCard: false, isUnfinished: false };
+const cardKey = (missionId: string | null, cardId: string | null) => cardId && `${missionId}:${cardId}`;
 const shortId = (id: string) => id.slice(0, 8);
 
 export const stalePaths = ({ files }: ContextFact): string[] =>
@@ -35,6 +42,9 @@ export const factSubject = (fact: ContextFact): Subject => {
     text: fact.statement,
     stale: changed.length > 0,
     paths: fact.files.map(({ path }) => path),
+    isUnfinished: false,
+    card: fact.kind === 'outcome' && fact.source === 'report' ? cardKey(fact.missionId, fact.subject) : null,
+    repeatsCard: fact.kind === 'outcome' && fact.source === 'report',
     searchable: [fact.subject, fact.statement],
     reasons: [
       `${fact.kind} from ${fact.source}${fact.pinned ? ', pinned' : ''}`,
@@ -55,6 +65,8 @@ export const episodeSubject = (episode: ContextEpisode): Subject => {
     ...episode,
     ...PLAIN,
     kind: 'episode',
+    card: cardKey(missionId, cardId),
+    isUnfinished: episode.outcome === 'open',
     text: summary || episode.lastReport || description || title,
     source: 'report',
     sourceRef: `${owner}:${ownerId}`,
@@ -68,6 +80,8 @@ export const artifactSubject = (artifact: ContextArtifactView): Subject => ({
   ...artifact,
   ...PLAIN,
   kind: 'artifact',
+  card: cardKey(artifact.missionId, artifact.cardId),
+  repeatsCard: artifact.kind === 'report',
   text: artifact.body,
   missionId: artifact.missionId || null,
   sourceRef: artifact.cardId ? `card:${artifact.cardId}` : `artifact:${artifact.id}`,
@@ -80,6 +94,7 @@ export const blockSubject = (block: ContextBlock): Subject => ({
   ...block,
   ...PLAIN,
   kind: 'block',
+  card: null,
   title: block.label,
   text: block.value,
   sourceRef: null,
@@ -88,11 +103,24 @@ export const blockSubject = (block: ContextBlock): Subject => ({
   reasons: [`block ${block.label}`],
 });
 
+/** Of other missions, one reads what their cards have left, once these ended. All else stays in its mission. */
+export const isOpenTo = (missionId: string | undefined, { kind, missionId: owner, isUnfinished }: Subject): boolean => {
+  if (!missionId || !owner) return true;
+  if (kind === 'episode') return !isUnfinished; // an open card has only what it was asked
+  return owner === missionId || (kind === 'artifact' && !isUnfinished);
+};
+
 /** null for one that is gone, or no longer true. */
 export const readSubject = (store: ContextStoreRead, kind: ContextHitKind, id: string): Subject | null => {
   const as = <T>(record: T | null, subjectOf: (record: T) => Subject) => record && subjectOf(record);
   if (kind === 'episode') return as(store.getEpisode(id), episodeSubject);
-  if (kind === 'artifact') return as(store.getArtifact(id), artifactSubject);
+  if (kind === 'artifact') {
+    return as(store.getArtifact(id), (artifact) => {
+      const { missionId, cardId } = artifact;
+      const isUnfinished = cardId !== null && store.getEpisodeByCard(missionId, cardId)?.outcome === 'open';
+      return { ...artifactSubject(artifact), isUnfinished };
+    });
+  }
   if (kind === 'block') return as(store.getBlockById(id), blockSubject);
   const fact = store.getFact(id);
   return fact?.invalidAt === null ? factSubject(fact) : null;

@@ -101,8 +101,9 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
       void change(store.getFact(oldId), { invalidAt: at, supersededBy, updatedAt: at }),
     updateFact: (id, patch) => change(store.getFact(id), { ...definedOnly(patch), updatedAt: now() }),
 
-    listEpisodes: ({ paths, limit, ...wanted }) =>
+    listEpisodes: ({ paths, limit, endedCards, ...wanted }) =>
       having(records.episodes, wanted)
+        .filter(({ kind, outcome }) => !endedCards || (kind === 'card' && outcome !== 'open'))
         .filter(({ filesTouched }) => touches(filesTouched, paths))
         .slice(0, limit),
     getEpisode: (id) => byId(records.episodes, id),
@@ -153,8 +154,11 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
         .filter(({ src }) => paths.includes(src))
         .slice(0, limit)
         .map(({ dst, kind, weight }) => ({ path: dst, kind, weight })),
+    closeNeighbours: (...asked) => store.neighbours(...asked),
+    filesNamed: () => [],
     fileHashes: (_workspaceId, paths) => new Map(paths.map((path) => [path, null])),
 
+    countTerms: () => ({ records: 0, holding: new Map() }),
     ftsQuery(table, match, workspaceId, limit) {
       const texts = {
         facts: records.facts.map((row) => ({ ...row, text: `${row.subject} ${row.statement}` })),

@@ -27,6 +27,7 @@ import type {
 } from '@halvek/shared/domain/contextEngine/status';
 import type { ContextEngineQualitySource } from '@halvek/shared/ipc/records';
 import { DomainError } from '../../common/domainError.ts';
+import type { TermCounts } from '../search/match.ts';
 
 export class ContextDegradedError extends DomainError {
   constructor(reason?: string | null) {
@@ -54,8 +55,11 @@ export interface FactFilter {
   /** Narrows to the mission's facts and those of the whole workspace. */
   missionId?: Id;
   kind?: ContextFactKind | undefined;
+  kinds?: readonly ContextFactKind[] | undefined;
   includeInvalid?: boolean;
   paths?: readonly string[] | undefined;
+  /** Only facts that name no file. */
+  ofNoFile?: boolean;
   pinnedFirst?: boolean;
   limit: number;
   offset?: number;
@@ -66,6 +70,8 @@ export interface EpisodeFilter {
   missionId?: Id;
   cardId?: Id;
   outcome?: ContextEpisodeOutcome | undefined;
+  /** Only cards that have ended, as an open one tells of nothing that was done. */
+  endedCards?: boolean | undefined;
   paths?: readonly string[] | undefined;
   limit: number;
 }
@@ -161,9 +167,15 @@ export interface ContextStoreRead {
     limit: number;
   }): ContextArtifactSummary[];
   getArtifact(id: string): ContextArtifactView | null;
+  /** Those that are near few others, so that it says something: not the lock file, nor what a first commit holds. */
+  closeNeighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
+  /** The files that a text may mean by such a name: a whole path or its end, with or without the extension. */
+  filesNamed(workspaceId: string, names: readonly string[]): string[];
   neighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
   /** The hashes of those paths that the file graph lists. */
   fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null>;
+  /** The terms must be words without a quote in them. */
+  countTerms(terms: readonly string[]): TermCounts;
   ftsQuery(table: FtsTable, match: string, workspaceId: string, limit: number): ContextFtsHit[];
   listBriefings(filter: { missionId?: Id; paneId?: Id; limit: number }): Briefing[];
   hasBriefing(id: string): boolean;

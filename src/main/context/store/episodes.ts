@@ -26,13 +26,14 @@ export const episodeStore = (file: Connection) => {
   };
 
   return {
-    listEpisodes: ({ workspaceId, missionId, cardId, outcome, paths, limit }: EpisodeFilter) =>
+    listEpisodes: ({ workspaceId, missionId, cardId, outcome, endedCards, paths, limit }: EpisodeFilter) =>
       file.read([], () => {
         const { sql, values } = where({
           'workspace_id = ?': workspaceId,
           'mission_id = ?': missionId,
           'card_id = ?': cardId,
           'outcome = ?': outcome,
+          "(kind = 'card' AND outcome <> 'open')": endedCards,
           [`id IN (SELECT episode_id FROM ctx_episode_files WHERE path IN ${LIST})`]: listOf(paths),
         });
         return select(`${sql} ORDER BY updated_at DESC, id LIMIT ?`, ...values, limit);

@@ -10,12 +10,14 @@ const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJ
   pinned validFrom invalidAt supersededBy createdAt updatedAt`);
 type Row = Omit<ContextFact, 'tags' | 'files' | 'pinned'> & { tagsJson: string; pinned: number };
 
-const matching = ({ workspaceId, missionId, kind, includeInvalid, paths }: FactFilter) =>
+const matching = ({ workspaceId, missionId, kind, kinds, includeInvalid, paths, ofNoFile }: FactFilter) =>
   where({
     // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
     [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
     '(+mission_id = ? OR +mission_id IS NULL)': missionId,
     'kind = ?': kind,
+    [`+kind IN ${LIST}`]: listOf(kinds),
+    "paths_text = ''": ofNoFile,
     'invalid_at IS NULL': !includeInvalid,
     [`id IN (SELECT fact_id FROM ctx_fact_files WHERE path IN ${LIST})`]: listOf(paths),
   });

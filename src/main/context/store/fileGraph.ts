@@ -4,6 +4,11 @@ import type { ContextGraphFile, ContextNeighbour, GraphEdge } from './contract.t
 
 /** A large project has 135,000 edges, which lock the file for 2.3 s in one transaction. */
 const ROWS_PER_TRANSACTION = 250;
+/** Of one file's neighbours, those that are looked at. */
+const MOST_NEAR = 200;
+const FEW_OTHERS = 12;
+/** A name that more files have, such as "index", tells of none. */
+const MOST_OF_A_NAME = 3;
 
 export const fileGraphStore = (file: Connection) => {
   /** Writes the rows over those that are there, and only then deletes the others: nothing is missing in between. */
@@ -111,6 +116,41 @@ export const fileGraphStore = (file: Connection) => {
           limit,
         ),
       ),
+
+    closeNeighbours: (workspaceId: string, paths: readonly string[], limit: number) =>
+      file.read([], () =>
+        file.all<ContextNeighbour>(
+          `WITH asked AS (SELECT value FROM json_each(?2)),
+           near AS (
+             SELECT path, kind, max(weight) AS weight FROM (
+               SELECT dst AS path, kind, weight FROM ctx_file_graph WHERE workspace_id = ?1 AND src IN asked
+               UNION ALL
+               SELECT src, kind, weight FROM ctx_file_graph INDEXED BY idx_ctx_file_graph_dst
+               WHERE workspace_id = ?1 AND dst IN asked
+             ) WHERE path NOT IN asked AND (kind = 'import' OR weight > 1)
+             GROUP BY path, kind ORDER BY weight DESC, path, kind LIMIT ${MOST_NEAR}
+           )
+           SELECT path, kind, weight FROM near WHERE (
+             SELECT count(*) FROM (
+               SELECT DISTINCT src FROM ctx_file_graph WHERE workspace_id = ?1 AND dst = near.path LIMIT ${FEW_OTHERS} + 1
+             )
+           ) <= ${FEW_OTHERS} ORDER BY weight DESC, path, kind LIMIT ?3`,
+          workspaceId,
+          JSON.stringify(paths),
+          limit,
+        ),
+      ),
+
+    filesNamed(workspaceId: string, names: readonly string[]): string[] {
+      if (names.length === 0) return [];
+      const list = 'SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ?';
+      const all = `\n${file.read('', () => file.value<string>(list, workspaceId) ?? '')}\n`;
+      return names.flatMap((name) => {
+        const found =
+          all.match(new RegExp(`(?<=\\n)(?:[^\\n]*/)?${RegExp.escape(name)}(?:\\.[^/\\n]*)?(?=\\n)`, 'g')) ?? [];
+        return found.length <= MOST_OF_A_NAME ? found : [];
+      });
+    },
 
     fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null> {
       const rows = file.read([], () =>

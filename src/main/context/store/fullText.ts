@@ -1,3 +1,5 @@
+import { sum } from '../figures.ts';
+import type { TermCounts } from '../search/match.ts';
 import type { Connection } from './connection.ts';
 import type { ContextFtsHit, FtsTable } from './contract.ts';
 import { FULL_TEXT, type FullText } from './schema.ts';
@@ -32,6 +34,18 @@ export const fullTextStore = (file: Connection) => {
     );
 
   return {
+    /** Over all kinds of records and all workspaces, as their index. */
+    countTerms: (terms: readonly string[]): TermCounts =>
+      file.read({ records: 0, holding: new Map() }, () => {
+        const indexes = Object.values(FULL_TEXT);
+        const holding = (term: string) =>
+          sum(indexes.map(({ base }) => file.value(`SELECT count(*) FROM ${base}_fts(?)`, `"${term}"`) ?? 0));
+        return {
+          records: sum(indexes.map(({ base }) => file.value(`SELECT max(rowid) FROM ${base}`) ?? 0)), // about as many
+          holding: new Map(terms.map((term) => [term, holding(term)])),
+        };
+      }),
+
     ftsQuery: (table: FtsTable, match: string, workspaceId: string, limit: number): ContextFtsHit[] =>
       file.read([], () => {
         const best = match.trim() ? bestOfAll(FULL_TEXT[table], match, SURPLUS * limit) : [];

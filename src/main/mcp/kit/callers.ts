@@ -73,6 +73,10 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       );
     },
 
+    /** The caller's mission; an executor's is that of its pane. */
+    ownMissionId: ({ missionId, paneId }: ToolCallContext): string | null =>
+      missionId ?? (paneId === null ? null : (state.panes.findPane(paneId)?.missionId ?? null)),
+
     /** The mission that the arguments name counts only for a caller without one. */
     missionIdFor: (ctx: ToolCallContext, named?: string | null): string | null => ctx.missionId ?? named ?? null,
 

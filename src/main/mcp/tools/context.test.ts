@@ -114,7 +114,7 @@ test('a search fits into the context of its caller, and an executor has a budget
   engine.store.addPilotChars('p1', 29_990);
   const ofPilot = await call('context_search', { query: 'forms' }, pilot('p1'));
   expect(ofPilot).toMatchObject({ ok: true, charBudgetLeft: 0 });
-  expect(engine.search).toHaveBeenLastCalledWith(expect.objectContaining({ workspaceId: 'w1', missionId: undefined }));
+  expect(engine.search).toHaveBeenLastCalledWith(expect.objectContaining({ workspaceId: 'w1', missionId: 'm1' }));
   expect(await call('context_search', { query: 'forms' }, pilot('p1'))).toMatchObject({
     code: 'CONTEXT_BUDGET_EXHAUSTED',
   });
@@ -136,7 +136,7 @@ test("an executor's facts are trusted less", async () => {
   await call('context_fact_assert', { ...fact, confidence: 0.9 }, pilot('p1'));
   await call('context_fact_assert', fact);
   expect(engine.assertFact.mock.calls.flat()).toMatchObject([
-    { confidence: 0.5, source: 'pane', sourceRef: 'pane:p1', missionId: null },
+    { confidence: 0.5, source: 'pane', sourceRef: 'pane:p1', missionId: 'm1' },
     { confidence: 0.8, source: 'maestro', sourceRef: null, missionId: 'm1' },
   ]);
   expect(await call('context_fact_assert', { ...fact, supersedes: 'f0' })).toMatchObject({ code: 'NOT_FOUND' });

@@ -61,7 +61,7 @@ const memoryTools = (kit: ToolKit) => [
       const found = await engine.search({
         ...filter,
         workspaceId,
-        missionId: ctx.missionId ?? undefined,
+        missionId: kit.ownMissionId(ctx) ?? undefined,
         text: query,
         limit,
         maxCharsPerHit: HIT_CHARS,
@@ -94,7 +94,7 @@ const memoryTools = (kit: ToolKit) => [
       const files = await engine.fileNotes(
         {
           workspaceId: workspace.id,
-          missionId: ctx.missionId,
+          missionId: kit.ownMissionId(ctx),
           paths: paths.map((path) => relativePath(workspace.path, path)),
         },
         await kit.liveContextFor(ctx),
@@ -113,7 +113,7 @@ const memoryTools = (kit: ToolKit) => [
     name: 'context_episodes',
     title: 'Past card episodes',
     description:
-      'Past cards with their outcome, the files they touched and their cost: what happened before, not what to do now (that is the briefing). Use it to see how a similar task went, or whether a file has a history of rework.',
+      'Cards that have ended, of all missions of this project, with their outcome, the files they touched and their cost: what happened before, not what to do now (that is the briefing). Use it to see how a similar task went, or whether a file has a history of rework.',
     input: z.object({
       query: text(300).optional(),
       cardId: z.string().optional(),
@@ -125,8 +125,11 @@ const memoryTools = (kit: ToolKit) => [
       const engine = kit.contextGuard();
       const { id: workspaceId } = kit.workspaceFor(ctx);
       const wanted = query.toLowerCase();
+      // An open card tells of nothing that was done: the mission's own are given when they are asked for.
+      const asksForOpen = filter.outcome === 'open' || filter.cardId !== undefined;
       const episodes = engine.store
-        .listEpisodes({ ...filter, workspaceId, missionId: ctx.missionId ?? undefined, limit: 200 })
+        .listEpisodes({ ...filter, workspaceId, endedCards: !asksForOpen, limit: 200 })
+        .filter(({ outcome, missionId }) => outcome !== 'open' || missionId === ctx.missionId)
         .filter(({ title, description, lastReport, summary }) =>
           [title, description, lastReport ?? '', summary ?? ''].join(' ').toLowerCase().includes(wanted),
         )
@@ -173,7 +176,7 @@ const memoryTools = (kit: ToolKit) => [
       const { fact: stored, superseded } = await engine.assertFact({
         ...fact,
         workspaceId: workspace.id,
-        missionId: missionScoped ? ctx.missionId : null,
+        missionId: missionScoped ? kit.ownMissionId(ctx) : null,
         files: paths,
         // An executor's word counts for less than the maestro's.
         confidence: paneId === null ? (confidence ?? 0.8) : Math.min(confidence ?? 0.5, 0.5),

@@ -73,6 +73,7 @@ export interface ContextEngineForTools {
       cardId?: string | undefined;
       paths?: string[] | undefined;
       outcome?: ContextEpisodeOutcome | undefined;
+      endedCards?: boolean | undefined;
       limit: number;
     }): ContextEpisode[];
     saveBriefing(briefing: Briefing): void;
