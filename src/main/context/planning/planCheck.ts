@@ -14,6 +14,8 @@ import { digest } from './digest.ts';
 const MIN_SIMILARITY_WORD_LEN = 3;
 const NEIGHBOURS_PER_TASK = 10;
 const EPISODES_FOR_PRIORS = 500;
+const MOST_NAMED = 3;
+const MOST_WARNINGS = 10;
 
 const titleWords = (title: string): string[] =>
   title
@@ -22,17 +24,31 @@ const titleWords = (title: string): string[] =>
     .filter((word) => word.length >= MIN_SIMILARITY_WORD_LEN);
 
 const predictFiles = (store: ContextStoreRead, workspaceId: string, { id, files }: PlanCheckTask) => {
-  const near = store.neighbours(workspaceId, files, NEIGHBOURS_PER_TASK).map(({ path }) => path);
+  const near = store.closeNeighbours(workspaceId, files, NEIGHBOURS_PER_TASK).map(({ path }) => path);
   return { taskId: id, files: [...new Set([...files, ...near])] };
 };
 
-const conflictsAmong = (tasks: PlanCheckResult['predictedFiles']): PlanCheckConflict[] =>
-  tasks.flatMap((a, place) =>
-    tasks.slice(place + 1).flatMap((b) => {
-      const files = a.files.filter((path) => b.files.includes(path));
-      return files.length > 0 ? [{ a: a.taskId, b: b.taskId, files, suggestion: 'serialize' as const }] : [];
-    }),
-  );
+const pairsOf = <T>(items: readonly T[]): [T, T][] =>
+  items.flatMap((a, place) => items.slice(place + 1).map((b): [T, T] => [a, b]));
+const shared = (a: readonly string[], b: readonly string[]) => [...new Set(a)].filter((path) => b.includes(path));
+
+/** Only a file that both tasks will change makes one wait for the other. */
+const conflictsAmong = (tasks: readonly PlanCheckTask[]): PlanCheckConflict[] =>
+  pairsOf(tasks).flatMap(([a, b]) => {
+    const files = shared(a.files, b.files);
+    return files.length > 0 ? [{ a: a.id, b: b.id, files, suggestion: 'serialize' as const }] : [];
+  });
+
+const warningsAmong = (predicted: PlanCheckResult['predictedFiles'], conflicts: PlanCheckConflict[]): string[] =>
+  pairsOf(predicted)
+    .flatMap(([a, b]) => {
+      const near = shared(a.files, b.files).slice(0, MOST_NAMED).join(', ');
+      if (!near || conflicts.some((one) => one.a === a.taskId && one.b === b.taskId)) return [];
+      return [
+        `Tasks ${a.taskId} and ${b.taskId} can run in parallel. Both may need ${near}: tell each task which of them changes it.`,
+      ];
+    })
+    .slice(0, MOST_WARNINGS);
 
 const medianUsd = (cards: ContextEpisode[]) => median(cards.map(({ costUsd }) => costUsd));
 
@@ -65,11 +81,12 @@ export const checkPlan = (
   paneContextLimit: number | null,
 ): PlanCheckResult => {
   const predictedFiles = tasks.map((task) => predictFiles(store, workspaceId, task));
+  const conflicts = conflictsAmong(tasks);
   return {
     predictedFiles,
-    conflicts: conflictsAmong(predictedFiles),
+    conflicts,
     priors: tasks.map((task) => priorFor(task, history, paneContextLimit)),
-    warnings: [],
+    warnings: warningsAmong(predictedFiles, conflicts),
   };
 };
 

@@ -10,9 +10,29 @@ const settings = ContextEngineSettings.parse({});
 const maestroAt = (contextTokens: number) => aLive({ maestro: { paneId: null, contextTokens, outputTokens: 0 } });
 const restart = { missionId: 'm', contextTokens: 1, limit: 1, briefText: '', briefTokens: 0, reason: null };
 
-test('tasks whose files import each other are serialised, and similar cards tell the cost', async () => {
+test('tasks wait for each other only for a file of both, and hear of one that lies near just them', async () => {
   const store = testStore();
-  await store.replaceFileGraph('w', 'h', [], [{ src: 'a.ts', dst: 'b.ts', kind: 'import', weight: 1 }]);
+  const together = (src: string, dst: string) => [
+    { src, dst, kind: 'cochange' as const, weight: 9 },
+    { src: dst, dst: src, kind: 'cochange' as const, weight: 9 },
+  ];
+  const sources = Array.from({ length: 20 }, (_, n) => `${n}.ts`);
+  const edges = [
+    ...sources.flatMap((path) => together(path, 'lock')),
+    ...together('0.ts', 'near'),
+    ...together('1.ts', 'near'),
+  ];
+  await store.replaceFileGraph('w', 'h', [], edges);
+  const tasks = [['0.ts'], ['1.ts'], ['2.ts'], ['2.ts', '3.ts']].map((files, n) =>
+    PlanCheckTask.parse({ id: `t${n}`, title: 'Task', files }),
+  );
+  const { conflicts, warnings } = createDecisionSupport(store).planCheck({ workspaceId: 'w', tasks }, aLive());
+  expect(conflicts).toEqual([{ a: 't2', b: 't3', files: ['2.ts'], suggestion: 'serialize' }]);
+  expect(warnings).toEqual([expect.stringMatching(/^Tasks t0 and t1 can run in parallel. Both may need near:/)]);
+});
+
+test('similar cards tell the cost', () => {
+  const store = testStore();
   for (let n = 1; n <= 10; n++) {
     const outcome = n > 5 ? 'done' : 'failed';
     store.upsertEpisode(
@@ -21,15 +41,14 @@ test('tasks whose files import each other are serialised, and similar cards tell
   }
   store.upsertEpisode(anEpisode({ title: 'Fix, but still open' }));
   const tasks = [
-    { id: 'A', title: 'Fix UI', files: ['a.ts'] },
-    { id: 'B', title: 'UI', files: ['b.ts'] },
+    { id: 'A', title: 'Fix UI' },
+    { id: 'B', title: 'UI' },
     { id: 'C', title: 'Other' },
   ].map((task) => PlanCheckTask.parse(task));
-  const { conflicts, priors } = createDecisionSupport(store).planCheck(
+  const { priors } = createDecisionSupport(store).planCheck(
     { workspaceId: 'w', tasks },
     aLive({ paneContextLimit: 8 }),
   );
-  expect(conflicts).toEqual([{ a: 'A', b: 'B', files: ['a.ts', 'b.ts'], suggestion: 'serialize' }]);
   expect(priors).toMatchObject([
     {
       sampleSize: 10,

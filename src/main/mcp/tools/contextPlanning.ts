@@ -58,7 +58,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
     name: 'context_plan_check',
     title: 'Check a plan for file collisions and cost priors',
     description:
-      'Checks planned tasks for predicted file collisions (and suggests to serialise or split), and for what similar tasks have cost (and suggests a split when their context peak was over the pane limit). Call it once, after mission_plan_set and before the first parallel dispatch.',
+      'Checks planned tasks for files that two of them change (these tasks must run one after the other), and for what similar tasks have cost (and suggests a split when their context peak was over the pane limit). Name the files that each task will change, as far as you know them: tasks without files are not compared. Call it once, after mission_plan_set and before the first parallel dispatch.',
     input: z.object({ tasks: z.array(PlanCheckTask).min(1).max(30) }),
     async handler({ tasks }, ctx) {
       const engine = kit.contextGuard();
