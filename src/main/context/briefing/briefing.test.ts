@@ -37,6 +37,8 @@ test('a briefing holds what is known of the files, and warns of what is stale', 
   store.insertFact(aFact({ statement: 'Cents only', files: on('v1') }));
   store.insertFact(aFact({ statement: 'Outdated', files: on('v0') }));
   store.insertFact(aFact({ statement: 'Of no file' }));
+  store.insertFact(aFact({ statement: 'Of another', files: [{ path: 'other.ts', blobHash: null }] }));
+  store.insertFact(aFact({ kind: 'file_note', statement: 'Sums up', files: on('v1') }));
   store.insertFact(aFact({ id: 'pin', kind: 'convention', statement: 'Tabs' }));
   store.upsertEpisode(
     anEpisode({ outcome: 'done', summary: 'Built', filesTouched: [{ path: 'cart.ts', mode: 'write' }] }),
@@ -61,8 +63,10 @@ test('a briefing holds what is known of the files, and warns of what is stale', 
 
 ## PITFALLS
 - [topic] Cents only
+- [topic] Of no file
 
 ## PRIOR ART ON THESE FILES
+- [topic] Sums up
 - Card (done): Built
 
 ## RELATED FILES
@@ -77,7 +81,7 @@ Live collisions:
   expect(warnings).toEqual([
     'Excluded a stale fact about cart.ts: "Outdated" (the file changed since this was recorded).',
   ]);
-  expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'episode']);
+  expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'fact', 'fact', 'episode']);
 });
 
 test('a huge card in the smallest budget keeps where to work and the board protocol', () => {

@@ -32,6 +32,22 @@ export const allocate = (pool: number, ids: readonly BriefingSectionId[]): Map<B
   return new Map(exact.map((one) => [one.id, Math.floor(one.value) + Number(raised.includes(one))]));
 };
 
+/** What a short section leaves of its tokens goes to those that need more. */
+export const lendUnused = (
+  shares: ReadonlyMap<BriefingSectionId, number>,
+  needOf: (id: BriefingSectionId) => number,
+): Map<BriefingSectionId, number> => {
+  let [left, sharesLeft] = [sum([...shares.values()]), sum([...shares.values()])];
+  const lent = new Map<BriefingSectionId, number>();
+  for (const [id, share] of [...shares].sort(([a, x], [b, y]) => needOf(a) / x - needOf(b) / y)) {
+    const tokens = sharesLeft > 0 ? Math.min(needOf(id), Math.floor((left * share) / sharesLeft)) : 0;
+    lent.set(id, Math.max(share, tokens));
+    left -= tokens;
+    sharesLeft -= share;
+  }
+  return lent;
+};
+
 /** Ends at a word or line where there is one, and says that it was cut. */
 export const truncateToChars = (text: string, maxChars: number): { text: string; truncated: boolean } => {
   if (text.length <= Math.max(0, maxChars)) return { text, truncated: false };
@@ -39,4 +55,11 @@ export const truncateToChars = (text: string, maxChars: number): { text: string;
   const gap = Math.max(start.lastIndexOf('\n'), start.lastIndexOf(' '));
   const kept = (gap > 0 ? start.slice(0, gap) : start).trimEnd();
   return { text: kept && kept + MARKER, truncated: true };
+};
+
+/** Keeps whole lines, as half a rule can say the opposite; when not even the first one fits, it is cut like any text. */
+export const truncateList = (text: string, maxChars: number): { text: string; truncated: boolean } => {
+  if (text.length <= Math.max(0, maxChars)) return { text, truncated: false };
+  const end = text.lastIndexOf('\n', maxChars - MARKER.length);
+  return end > 0 ? { text: text.slice(0, end) + MARKER, truncated: true } : truncateToChars(text, maxChars);
 };

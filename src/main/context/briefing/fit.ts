@@ -6,7 +6,7 @@ import {
   charsPerToken,
   estimateTokens,
 } from '@halvek/shared/domain/contextEngine/briefing';
-import { allocate, clampBudget, truncateToChars } from './budget.ts';
+import { allocate, clampBudget, lendUnused, truncateList, truncateToChars } from './budget.ts';
 import { IMAGES_HEADER, INTRO_TEMPLATE, paragraphs, SECTION_HEADERS } from './sections.ts';
 
 const SECTION_ORDER = BriefingSectionId.options;
@@ -21,6 +21,9 @@ const TRIM_ORDER = [
   'PRIOR_PROGRESS',
   'TASK',
 ] as const;
+const LISTS: readonly BriefingSectionId[] = ['CONVENTIONS', 'PITFALLS', 'PRIOR_ART', 'RELATED_FILES'];
+const truncate = (id: BriefingSectionId, body: string, maxChars: number) =>
+  (LISTS.includes(id) ? truncateList : truncateToChars)(body, maxChars);
 const MAX_TRIMS = 4 * TRIM_ORDER.length;
 const HARD_CAP = 1.1;
 
@@ -58,9 +61,11 @@ export const fit = (
   );
   const skeleton = paragraphs(layOut(), ...active.map((id) => SECTION_HEADERS[id]));
   const pool = budget - tokensOf(skeleton) - tokensOf(INTRO_TEMPLATE(0, date));
-  for (const [id, tokens] of allocate(pool, active)) {
+  const shares = lendUnused(allocate(pool, active), (id) => tokensOf(bodies[id]));
+  for (const id of active) {
+    const tokens = shares.get(id)!;
     const maxChars = Math.floor(tokens * ratio);
-    const { text, truncated } = truncateToChars(bodies[id], maxChars);
+    const { text, truncated } = truncate(id, bodies[id], maxChars);
     if (text.trim()) {
       kept.set(id, text);
       if (truncated) warnOfCut(id);
@@ -78,7 +83,7 @@ export const fit = (
     if (!id) break;
     const body = kept.get(id)!;
     const overshoot = Math.ceil((tokensOf(text) - budget) * ratio) + 8;
-    const shorter = truncateToChars(body, body.length - overshoot).text;
+    const shorter = truncate(id, body, body.length - overshoot).text;
     if (id !== 'TASK') warnOfCut(id);
     if (shorter.trim()) kept.set(id, shorter);
     else {

@@ -1,10 +1,12 @@
 /** What the store and the live mission know for a task, as the whole text of each section. */
 import type { BriefingRequest, BriefingSectionId, BriefingSource } from '@halvek/shared/domain/contextEngine/briefing';
-import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import { stalePaths } from '../search/subjects.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
+import { type Concern, concernOf } from './concern.ts';
+import { type FactSection, factsFor, isOfMemoryFile } from './facts.ts';
 import {
   BOARD_PROTOCOL_TEXT,
   renderFactList,
@@ -21,42 +23,68 @@ const DOCS_EXCERPT_CHARS = 1200;
 
 export const STALE_WARNING = 'Excluded a stale fact about';
 
+const FACTS = {
+  CONVENTIONS: { kinds: ['convention', 'decision', 'command'], section: 'Conventions' },
+  PITFALLS: { kinds: ['pitfall'], section: 'Pitfalls' },
+  PRIOR_ART: { kinds: ['file_note'] },
+} satisfies Partial<Record<BriefingSectionId, FactSection>>;
+
 const factSource = ({ id, sourceRef }: ContextFact): BriefingSource => ({ kind: 'fact', id, sourceRef });
+
+/** The cards that have ended and touched the task's files, and those that are like it; the most alike first. */
+const priorArt = (store: ContextStoreRead, { workspaceId, missionId, cardId }: BriefingRequest, concern: Concern) => {
+  const onFiles =
+    concern.named.length > 0
+      ? store.listEpisodes({ workspaceId, endedCards: true, paths: concern.named, limit: MAX_ITEMS_PER_LIST })
+      : [];
+  const others = onFiles.filter((card) => card.missionId !== missionId || card.cardId !== cardId);
+  const found = new Map<string, ContextEpisode>();
+  for (const card of [...concern.cards.map((one) => one.card), ...others]) found.set(card.id, card);
+  return [...found.values()].slice(0, MAX_ITEMS_PER_LIST);
+};
 
 export const gather = (store: ContextStoreRead, request: BriefingRequest, live: ContextLiveContext) => {
   const { workspaceId, missionId, task, handoffFromPaneId } = request;
-  const ofTask = { workspaceId, missionId, paths: task.files, limit: MAX_ITEMS_PER_LIST };
+  const concern = concernOf(store, request);
+  const { named, likely } = concern;
   const pinned = [...new Set(request.pinnedFactIds)]
     .flatMap((id) => store.getFact(id) ?? [])
     .filter(({ invalidAt }) => invalidAt === null);
   const sources = pinned.map(factSource);
   const warnings: string[] = [];
 
-  const dropStale = (facts: ContextFact[]) =>
-    facts.filter((fact) => {
-      if (stalePaths(fact).length === 0) return true;
-      const paths = fact.files.map(({ path }) => path).join(', ');
-      warnings.push(`${STALE_WARNING} ${paths}: "${fact.statement}" (the file changed since this was recorded).`);
-      return false;
-    });
-  const factsFor = (kind: ContextFactKind) => {
-    const found = store.findFacts({ ...ofTask, kind, pinnedFirst: true });
-    const others = dropStale(found.filter(({ id }) => !request.pinnedFactIds.includes(id)));
-    const facts = [...pinned.filter((fact) => fact.kind === kind), ...others].slice(0, MAX_ITEMS_PER_LIST);
+  const isFresh = (fact: ContextFact) => {
+    // What the project's memory file says, it says today.
+    if (isOfMemoryFile(fact) || stalePaths(fact).length === 0) return true;
+    const paths = fact.files.map(({ path }) => path).join(', ');
+    warnings.push(`${STALE_WARNING} ${paths}: "${fact.statement}" (the file changed since this was recorded).`);
+    return false;
+  };
+  const factsOf = (section: keyof typeof FACTS) => {
+    const found = factsFor(store, { workspaceId, missionId }, concern, FACTS[section]);
+    const others = found
+      .filter(({ id }) => !request.pinnedFactIds.includes(id))
+      .slice(0, MAX_ITEMS_PER_LIST)
+      .filter(isFresh);
+    const own = pinned.filter(({ kind }) => (FACTS[section].kinds as string[]).includes(kind));
+    const facts = [...own, ...others].slice(0, MAX_ITEMS_PER_LIST);
     sources.push(...facts.filter((fact) => others.includes(fact)).map(factSource));
     return facts;
   };
-  const conventions = factsFor('convention');
-  const pitfalls = factsFor('pitfall');
+  const conventions = factsOf('CONVENTIONS');
+  const pitfalls = factsOf('PITFALLS');
+  const fileNotes = factsOf('PRIOR_ART');
 
-  const episodes = store.listEpisodes(ofTask);
+  const episodes = priorArt(store, request, concern);
   for (const { id, cardId } of episodes) sources.push({ kind: 'episode', id, sourceRef: cardId && `card:${cardId}` });
 
-  const neighbours = store.neighbours(workspaceId, task.files, MAX_ITEMS_PER_LIST);
+  const neighbours = store
+    .closeNeighbours(workspaceId, named, MAX_ITEMS_PER_LIST)
+    .filter(({ path }) => !likely.has(path));
   const collisions = live.livePanes
     .filter(({ paneId }) => paneId !== request.paneId)
     .flatMap(({ paneId, cardIds, filesTouched }) =>
-      filesTouched.filter((path) => task.files.includes(path)).map((path) => ({ paneId, cardIds, path })),
+      filesTouched.filter((path) => named.includes(path)).map((path) => ({ paneId, cardIds, path })),
     );
 
   const priorProgress = (paneId: string) => {
@@ -74,8 +102,11 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     TASK: renderTask(task),
     CONVENTIONS: renderFactList(conventions, '(no conventions on file for this task)'),
     PITFALLS: renderFactList(pitfalls, '(no known pitfalls on file for this task)'),
-    PRIOR_ART: renderPriorArt(episodes),
-    RELATED_FILES: renderRelatedFiles(neighbours, collisions, '(no related files found)'),
+    PRIOR_ART: renderPriorArt(episodes, fileNotes),
+    RELATED_FILES: renderRelatedFiles(
+      { likely: [...likely.keys()], neighbours, collisions },
+      '(no related files found)',
+    ),
     VALIDATION: renderValidation(task.acceptance),
     BOARD_PROTOCOL: BOARD_PROTOCOL_TEXT(request.cardId ?? '(unassigned)', column('qa_wait'), column('done') ?? 'Done'),
     PRIOR_PROGRESS: handoffFromPaneId ? priorProgress(handoffFromPaneId) : '',

@@ -1,6 +1,7 @@
 /** The texts of a briefing's sections. */
 import type { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
+import { cutText } from '@halvek/shared/values';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { ContextNeighbour } from '../store/contract.ts';
 
@@ -42,23 +43,43 @@ export const renderTask = ({ title, description, acceptance, files }: BriefingTa
     titledList('Known files:', files),
   );
 
-export const renderFactList = (facts: readonly ContextFact[], emptyText: string): string =>
-  bullets(facts.map(({ subject, statement }) => `[${subject}] ${statement}`)) || emptyText;
+const factLines = (facts: readonly ContextFact[]) =>
+  facts.map(({ kind, subject, statement }) => (kind === 'memory_item' ? statement : `[${subject}] ${statement}`));
 
-export const renderPriorArt = (episodes: readonly ContextEpisode[]): string =>
-  bullets(
-    episodes.map(({ title, outcome, summary, lastReport }) =>
-      [`${title} (${outcome})`, summary ?? lastReport].filter(Boolean).join(': '),
+export const renderFactList = (facts: readonly ContextFact[], emptyText: string): string =>
+  bullets(factLines(facts)) || emptyText;
+
+const REPORT_CHARS = 240;
+const inShort = (text: string) => {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > REPORT_CHARS ? `${cutText(line, REPORT_CHARS - 1)}…` : line;
+};
+
+export const renderPriorArt = (episodes: readonly ContextEpisode[], notes: readonly ContextFact[]): string =>
+  bullets([
+    ...factLines(notes),
+    ...episodes.map(({ title, outcome, summary, lastReport }) =>
+      [`${title} (${outcome})`, inShort(summary ?? lastReport ?? '')].filter(Boolean).join(': '),
     ),
-  ) || '(no prior art on these files)';
+  ]) || '(no prior art on these files)';
 
 export const renderRelatedFiles = (
-  neighbours: readonly ContextNeighbour[],
-  collisions: readonly { paneId: string; cardIds: string[]; path: string }[],
+  {
+    likely,
+    neighbours,
+    collisions,
+  }: {
+    likely: readonly string[];
+    neighbours: readonly ContextNeighbour[];
+    collisions: readonly { paneId: string; cardIds: string[]; path: string }[];
+  },
   emptyText: string,
 ): string =>
   paragraphs(
-    bullets(neighbours.map(({ path, kind, weight }) => `${path} (${kind}, weight ${weight.toFixed(2)})`)),
+    bullets([
+      ...likely.map((path) => `${path} (changed by similar cards)`),
+      ...neighbours.map(({ path, kind, weight }) => `${path} (${kind}, weight ${weight.toFixed(2)})`),
+    ]),
     titledList(
       'Live collisions:',
       collisions.map(
