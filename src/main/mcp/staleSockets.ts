@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readdir, rm } from 'node:fs/promises';
+import { lstat, readdir, rm } from 'node:fs/promises';
 import { createConnection } from 'node:net';
 import { join } from 'node:path';
 
@@ -7,6 +7,8 @@ import { join } from 'node:path';
 export const removeStaleSockets = async (folder: string, isOurs: RegExp): Promise<void> => {
   for (const name of (await readdir(folder)).filter((entry) => isOurs.test(entry))) {
     const path = join(folder, name);
+    const found = await lstat(path).catch(() => null);
+    if (!found?.isSocket() || found.uid !== process.getuid!()) continue; // anyone can lay something there
     const socket = createConnection(path);
     try {
       await once(socket, 'connect');

@@ -39,7 +39,7 @@ test.each([
 });
 
 test('a reinstall keeps the settings, also from its own folder; only an id is removed', async () => {
-  const { store, state, archive, temporary, plugins, home } = aPluginStore();
+  const { store, state, archive, leftovers, plugins, home } = aPluginStore();
   const value = archive('a.zip', {
     'README.txt': '',
     '__MACOSX/top/._install.SH': '',
@@ -63,7 +63,7 @@ test('a reinstall keeps the settings, also from its own folder; only an id is re
   for (const id of ['a/dist', '', '../home']) expect(await store.remove(id)).toBe(false);
   expect([existsSync(`${installPath}/dist`), existsSync(home)]).toEqual([true, true]);
   expect(await store.remove('a')).toBe(true);
-  expect([store.list(), readdirSync(plugins), readdirSync(temporary)]).toEqual([[], [], []]);
+  expect([store.list(), readdirSync(plugins), leftovers()]).toEqual([[], [], []]);
 });
 
 test.each<[PluginOrigin, string]>([
@@ -75,12 +75,12 @@ test.each<[PluginOrigin, string]>([
   [{ kind: 'npm', value: '../..' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
   [{ kind: 'npm', value: 'kit@git+https://git.example/kit.git' }, 'PLUGIN_MANIFEST_NOT_FOUND'],
 ])('%j is refused', async (origin, code) => {
-  const { store, temporary } = aPluginStore();
+  const { store, leftovers } = aPluginStore();
   await expect(importFrom(store, origin)).rejects.toMatchObject({
     code,
     message: expect.not.stringContaining('s3cret'),
   });
-  expect(readdirSync(temporary)).toEqual([]);
+  expect(leftovers()).toEqual([]);
 });
 
 const anEndpoint = async () => {

@@ -34,7 +34,7 @@ test.each([
 ])('front matter %#', (text, fields) => expect(parseFrontMatter(text)).toEqual(fields));
 
 test('a repository brings each of its skills, flagged when it has scripts', async () => {
-  const { installer, store, home, temporary } = aStore();
+  const { installer, store, home, leftovers } = aStore();
   publishRepository(home, 'github.com/ana/kit.git', {
     'skills/a/SKILL.md': skill('Revisão de Código'),
     'skills/a/scripts/go': '#!/bin/sh\nsudo true',
@@ -59,7 +59,7 @@ test('a repository brings each of its skills, flagged when it has scripts', asyn
   }
   await expect(installer.installFromLink('ana/gone')).rejects.toThrow('gone.git');
   await expect(installer.installFromLink('kit')).rejects.toThrow('link não reconhecido');
-  expect(readdirSync(temporary)).toEqual([]);
+  expect(leftovers()).toEqual([]);
 });
 
 test.skipIf(lacks('downloads'))('a skill is called after its link, in which no token is kept', async () => {
@@ -101,11 +101,11 @@ test.each([
   [{ big: { text: '0', size: 300 * 2 ** 20 } }, 'more than 256 MiB'],
   [{ 'SKILL.md': { link: '/etc/hostname' } }, 'nenhum SKILL.md'],
 ])('a hostile archive is refused: %#', async (entries, reason) => {
-  const { installer, archive, temporary } = aStore();
+  const { installer, archive, leftovers } = aStore();
   await expect(installer.installFromPath(archive('a.ZIP', { 'SKILL.md': skill('a'), ...entries }))).rejects.toThrow(
     reason,
   );
-  expect(readdirSync(temporary)).toEqual([]);
+  expect(leftovers()).toEqual([]);
 });
 
 test('a skill outlives a reinstall that fails, and one from its own folder', async () => {
@@ -161,16 +161,19 @@ test('of an endless text only the start is shown', async () => {
 });
 
 test('what a killed app has left of an install goes with the next one', async () => {
-  const { installer, stored, folder, home, temporary } = aStore();
+  const { installer, stored, archive, folder, home, temporary, leftovers } = aStore();
   const { pid } = spawnSync('true');
   const source = folder('source', { 'SKILL.md': skill('a') });
   await installer.installFromPath(source);
   for (const left of [`.install-${pid}-abcdef/new/SKILL.md`, `.install-${process.pid}-abcdef/new/SKILL.md`]) {
     writeFiles(`${home}/.evu/skills`, { [left]: 'Half.' });
   }
-  await installer.installFromPath(source, { replace: ['a'] });
+  // Anyone can make the first one, and let links in it lead to the person's files.
+  const [open, closed] = ['', 'evu-scratch/'].map((place) => `${place}evu-skill-${pid}-abcdef/x`);
+  writeFiles(temporary, { [open!]: '', [closed!]: '' });
+  await installer.installFromPath(archive('a.zip', { 'SKILL.md': skill('a') }), { replace: ['a'] });
   expect(stored()).toEqual([`.install-${process.pid}-abcdef`, 'a']);
-  expect(readdirSync(temporary)).toEqual([]);
+  expect([leftovers(), existsSync(`${temporary}/${open}`)]).toEqual([[], true]);
 });
 
 test('no id, file name or link leads out of the store', async () => {

@@ -37,9 +37,13 @@ export const subfoldersOf = async (folder: string): Promise<string[]> =>
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.') && entry.name !== 'node_modules')
     .map(({ name }) => path.join(folder, name));
 
-/** Gives the work a fresh folder, which is gone afterwards. */
-export const withStaging = async <T>(prefix: string, work: (folder: string) => Promise<T>): Promise<T> => {
-  const folder = await makeScratchFolder(prefix);
+/** Gives the work a fresh folder, which is gone afterwards. Without a `parent`, it lies with our other scratch. */
+export const withStaging = async <T>(
+  prefix: string,
+  work: (folder: string) => Promise<T>,
+  parent?: string,
+): Promise<T> => {
+  const folder = await makeScratchFolder(prefix, parent);
   try {
     return await work(folder);
   } finally {

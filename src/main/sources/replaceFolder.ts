@@ -16,7 +16,7 @@ export const replaceFolder = async <T>(
   const parent = path.dirname(destination);
   await mkdir(parent, { recursive: true });
   // Beside the destination, as a rename cannot leave its disk.
-  return withStaging(path.join(parent, '.install-'), async (staging) => {
+  const putInPlace = async (staging: string) => {
     const [fresh, old] = [path.join(staging, 'new'), path.join(staging, 'old')];
     await copyTree(source, fresh);
     const result = await finish(fresh);
@@ -30,5 +30,6 @@ export const replaceFolder = async <T>(
       throw error;
     }
     return result;
-  });
+  };
+  return withStaging('.install-', putInPlace, parent);
 };

@@ -1,6 +1,15 @@
 /** Folders, repositories and archives to install from, for tests. */
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { crc32, deflateRawSync } from 'node:zlib';
@@ -70,6 +79,8 @@ export const scratchMachine = () => {
     root,
     home,
     temporary,
+    /** What installs have left of their scratch. */
+    leftovers: () => readdirSync(path.join(temporary, 'evu-scratch')),
     folder: (name: string, files: Files) => writeFiles(path.join(root, name), files),
     archive: (name: string, files: Parameters<typeof zipOf>[0]) => {
       writeFileSync(path.join(root, name), zipOf(files));
