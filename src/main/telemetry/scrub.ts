@@ -3,6 +3,10 @@ import { REDACTED, redactOvixState, type SecretShape } from '../ovix/redact.ts';
 type Fields = Record<string, unknown>;
 
 const SHAPES: readonly SecretShape[] = [
+  // An e-mail address, and not a package at its version.
+  [/(?<![\p{L}\d._%+-])[\p{L}\d._%+-]+@[\p{L}\d-]+(?:\.[\p{L}\d-]+)*\.\p{L}{2,}/gu, REDACTED],
+  // On a command line, as that of an agent's relay to the tools: "--token 1f0c", or "--token","1f0c" in a list.
+  [/(?<![\w-])(--[\w-]*(?:token|key|secret|password)["',\s=]+)[^\s"',]+/gi, `$1${REDACTED}`],
   [/(?<!\w)fig(?:d|o|u|oh|or|uh|ur)_[\w-]{8,}/gi, REDACTED], // Figma
   [
     // Also behind an underscore, as in OPENAI_API_KEY; and a login follows the name of its kind: "Basic bWU6cHc=".

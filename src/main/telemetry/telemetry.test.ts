@@ -83,6 +83,7 @@ test('an event leaves without the person and their secrets', () => {
     exception: { values: [{ type: 'Error', value: 'password = "hunter2", then', stacktrace: { frames } }, null] },
     extra: { 'pwd=a': 1, 'pwd=b': 2, note: 'my-license-4711 figd_abcdefgh12 short', reply: '{"pwd":"hunter2"}' },
     contexts: { sent: 'Authorization: Basic bWU6cHc= to a.io', env: 'GROQ_API_KEY=gsk_1 A=1' },
+    tags: { by: 'ana.lima+x@mail.example.com in vite@8.1.2', run: 'relay --token 1f0c --pane p1, ["--token","1f0c"]' },
   };
   expect(scrubSentryEvent(event, ['my-license-4711', 'short'])).toEqual({
     request: { url: 'https://a.io/x' },
@@ -100,6 +101,10 @@ test('an event leaves without the person and their secrets', () => {
       reply: '{"pwd":[redacted]}',
     },
     contexts: { sent: 'Authorization: [redacted] to a.io', env: 'GROQ_API_KEY=[redacted] A=1' },
+    tags: {
+      by: '[redacted] in vite@8.1.2',
+      run: 'relay --token [redacted] --pane p1, ["--token","[redacted]"]',
+    },
   });
 });
 
