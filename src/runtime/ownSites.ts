@@ -81,6 +81,7 @@ export class OwnSites {
     return {
       view,
       async load(path) {
+        await view.endIfStuck();
         const letIn = () => page.send('Network.setCookie', { url: root, name: COOKIE, value: secret, httpOnly: true });
         await letIn().catch(letIn); // our session hears of a crash after the view's, and then refuses what was asked
         await view.load(origin + path);

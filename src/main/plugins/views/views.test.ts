@@ -120,6 +120,15 @@ test('a hostile page reaches nothing but its own files, and stays where it is', 
   expect([heard, await view.run('document.title')]).toEqual([[], 'Page']);
 });
 
+test('a reload revives a view that hangs in an endless loop', async () => {
+  const { open, views } = await aView(ENTRY);
+  const view = await open();
+  view.run('for (;;);').catch(() => {});
+  views.reload('a', 'main');
+  await once(view, 'loaded');
+  expect(await view.run('document.title')).toBe('Page');
+});
+
 test('a view comes back after an alert, a crash and a reload of the window; its data ends with the plug-in', async () => {
   const { open, window, store, reconcile, add } = await aView(ENTRY);
   let view = await open();
