@@ -1,13 +1,13 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { emptyMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
-import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
-import { cutText, roundHalfUp } from '@halvek/shared/values';
-import { countOf, isObject, type JsonObject, listOf, objectOf, textOf } from '../common/jsonFields.ts';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import { cutText } from '@halvek/shared/values';
+import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower, type JsonlReader } from './jsonl.ts';
+import { SessionUsage } from './sessionUsage.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
 /** Claude Code may write its transcript only with the first prompt, which can be hours away. */
@@ -25,9 +25,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   readonly #sink: PaneSink;
   readonly #path: string;
   readonly #follower: JsonlFollower;
-  readonly #metrics = emptyMetrics();
-  /** One session can use several models: a sub-agent often runs on a cheaper one. */
-  readonly #tokensByModel = new Map<string, TokenCounts>();
+  readonly #usage = new SessionUsage();
   readonly #counted = new UsageDeduper();
   /** By the names of their files. */
   readonly #subAgents = new Map<string, JsonlFollower>();
@@ -111,6 +109,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {
     const { type, subtype, message } = line;
     if (type === 'assistant' && isObject(message)) return this.#onAnswer(line, message, isHistory);
+    if (type === 'cost-state') return this.#onCost(line, isHistory);
     if (isHistory || line['isMeta'] === true || line['isSidechain'] === true) return;
     if (type === 'user') this.#onUser(line);
     if (type === 'system' && subtype === 'turn_duration') {
@@ -120,6 +119,16 @@ export class ClaudeUsageWatcher implements PaneWatcher {
       else if (hadAgents) this.#tellStatus('idle');
     }
   };
+
+  /** At the end of a session, the CLI sums up what it has cost, with requests that stand in no transcript. */
+  #onCost({ totalCostUSD, hasUnknownModelCost }: JsonObject, isHistory: boolean) {
+    const usd = numberOf(totalCostUSD);
+    if (usd === undefined || hasUnknownModelCost === true) return;
+    this.#findSubAgents();
+    for (const subAgent of this.#subAgents.values()) subAgent.drain(); // the sum covers them
+    this.#usage.costIs(usd);
+    if (!isHistory) this.#tellMetrics();
+  }
 
   /** A prompt, or the result of a tool. */
   #onUser({ message, toolUseResult }: JsonObject) {
@@ -137,12 +146,8 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     }
     // One response comes as several lines, each with its id and the usage of the whole.
     const isNew = this.#counted.isNew(textOf(message['id']) || textOf(line['requestId']));
-    const metrics = this.#metrics;
     if (isNew && isObject(message['usage'])) {
-      const used = this.#count(message['usage'], textOf(message['model']) || this.#fallbackModel);
-      metrics.contextTokens = used.inputTokens + used.cacheRead + used.cacheWrite;
-      metrics.contextPeak = Math.max(metrics.contextPeak, metrics.contextTokens);
-      metrics.requests++;
+      this.#usage.requested(this.#count(message['usage'], textOf(message['model']) || this.#fallbackModel));
       if (!isHistory) this.#tellMetrics();
     }
     const content = listOf(message['content']);
@@ -158,7 +163,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     // A sub-agent that is done hands over to the agent, which goes on.
     const endsTurn = stopReason === 'end_turn' && line['isSidechain'] !== true;
     if (endsTurn && isNew) {
-      metrics.turns++;
+      this.#usage.addTurn();
       if (!isHistory) this.#tellMetrics();
     }
     if (isHistory) return;
@@ -172,28 +177,17 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     if (!this.#hasBackgroundAgents) this.#tellStatus('idle');
   }
 
-  #count(usage: JsonObject, model: string): TokenCounts {
-    const used: TokenCounts = {
-      inputTokens: countOf(usage['input_tokens']),
-      outputTokens: countOf(usage['output_tokens']),
-      cacheRead: countOf(usage['cache_read_input_tokens']),
-      cacheWrite: countOf(usage['cache_creation_input_tokens']),
-    };
-    const metrics = this.#metrics;
-    const ofModel = this.#tokensByModel.get(model) ?? emptyMetrics();
-    this.#tokensByModel.set(model, ofModel);
-    for (const field of ['inputTokens', 'outputTokens', 'cacheRead', 'cacheWrite'] as const) {
-      metrics[field] += used[field];
-      ofModel[field] += used[field];
-    }
-    return used;
+  /** Gives the size of the request's context. */
+  #count(usage: JsonObject, model: string): number {
+    const inputTokens = countOf(usage['input_tokens']);
+    const cacheRead = countOf(usage['cache_read_input_tokens']);
+    const cacheWrite = countOf(usage['cache_creation_input_tokens']);
+    this.#usage.add(model, { inputTokens, outputTokens: countOf(usage['output_tokens']), cacheRead, cacheWrite });
+    return inputTokens + cacheRead + cacheWrite;
   }
 
   #tellMetrics() {
-    if (this.#histories) return;
-    const usd = [...this.#tokensByModel].reduce((sum, [model, tokens]) => sum + computeUsd(model, tokens), 0);
-    this.#metrics.usd = roundHalfUp(usd, 4);
-    this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: { ...this.#metrics } });
+    if (!this.#histories) this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: this.#usage.metrics });
   }
   #tellStatus(status: PaneStatus) {
     this.#sink({ type: 'status', paneId: this.#paneId, status });

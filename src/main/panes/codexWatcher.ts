@@ -1,14 +1,14 @@
 import { statSync } from 'node:fs';
 import { open, readdir, readFile, readlink, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { emptyMetrics, type PaneMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
-import { computeUsd, type TokenCounts } from '@halvek/shared/domain/pricing';
+import type { PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { descendantsOf } from '../cli/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
+import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
 const POLL_MS = 1200;
@@ -25,11 +25,6 @@ const BIRTH_WINDOW_MS = 1000;
 const FIRST_LINE_MAX = 1024 * 1024;
 const FIRST_LINE_PIECE = 64 * 1024;
 
-interface CodexUsage extends TokenCounts {
-  /** All input of the request, cached or not. */
-  contextTokens: number;
-}
-
 export interface CodexWatchOptions {
   /** The sessions folder. */
   root?: string;
@@ -42,7 +37,7 @@ export interface CodexWatchOptions {
   onBound?: () => void;
   /** `spent`: what a session counts already to which the program has gone back. */
   onSessionId?: (sessionId: string, spent?: PaneMetrics) => void;
-  onRequest?: (usage: CodexUsage, atMs: number) => void;
+  onRequest?: (request: CliRequest, atMs: number) => void;
 }
 
 interface Session {
@@ -59,14 +54,16 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #paneId: string;
   /** As the programs see it, without links. */
   readonly #cwd: string;
-  readonly #model: string;
+  /** Until the rollout names one. */
+  readonly #fallbackModel: string;
   readonly #sink: PaneSink;
   readonly #options: CodexWatchOptions;
   /** Rollouts in which another program records its session. */
   readonly #foreign = new Set<string>();
   /** Sub-agents have rollouts of their own. */
   readonly #subAgents = new Set<string>();
-  #metrics = emptyMetrics();
+  #usage = new SessionUsage();
+  #model: string;
   #startedAt = 0;
   /** When the present session was last seen to go on. */
   #seenAt = 0;
@@ -81,7 +78,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, options: CodexWatchOptions = {}) {
     this.#paneId = paneId;
     this.#cwd = realFolder(cwd);
-    this.#model = fallbackModel;
+    this.#model = this.#fallbackModel = fallbackModel;
     this.#sink = sink;
     this.#options = options;
   }
@@ -149,7 +146,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   #bind({ path, id }: Pick<Session, 'path' | 'id'>, historyBytes: number, isGoneBackTo = false) {
     claimedFiles.add(path);
     const historyRead = () => {
-      if (isGoneBackTo && id) this.#options.onSessionId?.(id, { ...this.#metrics });
+      if (isGoneBackTo && id) this.#options.onSessionId?.(id, this.#usage.metrics);
       this.#tellMetrics();
     };
     const follower = new JsonlFollower(path, { record: this.#consume, historyRead }, historyBytes);
@@ -185,7 +182,8 @@ export class CodexUsageWatcher implements PaneWatcher {
     clearTimeout(this.#poll);
     this.flush();
     this.#release();
-    this.#metrics = emptyMetrics();
+    this.#usage = new SessionUsage();
+    this.#model = this.#fallbackModel;
     this.#lastTotal = '';
     this.#bind({ path, id: textOf(id) }, past, past > 0);
   }
@@ -209,6 +207,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {
     const payload = objectOf(line['payload']);
     if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], payload);
+    if (line['type'] === 'turn_context') this.#model = textOf(payload['model']) || this.#model;
     if (line['type'] === 'event_msg' && payload['type'] === 'token_count') {
       this.#count(objectOf(payload['info']), Date.parse(textOf(line['timestamp']) ?? ''), isHistory);
     }
@@ -222,15 +221,18 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#lastTotal = totalText;
 
     const request = splitCodexUsage(isObject(info['last_token_usage']) ? info['last_token_usage'] : total);
-    const { contextTokens: _, ...counts } = splitCodexUsage(total);
-    const metrics = Object.assign(this.#metrics, counts);
-    metrics.turns++;
-    metrics.requests++;
-    metrics.contextTokens = request.contextTokens;
-    metrics.contextPeak = Math.max(metrics.contextPeak, request.contextTokens);
-    metrics.usd = computeUsd(this.#model, metrics);
+    // Its totals hold also what was used in between, to compact the context for example.
+    const [now, before] = [splitCodexUsage(total), this.#usage.metrics];
+    this.#usage.add(this.#model, {
+      inputTokens: now.inputTokens - before.inputTokens,
+      outputTokens: now.outputTokens - before.outputTokens,
+      cacheRead: now.cacheRead - before.cacheRead,
+      cacheWrite: now.cacheWrite - before.cacheWrite,
+    });
+    this.#usage.requested(request.contextTokens);
+    this.#usage.addTurn();
     if (!isHistory) this.#tellMetrics();
-    this.#options.onRequest?.(request, Number.isNaN(atMs) ? Date.now() : atMs);
+    this.#options.onRequest?.({ ...request, model: this.#model }, Number.isNaN(atMs) ? Date.now() : atMs);
   }
 
   #consumeStatus(type: unknown, payload: JsonObject) {
@@ -245,7 +247,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   }
 
   #tellMetrics() {
-    this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: { ...this.#metrics } });
+    this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: this.#usage.metrics });
   }
 }
 
@@ -265,7 +267,7 @@ const STATUSES: Readonly<Record<string, PaneStatus>> = {
   'response_item reasoning': 'thinking',
 };
 
-export const splitCodexUsage = (usage: JsonObject): CodexUsage => {
+export const splitCodexUsage = (usage: JsonObject): Omit<CliRequest, 'model'> => {
   const contextTokens = countOf(usage['input_tokens']);
   const cacheRead = countOf(usage['cached_input_tokens']);
   const cacheWrite = countOf(usage['cache_write_input_tokens']);

@@ -29,6 +29,7 @@ export const PaneMetrics = z.object({
   cacheRead: count(), // tokens read from the model's prompt cache
   cacheWrite: count(),
   usd: z.number().min(0),
+  isEstimated: z.literal(true).optional(), // `usd` holds tokens of a model whose price is not known
   turns: count(), // completed ones only
   contextTokens: count().default(0), // the context window of the last request
   contextPeak: count().default(0),

@@ -1,16 +1,20 @@
 import { expect, test } from 'vitest';
-import { computeUsd, FALLBACK, formatUsd, priceFor, PRICING } from './pricing.ts';
+import { computeUsd, FALLBACK, formatUsd, hasKnownPrice, priceFor, PRICING } from './pricing.ts';
 
 test.each([
-  ['claude-opus-5-5-20260301', 'claude-opus-5-5'],
-  ['claude-sonnet-5@20260101', 'claude-sonnet-5'],
-  ['flash-lite-001', 'flash-lite'],
-  ['claude-opus-5x', null],
-  ['auto', null],
-  ['constructor', null],
-  ['', null],
-])('the price of "%s" is that of %s', (model, priced) => {
+  ['claude-opus-5-5-20260301', 'claude-opus-5-5', true],
+  ['claude-sonnet-5@20260101', 'claude-sonnet-5', true],
+  ['flash-lite-001', 'flash-lite', true],
+  ['gemini-3.1-pro-preview-customtools', 'gemini-3.1-pro-preview', true],
+  ['claude-opus-5-9', 'opus', false], // a new version, which is no "claude-opus-5"
+  ['gemini-4-flash-lite', 'flash-lite', false],
+  ['claude-next-5x', null, false],
+  ['auto', null, false],
+  ['constructor', null, false],
+  ['', null, false],
+])('the price of "%s" is that of %s', (model, priced, isKnown) => {
   expect(priceFor(model)).toBe(priced ? PRICING[priced] : FALLBACK);
+  expect(hasKnownPrice(model)).toBe(isKnown);
 });
 
 test.each([

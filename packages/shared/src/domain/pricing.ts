@@ -17,15 +17,17 @@ export interface TokenCounts {
 }
 
 /**
- * Rates by model id, of the band with a short context where a vendor has several. An id that extends another's, such as
- * "claude-opus-5-5", needs a row of its own. Cursor's "auto" has none: it charges whatever model it routed to.
+ * Rates by model id, of the band with a short context where a vendor has several. Each version needs a row of its own.
+ * Cursor's "auto" has none: it charges whatever model it routed to.
  */
 export const PRICING: Readonly<Record<string, ModelPrice>> = {
   'claude-fable-5-2': { input: 8, output: 40, cacheRead: 0.2, cacheWrite: 10 },
   'claude-fable-5-1': { input: 10, output: 50, cacheRead: 0.25, cacheWrite: 12.5 },
   'claude-fable-5': { input: 10, output: 50, cacheRead: 1, cacheWrite: 12.5 },
+  'claude-opus-5-6': { input: 4, output: 20, cacheRead: 0.2, cacheWrite: 5 },
   'claude-opus-5-5': { input: 4, output: 20, cacheRead: 0.2, cacheWrite: 5 },
   'claude-opus-5': { input: 5, output: 25, cacheRead: 0.5, cacheWrite: 6.25 },
+  'claude-sonnet-5-6': { input: 2, output: 10, cacheRead: 0.1, cacheWrite: 2.5 },
   'claude-sonnet-5-5': { input: 2, output: 10, cacheRead: 0.1, cacheWrite: 2.5 },
   'claude-sonnet-5': { input: 2, output: 10, cacheRead: 0.2, cacheWrite: 2.5 },
   'claude-haiku-5-5': { input: 0.1, output: 0.5, cacheRead: 0.01, cacheWrite: 0.125 },
@@ -64,29 +66,53 @@ export const PRICING: Readonly<Record<string, ModelPrice>> = {
   'evu-core': { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
 };
 
-/** The price of a model that the table doesn't know. */
+/** The price of a model of which the table knows nothing. */
 export const FALLBACK: ModelPrice = { input: 2, output: 10, cacheRead: 0.2, cacheWrite: 2.5 };
 
-/** The entry of the longest id that `model` extends by "-" or "@", as dated ids do. */
-export const baseModelEntry = <T>(table: Readonly<Record<string, T>>, model: string): T | undefined => {
-  const [longest] = Object.keys(table)
+/** The longest id that `model` extends by "-" or "@", as dated ids do. */
+const baseIdIn = (table: object, model: string): string | undefined =>
+  Object.keys(table)
     .filter((id) => model.startsWith(`${id}-`) || model.startsWith(`${id}@`))
-    .toSorted((a, b) => b.length - a.length);
-  return longest === undefined ? undefined : table[longest];
+    .toSorted((a, b) => b.length - a.length)[0];
+
+export const baseModelEntry = <T>(table: Readonly<Record<string, T>>, model: string): T | undefined => {
+  const id = baseIdIn(table, model);
+  return id === undefined ? undefined : table[id];
 };
 
-export const priceFor = (model: string): ModelPrice =>
-  own(PRICING, model) ?? baseModelEntry(PRICING, model) ?? FALLBACK;
+/** What makes "claude-opus-5-6" another model than "claude-opus-5". Dates and builds have more digits. */
+const NEXT_VERSION = /^-\d{1,2}(?!\d)/;
 
-export const computeUsd = (model: string, counts: TokenCounts): number => {
+const knownPrice = (model: string): ModelPrice | undefined => {
+  const id = own(PRICING, model) ? model : baseIdIn(PRICING, model);
+  return id === undefined || NEXT_VERSION.test(model.slice(id.length)) ? undefined : PRICING[id];
+};
+
+/** A new version most likely costs what its family costs at present, for which the aliases stand. */
+const familyPrice = (model: string): ModelPrice | undefined => {
+  const [alias] = Object.keys(PRICING)
+    .filter((id) => !/\d/.test(id) && `-${model}-`.includes(`-${id}-`))
+    .toSorted((a, b) => b.length - a.length);
+  return alias === undefined ? undefined : PRICING[alias];
+};
+
+export const priceFor = (model: string): ModelPrice => knownPrice(model) ?? familyPrice(model) ?? FALLBACK;
+
+/** Whether the table has the model's own price. Any other is an estimate, and marked as one. */
+export const hasKnownPrice = (model: string): boolean => knownPrice(model) !== undefined;
+
+/** Not rounded, so that many small requests add up. */
+export const exactUsd = (model: string, counts: TokenCounts): number => {
   const price = priceFor(model);
   const perMillion =
     counts.inputTokens * price.input +
     counts.outputTokens * price.output +
     counts.cacheRead * price.cacheRead +
     counts.cacheWrite * price.cacheWrite;
-  return roundHalfUp(perMillion / 1_000_000, 4);
+  return perMillion / 1_000_000;
 };
+
+export const computeUsd = (model: string, counts: TokenCounts): number => roundHalfUp(exactUsd(model, counts), 4);
 
 /** "$1.50"; amounts below a cent get four decimals. */
 export const formatUsd = (usd: number): string => {

@@ -59,8 +59,9 @@ const codexUsageTap = (threadId: string, sinceMs: number, emit: (usage: MaestroU
   const watcher = new CodexUsageWatcher('maestro', '', '', () => {}, {
     sessionId: threadId,
     onBound: () => emit(null),
-    onRequest: ({ inputTokens, outputTokens, cacheRead, cacheWrite }, atMs) => {
-      if (atMs >= sinceMs) emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite });
+    onRequest: ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }, atMs) => {
+      if (atMs < sinceMs) return;
+      emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
     },
   });
   watcher.start();

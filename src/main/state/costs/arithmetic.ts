@@ -1,7 +1,7 @@
 /** How spend adds up. Plain values in, plain values out. */
 import { type Mission, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import type { ClosedPanes, Pane, PaneMetrics } from '@halvek/shared/domain/pane';
-import { computeUsd } from '@halvek/shared/domain/pricing';
+import { exactUsd, hasKnownPrice } from '@halvek/shared/domain/pricing';
 import { roundHalfUp } from '@halvek/shared/values';
 
 /** The tokens of one request to a model. */
@@ -29,6 +29,7 @@ export const addSessionMetrics = (base: PaneMetrics, session: PaneMetrics): Pane
   contextTokens: session.contextTokens,
   contextPeak: session.contextPeak,
   requests: (base.requests ?? 0) + (session.requests ?? 0),
+  ...((base.isEstimated || session.isEstimated) && { isEstimated: true }),
   ...((base.credits ?? session.credits) !== undefined && { credits: (base.credits ?? 0) + (session.credits ?? 0) }),
 });
 
@@ -49,6 +50,7 @@ export const paneTotals = ({ usageBase, resumedUsage }: Pane, session: PaneMetri
 
 /** One more request of a process that reports each of them, and not its totals. */
 export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: string): PaneMetrics => {
+  const cached = { cacheRead: usage.cacheRead, cacheWrite: usage.cacheWrite };
   const contextTokens = usage.input + usage.cacheRead + usage.cacheWrite;
   const tokens = {
     inputTokens: metrics.inputTokens + usage.input,
@@ -56,11 +58,15 @@ export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: str
     cacheRead: metrics.cacheRead + usage.cacheRead,
     cacheWrite: metrics.cacheWrite + usage.cacheWrite,
   };
-  const usd = computeUsd(usage.model ?? model, tokens);
-  if (usage.isRest) return { ...metrics, ...tokens, usd };
+  // Its own price: the model can change from one request to the next. A cheap one costs less than a hundredth of a cent.
+  const paid = usage.model ?? model;
+  const request = { inputTokens: usage.input, outputTokens: usage.output, ...cached };
+  const usd = roundHalfUp(metrics.usd + exactUsd(paid, request), 6);
+  const isEstimated = metrics.isEstimated || !hasKnownPrice(paid);
+  const spent = { ...tokens, usd, ...(isEstimated && { isEstimated: true as const }) };
+  if (usage.isRest) return { ...metrics, ...spent };
   return {
-    ...tokens,
-    usd,
+    ...spent,
     turns: metrics.turns + 1,
     contextTokens,
     contextPeak: Math.max(metrics.contextPeak, contextTokens),

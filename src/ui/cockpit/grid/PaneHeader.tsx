@@ -93,7 +93,15 @@ function Cost({ pane }: { pane: Pane }) {
   const t = useText();
   const billing = useApp((state) => state.billing);
   const usd = formatUsd(pane.metrics.usd);
-  if (billing?.mode !== 'subscription' || pane.adapter !== 'claude') return <span className="pane-cost">{usd}</span>;
+  if (billing?.mode !== 'subscription' || pane.adapter !== 'claude') {
+    const { isEstimated } = pane.metrics;
+    return (
+      <span className="pane-cost" title={isEstimated && t('pane.costEstimated')}>
+        {isEstimated && '~'}
+        {usd}
+      </span>
+    );
+  }
   const plan = billing.plan ?? '';
   return (
     <span

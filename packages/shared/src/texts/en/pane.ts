@@ -10,6 +10,7 @@ export const pane = {
   interrupt: 'Interrupt',
   close: 'Close pane',
   copyLabel: 'Copy pane id',
+  costEstimated: 'An estimate: the price of a model that was used here is not known yet',
   costSubscription: 'API-equivalent estimate — your Claude {{plan}} plan covers this usage, no per-token billing',
   history: 'History',
   split: 'Split',

@@ -13,6 +13,7 @@ export const pane: Translation<typeof en> = {
   interrupt: 'Interromper',
   close: 'Fechar pane',
   copyLabel: 'Copiar o id do pane',
+  costEstimated: 'Uma estimativa: ainda não se conhece o preço de um modelo usado aqui',
   costSubscription: 'Estimativa de equivalente API — seu plano Claude {{plan}} cobre este uso, sem cobrança por token',
   history: 'Histórico',
   split: 'Dividir',
