@@ -1,3 +1,4 @@
+import type { Pane } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
 import { leadByHand } from './byHand.ts';
 
@@ -13,7 +14,7 @@ const QUESTIONS = [
 ];
 
 test('a Gemini pane asks for ticks, a text, and whether all is right', async () => {
-  const { tool } = await leadByHand(({ prompts, results }) => {
+  const { tool, call } = await leadByHand(({ prompts, results }) => {
     const asks = prompts.at(-1)!.endsWith('Ask me') && results.length === 0;
     return asks ? { call: 'ask_user', args: { questions: QUESTIONS } } : { say: `Noted: ${results.join()}` };
   });
@@ -30,4 +31,10 @@ test('a Gemini pane asks for ticks, a text, and whether all is right', async () 
   }
   expect(await tool('pane_wait', { paneId })).toMatchObject({ status: 'idle' });
   expect((await tool('pane_read', { paneId })).output).toMatch(/Noted: .*Large.*Zoe/);
+  const { panes } = await call('app.snapshot');
+  expect(panes.find((pane: Pane) => pane.id === paneId).metrics).toMatchObject({
+    turns: 1,
+    requests: 2,
+    contextTokens: 3000,
+  });
 });

@@ -8,6 +8,7 @@ import { ClaudeSessions } from './claudeSessions.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
 import type { PaneSink } from './contract.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
+import { GeminiUsageWatcher } from './geminiWatcher.ts';
 import { gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
@@ -15,6 +16,8 @@ interface PaneRun {
   pane: Pane;
   sink: PaneSink;
   pid: number;
+  /** What it was started with. */
+  env: NodeJS.ProcessEnv;
   /** It goes on with the pane's last session. */
   resumes: boolean;
   onSessionId: (sessionId: string, spent?: PaneMetrics) => void;
@@ -48,6 +51,7 @@ export const CLI_SUPPORT: { readonly [Id in AdapterId]?: CliSupport } = {
   },
   gemini: {
     extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitAuthorEnv(cwd, env)) }),
+    watch: ({ pane: { id, cwd, model }, sink, env }) => new GeminiUsageWatcher(id, cwd, model, sink, { env }),
   },
   evu: {
     watch: ({ pane: { id, model }, sink, eventsPath }) =>

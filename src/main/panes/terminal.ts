@@ -156,6 +156,7 @@ export class PtyPaneService implements PaneService {
       pane,
       sink: session.onWatched,
       pid: terminal.pid,
+      env,
       resumes,
       onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
       eventsPath: evuFiles.evuEventsPath,

@@ -21,6 +21,7 @@ import { ClaudeSessions } from './claudeSessions.ts';
 import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
 import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
+import { GeminiUsageWatcher, type GeminiWatchOptions } from './geminiWatcher.ts';
 import { JsonlFollower } from './jsonl.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
@@ -43,6 +44,7 @@ const write = (path: string, text: string) => {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
 };
+const jsonl = (...lines: object[]) => lines.map((line) => `${JSON.stringify(line)}\n`).join('');
 const start = <T extends PaneWatcher>(watcher: T): T => {
   watcher.start();
   onTestFinished(() => watcher.dispose());
@@ -121,7 +123,6 @@ describe('Claude Code', () => {
     expect(metrics().at(-1)!.turns).toBe(2);
   });
 
-  const jsonl = (...lines: object[]) => lines.map((line) => `${JSON.stringify(line)}\n`).join('');
   const user = (content: unknown, more = {}) => ({ type: 'user', message: { content }, ...more });
   const ended = { type: 'assistant', message: { stop_reason: 'end_turn', usage: { input_tokens: 1000 } } };
   const pending = (count?: number) => ({
@@ -150,6 +151,19 @@ describe('Claude Code', () => {
     watcher.flush();
     expect(story()).toEqual([]);
     expect(metrics().at(-1)).toMatchObject({ inputTokens: 1000, usd: 0.002, contextTokens: 0, turns: 0 });
+  });
+
+  test('what the CLI itself reports as the cost holds until the next request', () => {
+    const watcher = watch();
+    const sum = { type: 'cost-state', totalCostUSD: 0.5 };
+    write(
+      claudeSessionFile('/shop', 's1'),
+      jsonl({ ...ended, message: { ...ended.message, model: 'new' } }, sum, ended),
+    );
+    watcher.flush();
+    expect(metrics()[0]!.isEstimated).toBe(true);
+    expect(metrics().at(-1)!.isEstimated).toBeUndefined();
+    expect(metrics().at(-1)!.usd).toBe(0.502);
   });
 
   test('a long path has the name that the real CLI gave it', () => {
@@ -323,6 +337,55 @@ describe('Codex', () => {
     for (const pane of panes) pane.dispose();
     watch({ ...options, sessionId: 'a' });
     await expect.poll(() => bound.at(2)).toBe('a');
+  });
+});
+
+describe('Gemini CLI', () => {
+  const chats = () => join(root, '.gemini/tmp/shop/chats');
+  const begin = (id: string, home = root, startTime = new Date().toISOString()) => {
+    write(join(chats(), '../.project_root'), '/shop');
+    const text = `The project's temporary directory is: ${home}/.gemini/tmp/shop\n`;
+    const context = { $set: { messages: [{ type: 'user', content: [{ text }] }] } };
+    write(join(chats(), `session-x-${id}.jsonl`), jsonl({ sessionId: `${id}-1`, startTime, kind: 'main' }, context));
+  };
+  const answer = (id: string, model: string, more = {}) => {
+    const tokens = { input: 3000, output: 100, cached: 2000, thoughts: 50, tool: 10, total: 3160 };
+    return jsonl({ id, timestamp: new Date().toISOString(), type: 'gemini', tokens, model, ...more });
+  };
+  const say = (file: string, text: string) => {
+    mkdirSync(dirname(join(chats(), file)), { recursive: true });
+    appendFileSync(join(chats(), file), text);
+  };
+  const watch = (options: GeminiWatchOptions = {}) =>
+    start(new GeminiUsageWatcher('p', '/shop', 'pro', sink, { env: { GEMINI_CLI_HOME: root }, ...options }));
+
+  test("each request of the pane's own program counts once, at the price of its model", async () => {
+    const watcher = watch();
+    begin('aaaaaaaa');
+    begin('bbbbbbbb', '/tmp/private-home-of-a-bot');
+    say('session-x-bbbbbbbb.jsonl', answer('other', 'gemini-3.8-flash'));
+    const first = answer('1', 'gemini-3.1-pro-preview-customtools');
+    say('session-x-aaaaaaaa.jsonl', first + first); // once more with its tool's result
+    say('aaaaaaaa-1/agent.jsonl', answer('2', 'gemini-3.8-flash')); // a sub-agent
+    const spent = { inputTokens: 2020, cacheRead: 4000, outputTokens: 300, requests: 1, contextTokens: 3010 };
+    await expect.poll(() => metrics().at(-1)).toMatchObject({ ...spent, usd: 0.0057 });
+
+    begin('cccccccc'); // after "/clear"
+    say('session-x-cccccccc.jsonl', answer('3', 'gemini-9-new'));
+    await watcher.look();
+    await expect.poll(() => metrics().at(-1)).toMatchObject({ requests: 2, cacheRead: 6000, isEstimated: true });
+  });
+
+  test('a known session is followed into its old file, also from a private home', async () => {
+    begin('aaaaaaaa', '/tmp/private-home', '2026-01-01T00:00:00Z');
+    say('session-x-aaaaaaaa.jsonl', answer('1', 'old', { timestamp: '2026-01-01T00:00:01Z' }));
+    const onRequest = vi.fn<NonNullable<GeminiWatchOptions['onRequest']>>();
+    watch({ sessionId: 'aaaaaaaa-1', onRequest });
+    await expect.poll(() => onRequest.mock.calls.length).toBe(1);
+    say('session-x-aaaaaaaa.jsonl', answer('2', 'new'));
+    await expect.poll(() => onRequest.mock.calls.map(([{ model }]) => model)).toEqual(['old', 'new']);
+    expect(onRequest.mock.calls[0]![1]).toBe(Date.parse('2026-01-01T00:00:01Z'));
+    expect(metrics()).toMatchObject([{ requests: 1 }]);
   });
 });
 
