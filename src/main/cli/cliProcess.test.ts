@@ -25,7 +25,7 @@ test('a CLI that does not heed its stop is ended by force', async () => {
   const { cli, started, ended } = run(`trap '' TERM; echo '{}'; sleep 60`);
   await started;
   cli.stop();
-  expect(await ended).toEqual({ code: 137 });
+  expect(await ended).toEqual({ code: 137, isKilled: true });
 });
 
 test('a killed CLI takes along the servers that it started', async () => {
@@ -33,13 +33,17 @@ test('a killed CLI takes along the servers that it started', async () => {
   const { started, ended } = run(`(trap '' TERM HUP; sleep 60) & echo "{\\"cli\\":$$,\\"server\\":$!}"; wait`);
   const { cli, server } = (await started) as { cli: number; server: number };
   process.kill(cli, 'SIGKILL');
-  expect(await ended).toEqual({ code: 137 });
+  expect(await ended).toEqual({ code: 137, isKilled: true });
   await expect.poll(() => isRunning(server)).toBe(false);
+});
+
+test('a code that looks like a signal is none', async () => {
+  expect(await run('exit 144').ended).toEqual({ code: 144, isKilled: false });
 });
 
 test.each([
   [
-    '"%_prog%"  "%dp0%\\node_modules\\codex\\bin\\codex.js" %*',
+    '"%_prog%  "%dp0%\\node_modules\\codex\\bin\\codex.js" %*',
     { file: 'node', args: ['/npm/node_modules/codex/bin/codex.js'] },
   ],
   ['"%~dp0\\node_modules\\claude\\claude.exe"   %*', { file: '/npm/node_modules/claude/claude.exe', args: [] }],

@@ -55,6 +55,8 @@ interface ProcessOptions {
 
 export interface ProcessEnd {
   code: number;
+  /** A signal has ended it. The code alone can't tell: Gemini CLI itself exits with 144 when its request is refused. */
+  isKilled?: boolean;
   /** Why it could not be started. */
   error?: Error;
 }
@@ -105,11 +107,11 @@ export class CliProcess {
     child.once('exit', (exitCode, signal) => {
       if (signalGroup(pid, 0)) killTree(pid);
       else forgetGroup(pid);
-      const code = exitCodeOf(exitCode, signal);
-      const late = setTimeout(end, OUTPUTS_GRACE_MS, { code });
+      const how = { code: exitCodeOf(exitCode, signal), isKilled: signal !== null };
+      const late = setTimeout(end, OUTPUTS_GRACE_MS, how);
       child.once('close', () => {
         clearTimeout(late);
-        end({ code });
+        end(how);
       });
     });
 

@@ -102,6 +102,8 @@ export interface MaestroHandle {
 export interface MaestroExit {
   /** 128 plus the signal's number when a signal ended it; -1 when it didn't start. */
   code: number;
+  /** A signal has ended it, and not the CLI itself. */
+  isKilled?: boolean | undefined;
   output: string;
 }
 

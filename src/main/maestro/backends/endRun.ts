@@ -5,8 +5,8 @@ import { noticeLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 
 /** Ends a run. Why it could not start also stands in the pane. */
-export const endRun = ({ code, error }: ProcessEnd, output: RunOutput): MaestroExit => {
-  if (!error) return { code, output: output.text };
+export const endRun = ({ code, isKilled, error }: ProcessEnd, output: RunOutput): MaestroExit => {
+  if (!error) return { code, isKilled, output: output.text };
   const isTooLong = (error as NodeJS.ErrnoException).code === 'E2BIG';
   const reason = isTooLong ? say('textTooLong') : error.message;
   output.addLines(noticeLine('error', say('notStarted', { reason })));

@@ -6,13 +6,10 @@ import { say } from '../texts.ts';
 export const MAESTRO_RESPAWN_LIMIT = 3;
 export const MAESTRO_RESPAWN_WINDOW_MS = 600_000;
 
-/** Exit codes of a process that a signal has ended (1 to 64). Anything else is the maestro giving up by itself. */
-const diedBySignal = (code: number) => code >= 129 && code <= 192;
-
-/** The times of the automatic resumes with a new one at `now`; null when there must be none. */
-export const respawnTimes = (earlier: readonly number[], code: number, now: number): number[] | null => {
+/** The times of the automatic resumes with a new one at `now`; null when there have been too many. */
+export const respawnTimes = (earlier: readonly number[], now: number): number[] | null => {
   const recent = earlier.filter((at) => now - at < MAESTRO_RESPAWN_WINDOW_MS);
-  return diedBySignal(code) && recent.length < MAESTRO_RESPAWN_LIMIT ? [...recent, now] : null;
+  return recent.length < MAESTRO_RESPAWN_LIMIT ? [...recent, now] : null;
 };
 
 /** Whether the mission still needs its maestro. */

@@ -37,8 +37,8 @@ class FakeRun implements MaestroHandle {
     this.isStopped = true;
   }
   /** Answers when the state has heard of it. */
-  async exit(code: number): Promise<void> {
-    this.#end({ code, output: '' });
+  async exit(code: number, isKilled = code > 128): Promise<void> {
+    this.#end({ code, isKilled, output: '' });
     await new Promise(setImmediate);
   }
 }

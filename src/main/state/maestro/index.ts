@@ -1,5 +1,5 @@
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
+import type { MaestroExit, MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
 import type { WholeContext } from '../core/context.ts';
 import type { BridgePort, MaestroPanesPort } from './ports.ts';
 import { createMaestroRuns } from './run.ts';
@@ -23,7 +23,7 @@ export interface MaestroRuns {
   /** Ends the mission's maestro, or its start, and never resumes it by itself. */
   stopMaestro(missionId: string): void;
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
-  shouldRespawnMaestro(missionId: string, handle: MaestroHandle, code: number): boolean;
+  shouldRespawnMaestro(missionId: string, handle: MaestroHandle, exit: Pick<MaestroExit, 'isKilled'>): boolean;
   liveMaestro(missionId: string): MaestroHandle | null;
   /** Stops all, and waits until they are gone, but no longer than this. */
   stopAllMaestros(waitMs: number): Promise<void>;

@@ -91,20 +91,9 @@ test('a maestro killed from outside is replaced three times, then the mission fa
   ]);
 });
 
-test('only deaths by a signal lead to a resume, and only so often', () => {
-  for (const [code, resumes] of [
-    [0, false],
-    [1, false],
-    [128, false],
-    [129, true],
-    [192, true],
-    [193, false],
-    [-1, false],
-  ] as const) {
-    expect([code, respawnTimes([], code, 5) !== null]).toEqual([code, resumes]);
-  }
-  expect(respawnTimes([1, 2, 3], 137, MAESTRO_RESPAWN_WINDOW_MS)).toBeNull();
-  expect(respawnTimes([1, 2, 3], 137, MAESTRO_RESPAWN_WINDOW_MS + 1)).toEqual([2, 3, MAESTRO_RESPAWN_WINDOW_MS + 1]);
+test('a maestro is replaced only so often', () => {
+  expect(respawnTimes([1, 2, 3], MAESTRO_RESPAWN_WINDOW_MS)).toBeNull();
+  expect(respawnTimes([1, 2, 3], MAESTRO_RESPAWN_WINDOW_MS + 1)).toEqual([2, 3, MAESTRO_RESPAWN_WINDOW_MS + 1]);
 });
 
 test('an automatic resume that fails is told to the user', async () => {
@@ -119,12 +108,13 @@ test('an automatic resume that fails is told to the user', async () => {
   expect(notices(pushed)[1]).toBe('error: Não foi possível retomar o maestro da missão: No space left');
 });
 
-test('a maestro that ends by itself fails its open mission, even with code 0', async () => {
+test.each([0, 144])('a maestro that ends by itself with code %s fails its open mission', async (code) => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });
   await state.missions.startMission('m1');
-  await maestro.run.exit(0);
+  await maestro.run.exit(code, false);
   expect(mission).toMatchObject({ status: 'failed', finishedAt: expect.any(Number) });
+  expect(maestro.runs).toHaveLength(1);
 });
 
 test('the end of a maestro that the app has stopped changes no mission', async () => {

@@ -12,6 +12,7 @@ import { releaseConfigDir } from '../../cli/homes/privateHome.ts';
 import { composeMissionBrief } from '../../maestro/brief/brief.ts';
 import type {
   Maestro,
+  MaestroExit,
   MaestroHandle,
   MaestroRegistry,
   MaestroStartOptions,
@@ -70,14 +71,15 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     if (handle) stop(handle);
   };
 
-  const shouldRespawnMaestro = (missionId: string, handle: MaestroHandle, code: number) => {
-    if (maestrosStoppedByApp.has(handle)) return false;
-    const times = respawnTimes(maestroRespawns.get(missionId) ?? [], code, now());
+  const shouldRespawnMaestro: MaestroRuns['shouldRespawnMaestro'] = (missionId, handle, { isKilled }) => {
+    if (!isKilled || maestrosStoppedByApp.has(handle)) return false;
+    const times = respawnTimes(maestroRespawns.get(missionId) ?? [], now());
     if (times) maestroRespawns.set(missionId, times);
     return times !== null;
   };
 
-  const onExit = (missionId: string, run: number, handle: MaestroHandle, code: number) => {
+  const onExit = (missionId: string, run: number, handle: MaestroHandle, exit: MaestroExit) => {
+    const { code } = exit;
     if (maestros.get(missionId) === handle) maestros.delete(missionId);
     if (isClosing || runNumbers.get(missionId) !== run) return;
     const mission = state.missions.findMission(missionId);
@@ -85,7 +87,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       return state.maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
     state.maestroPanes?.setStatus(missionId, 'error');
-    if (!shouldRespawnMaestro(missionId, handle, code)) return failures.maestroGaveUp(mission, code);
+    if (!shouldRespawnMaestro(missionId, handle, exit)) return failures.maestroGaveUp(mission, code);
     failures
       .resumeKilled(mission, code)
       .catch((error) => console.error(`[maestro] mission ${missionId} was not resumed:`, error));
@@ -236,10 +238,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       throw error;
     });
     ends.add(handle.done);
-    void handle.done.then(({ code }) => {
+    void handle.done.then((exit) => {
       ends.delete(handle.done);
       output.close();
-      onExit(missionId, run, handle, code);
+      onExit(missionId, run, handle, exit);
     });
     if (!isWanted()) return stop(handle);
     stopMaestro(missionId); // that of an overlapping start

@@ -14,7 +14,20 @@ test.each([
   ['pode encerrar?', false],
   ['👍', false],
   ['', false],
-  ['ok', false],
+  ['Yes, please', true],
+  ['ok, close it', true],
+  ['Sure!', true],
+  ['yes, go ahead', true],
+  ['sim, por favor', true],
+  ['Pode, obrigada', true],
+  ['please', false],
+  ['thanks', false],
+  ['ok?', false],
+  ['ok, but fix the title first', false],
+  ['sure, after the tests', false],
+  ['go ahead and fix the title', false],
+  ['yes, continue', false],
+  ['not yet', false],
   ['sim, mas antes corrija o rodapé', false],
   ['não encerrar', false],
   ['close the door', false],
@@ -24,7 +37,7 @@ test.each([
 
 test('a long reply is judged at once', () => {
   const before = process.threadCpuUsage();
-  for (const part of ['pode ', 'sim ,.- ', '! ', 'encerrar it '])
+  for (const part of ['pode ', 'sim ,.- ', '! ', 'encerrar it ', 'go ahead and '])
     expect(isCloseConfirmation(`sim ${part.repeat(20_000)}x`)).toBe(false);
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
 });

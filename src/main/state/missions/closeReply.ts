@@ -1,15 +1,15 @@
-/** Whether the user's words, and nothing but them, say that the mission may be closed. */
+/** Whether the user's words say that the mission may be closed, and hold no wish, doubt or question beside that. */
 
-const affirmation = 'sim|yes|yep|yeah|confirmo|confirmado';
-const polite = 'pode|podem|please|por favor|you can|go ahead and';
-const verb = 'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|close|finish';
+const affirmations =
+  'sim|yes|yep|yeah|ok|okay|sure|of course|go ahead|please do|you can|you may|confirmo|confirmado|claro|com certeza|pode|podem|pode sim';
+const courtesies = 'please|por favor|go ahead and|obrigado|obrigada|valeu|thanks|thank you|thx';
+const verbs = 'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|close|finish';
 const object = '(?:(?:a|the|essa|esta|this) )?(?:missao|mission|it|isso|tudo)';
-const thanks = 'obrigado|obrigada|valeu|thanks|thank you|thx';
-const separator = String.raw`[\s,.\-!]*`;
 
-const close = String.raw`(?:(?:${polite})[\s,.\-]+)*(?:${verb})(?:\s+${object})*`;
+const consent = String.raw`(?:${affirmations}|(?:${verbs})(?:\s+${object})*)`;
+const separator = String.raw`[\s,.\-!]+`;
 const CONFIRMATION = new RegExp(
-  `^(?:(?:${affirmation})(?:${separator}${close})?|${close})(?:${separator}(?:${thanks}))?$`,
+  `^(?:(?:${courtesies})${separator})*${consent}(?:${separator}(?:${consent}|${courtesies}))*$`,
 );
 
 const normalise = (text: string) =>
