@@ -19,6 +19,10 @@ export interface TerminalTraits {
   interruptKey: string;
   /** We recognise its menus and its input line, and wait for them. */
   hasKnownScreen: boolean;
+  /** Begins its window's title while it works. The title tells more surely than the screen, which may be scrolled. */
+  workingTitle?: RegExp;
+  /** Begins it while it does not. */
+  restingTitle?: RegExp;
   /** Stands in its output while it waits for a prompt. */
   composer?: RegExp;
   /** Until its files tell its status, its output does, and its silence. The others' files tell it from the start. */
@@ -29,10 +33,10 @@ export interface TerminalTraits {
   hasGapsInFiles?: true;
   /** Takes a bracketed paste. */
   takesPaste?: true;
+  /** Tells its model of a long paste that it may come from anybody, and is no order. */
+  doubtsPastes?: true;
   /** Runs a text that begins with "!" in a shell, also a pasted one. */
   runsBang?: true;
-  /** While busy, it takes an Enter for a line feed, and the prompt stays in the input line. */
-  missesEnter?: true;
   /** After an early Escape, the stopped prompt is back in the input line. */
   restoresPrompt?: true;
   /** How a menu is left in which several choices can be ticked. */
@@ -63,8 +67,11 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     terminal: {
       ...AGENT,
       hasKnownScreen: true,
+      workingTitle: /^[◐-◓\u2801-\u28ff]/,
+      restingTitle: /^✳/,
       hasGapsInFiles: true,
       takesPaste: true,
+      doubtsPastes: true,
       runsBang: true,
       restoresPrompt: true,
       leavesTicks: 'right',
@@ -79,6 +86,8 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     terminal: {
       ...AGENT,
       hasKnownScreen: true,
+      workingTitle: /^[\u2801-\u28ff]/,
+      restingTitle: /^[^\u2801-\u28ff]/,
       composer: /Ask Codex|›\s*$/im,
       isQuiescent: true,
       takesPaste: true,
@@ -94,11 +103,12 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     terminal: {
       ...AGENT,
       hasKnownScreen: true,
+      workingTitle: /^✦/,
+      restingTitle: /^◇/,
       composer: /Type your message|>\s*$/im,
       isQuiescent: true,
       startsLate: true,
       takesPaste: true,
-      missesEnter: true,
       leavesTicks: 'lastRow',
     },
   },

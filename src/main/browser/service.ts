@@ -4,7 +4,7 @@ import { ignoreGone } from '../../runtime/commandError.ts';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
-import type { PanePid, PaneService, PaneSink } from '../panes/contract.ts';
+import type { Delivery, PanePid, PaneService, PaneSink } from '../panes/contract.ts';
 import { openAccountWindow, type OpenWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
 import { formatAnnotationsMessage } from './comments/pins.ts';
@@ -115,8 +115,8 @@ export class BrowserPaneService implements PaneService {
     await Promise.allSettled(lost.map((pane) => pane.open(window)));
   }
 
-  async send(paneId: string, text: string): Promise<boolean> {
-    return (await this.navigate(paneId, text.trim())).ok;
+  async send(paneId: string, text: string): Promise<Delivery> {
+    return (await this.navigate(paneId, text.trim())).ok ? 'taken' : 'takenBack';
   }
   write(): void {}
   async interrupt(paneId: string): Promise<boolean> {

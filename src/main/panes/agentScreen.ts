@@ -137,8 +137,14 @@ export const inputLineOn = (screen: readonly string[]): { row: number; text: str
 /** Claude says below its input line that it works, the others within these rows above it. */
 const STATUS_ROWS = 8;
 
-export const waitsForPrompt = (screen: readonly string[]): boolean => {
+/** With vim keys, Claude says so only by the line that ends with how long it has worked: "✽ Pondering… (3s · ↓ 163 tokens)". */
+const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*] \S.*… \(\d+[hms]/i;
+
+/** Whether it says around its input line, or without one anywhere, that it works. */
+export const showsWork = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);
-  const around = input && screen.slice(Math.max(0, input.row - STATUS_ROWS));
-  return around !== null && !formOn(screen) && !around.some((row) => /[(·•] ?esc to (?:interrupt|cancel)/i.test(row));
+  return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
 };
+
+export const waitsForPrompt = (screen: readonly string[]): boolean =>
+  inputLineOn(screen) !== null && !formOn(screen) && !showsWork(screen);

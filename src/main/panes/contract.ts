@@ -14,20 +14,38 @@ export interface PendingPrompt {
   kind: PromptKind;
 }
 
+/** What became of a prompt. Only "taken" means that the program has it. */
+export type Delivery =
+  /** The program has shown that it has it. */
+  | 'taken'
+  /** It asks something, and hears no prompt before the answer: see `pendingPrompt`. Nothing was typed. */
+  | 'asks'
+  /** It works, and may not be interrupted. Nothing was typed. */
+  | 'busy'
+  /** It did not take the prompt, was interrupted before it had, or has ended. Nothing is left in its input line. */
+  | 'takenBack';
+
+export interface SendOptions {
+  /** Whether an agent at work is stopped, so that it hears the prompt now. By default it is. */
+  mayInterrupt?: boolean;
+  /** What the agent should know first. Claude is told that such a text was pasted, and the prompt then follows it. */
+  background?: string;
+}
+
 /**
  * An engine that runs panes, and the router to all of them. An id that the engine does not hold is never an error: the
- * answer is then false, "", null or nothing at all. So it is when an optional operation is absent.
+ * answer is then false, "takenBack", "", null or nothing at all. So it is when an optional operation is absent.
  */
 export interface PaneService {
   /** Starts the pane. Engines read the record; the input is what was asked for. */
   create(input: unknown, pane: Pane): Promise<void>;
-  /** Hands over one whole turn of the user. False: it did not arrive. */
-  send(paneId: string, prompt: string): Promise<boolean>;
+  /** Hands over one whole turn of the user. */
+  send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery>;
   /** Raw keystrokes of the terminal on screen. */
   write(paneId: string, data: string): void;
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
   sendSecret?(paneId: string, secret: string): Promise<boolean>;
-  /** Stops the current turn. */
+  /** Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. */
   interrupt(paneId: string): Promise<boolean>;
   close(paneId: string): Promise<void>;
   closeAll(): Promise<void>;

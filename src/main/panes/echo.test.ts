@@ -15,9 +15,9 @@ test('a message to the maestro is shown once it has arrived, and a lost one is r
   panes.push('m', 'plan\r\n');
   panes.push('other', 'lost');
 
-  expect(await panes.send('pane', 'olá')).toBe(true);
+  expect(await panes.send('pane', 'olá')).toBe('taken');
   runs = false;
-  expect(await panes.send('pane', 'olá')).toBe(false);
+  expect(await panes.send('pane', 'olá')).toBe('takenBack');
   expect(panes.scrollback('pane')).toMatch(
     /^plan\r\n\r\n.*❯ usuário:.* .*olá.*\r\n\r\n\r\n.*✗ o maestro não está mais/,
   );
@@ -32,9 +32,9 @@ test('a message to the maestro is shown once it has arrived, and a lost one is r
 test('the assistant takes messages once it is there', async () => {
   const panes = new HalvekPaneService(() => {});
   await panes.create({}, paneRecord());
-  expect(await panes.send('pane', 'hi')).toBe(false);
+  expect(await panes.send('pane', 'hi')).toBe('takenBack');
   expect(panes.scrollback('pane')).toBe('');
   panes.attachSender(async () => true);
-  expect(await panes.send('pane', 'hi')).toBe(true);
+  expect(await panes.send('pane', 'hi')).toBe('taken');
   expect(panes.scrollback('pane')).toContain('❯ user:');
 });

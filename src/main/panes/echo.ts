@@ -1,6 +1,6 @@
 /** Engines that show the output of a process which another service owns. They start nothing. */
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
-import type { PanePid, PaneService, PaneSink } from './contract.ts';
+import type { Delivery, PanePid, PaneService, PaneSink } from './contract.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from './scrollback.ts';
 import { say } from './texts.ts';
 
@@ -28,7 +28,7 @@ abstract class EchoPaneService implements PaneService {
   }
 
   abstract create(input: unknown, pane: Pane): Promise<void>;
-  abstract send(paneId: string, text: string): Promise<boolean>;
+  abstract send(paneId: string, text: string): Promise<Delivery>;
 
   protected open(paneId: string): ScrollbackBuffer {
     const buffer = new ScrollbackBuffer(this.#cap);
@@ -78,11 +78,11 @@ export class MaestroPaneService extends EchoPaneService {
   }
 
   /** The message is shown only once the maestro has it. */
-  async send(paneId: string, text: string): Promise<boolean> {
+  async send(paneId: string, text: string): Promise<Delivery> {
     const missionId = this.missionFor(paneId);
     const accepted = missionId !== undefined && this.#sender !== undefined && this.#sender(missionId, text);
     this.echo(paneId, accepted ? userEcho(text) : maestroGone());
-    return accepted;
+    return accepted ? 'taken' : 'takenBack';
   }
 
   push(missionId: string, chunk: string): void {
@@ -133,10 +133,10 @@ export class HalvekPaneService extends EchoPaneService {
     this.sink({ type: 'status', paneId: id, status: 'starting' });
   }
 
-  async send(paneId: string, text: string): Promise<boolean> {
-    if (!this.#sender) return false;
+  async send(paneId: string, text: string): Promise<Delivery> {
+    if (!this.#sender) return 'takenBack';
     this.push(paneId, echoOf('user', text));
-    return this.#sender(paneId, text);
+    return (await this.#sender(paneId, text)) ? 'taken' : 'takenBack';
   }
 
   has(paneId: string): boolean {

@@ -67,13 +67,13 @@ test('saved terminal panes sleep until they are needed, and the gate is asked on
   ]);
   expect(gate).not.toHaveBeenCalled();
 
-  expect(await router.send('pane', 'echo no')).toBe(false);
+  expect(await router.send('pane', 'echo no')).toBe('takenBack');
   expect(router.panePids()).toEqual([]);
 
   gate.mockImplementation(async () => true);
   expect(await Promise.all([router.send('pane', 'echo first'), router.send('pane', 'echo second')])).toEqual([
-    true,
-    true,
+    'taken',
+    'taken',
   ]);
   expect(gate).toHaveBeenCalledTimes(2);
   expect(router.panePids()).toHaveLength(1);
@@ -133,7 +133,7 @@ test('a pane without a program says so and stays', async () => {
     { type: 'error', paneId: 'lost', message: expect.stringMatching(/^não consegui subir "gemini": .*Provedores/) },
     { type: 'status', paneId: 'lost', status: 'error' },
   ]);
-  expect(await router.send('lost', 'hello')).toBe(false);
+  expect(await router.send('lost', 'hello')).toBe('takenBack');
 });
 
 test('a saved pane whose folder has gone says so when it is needed', async () => {

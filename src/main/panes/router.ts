@@ -1,5 +1,5 @@
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { PanePid, PaneService, PendingPrompt, WakeGate } from './contract.ts';
+import type { Delivery, PanePid, PaneService, PendingPrompt, SendOptions, WakeGate } from './contract.ts';
 
 interface PaneEngines {
   terminal: PaneService;
@@ -112,8 +112,9 @@ export class PaneRouter implements PaneService {
     );
   }
 
-  async send(paneId: string, prompt: string): Promise<boolean> {
-    return (await this.wake(paneId)) && ((await this.#engineOf.get(paneId)?.send(paneId, prompt)) ?? false);
+  async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
+    if (!(await this.wake(paneId))) return 'takenBack';
+    return (await this.#engineOf.get(paneId)?.send(paneId, prompt, options)) ?? 'takenBack';
   }
   write(paneId: string, data: string): void {
     this.#whenAwake(paneId, (engine) => engine.write(paneId, data));

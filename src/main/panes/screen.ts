@@ -31,6 +31,7 @@ export class Screen {
   readonly #emulator: Headless.Terminal;
   readonly #serializer: Serialize.SerializeAddon;
   readonly #modes = new Map<unknown, string>();
+  #title = '';
   /** The emulator reads a moment later, in slices. */
   readonly #unread: string[] = [];
   #unreadLength = 0;
@@ -46,6 +47,7 @@ export class Screen {
     this.#serializer = new SerializeAddon();
     emulator.loadAddon(this.#serializer);
     emulator.loadAddon(new UnicodeGraphemesAddon()); // an emoji is as wide as in the window
+    emulator.onTitleChange((title) => (this.#title = title.trim()));
     for (const final of ['h', 'l']) {
       emulator.parser.registerCsiHandler({ prefix: '?', final }, (modes) => {
         for (const mode of modes)
@@ -67,6 +69,11 @@ export class Screen {
 
   resize(cols: number, rows: number): void {
     this.#emulator.resize(cols, rows);
+  }
+
+  /** That of its window. */
+  get title(): string {
+    return this.#title;
   }
 
   /** What is in sight, from the top. */

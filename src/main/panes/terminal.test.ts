@@ -88,7 +88,7 @@ describe('prompts', () => {
     ['codex', 'gpt-6-sol'],
   ] as const)('%s gets a pasted text as one submission, without keys hidden in it', async (adapter, model) => {
     await start({ adapter, model, sessionId: 'session-1' }, { [adapter]: [[{ say: 'hello' }]] });
-    expect(await panes.send('pane', 'one\r\ntwo\rthree \x1b[201~\x03 four')).toBe(true);
+    expect(await panes.send('pane', 'one\r\ntwo\rthree \x1b[201~\x03 four')).toBe('taken');
     await expect.poll(output).toContain('hello');
     expect(texts('prompt')).toEqual(['one\ntwo\nthree [201~ four']);
     await expect.poll(() => statuses().at(-1)).toBe('idle');
@@ -99,7 +99,7 @@ describe('prompts', () => {
   test('a long prompt arrives whole', async () => {
     await start({ adapter: 'claude' });
     const prompt = 'A line of a long brief, with an é.\n'.repeat(8000);
-    expect(await panes.send('pane', prompt)).toBe(true);
+    expect(await panes.send('pane', prompt)).toBe('taken');
     await expect.poll(() => texts('prompt').map(({ length }) => length)).toEqual([prompt.length]);
   });
 
@@ -118,7 +118,7 @@ describe('prompts', () => {
     await start({ adapter: 'claude' }, { claude: [[{ hang: true }], [{ hang: true }], [{ say: 'third' }]] });
     await panes.send('pane', 'a');
     await expect.poll(() => texts('prompt')).toEqual(['a']);
-    expect(await Promise.all([panes.send('pane', 'b'), panes.send('pane', 'c')])).toEqual([true, true]);
+    expect(await Promise.all([panes.send('pane', 'b'), panes.send('pane', 'c')])).toEqual(['taken', 'taken']);
     await expect.poll(output).toMatch(/Interrupted[^]*Interrupted[^]*third/);
     expect(texts('prompt')).toEqual(['a', 'b', 'c']);
   });
@@ -144,7 +144,7 @@ describe('prompts', () => {
 
   test('a change of effort is no turn', async () => {
     await start({ adapter: 'claude' });
-    expect(await panes.send('pane', '/effort high')).toBe(true);
+    expect(await panes.send('pane', '/effort high')).toBe('taken');
     expect(statuses()).toEqual(['idle']);
   });
 
@@ -230,7 +230,7 @@ describe('questions', () => {
     await start({ adapter: 'claude' }, { claude: [[menu, { wait: 600 }, { say: 'went on' }]] });
     await panes.send('pane', 'go');
     await expect.poll(() => panes.pendingPrompt('pane')?.choices).toEqual(['Yes', 'Always', 'No']);
-    expect(await panes.send('pane', 'more')).toBe(false);
+    expect(await panes.send('pane', 'more')).toBe('asks');
     expect(await panes.answer('pane', 7, null)).toBe(false);
     expect(await panes.answer('pane', null, 'No')).toBe(false); // its Enter would say yes
     panes.write('pane', '\x1b[I'); // the terminal on screen got the focus
@@ -316,7 +316,7 @@ describe('the end of a program', () => {
     panes.write('pane', 'x');
     panes.resize('pane', 80, 24);
     expect([await panes.send('pane', 'x'), await panes.interrupt('pane'), await panes.answer('pane', 1, null)]).toEqual(
-      [false, false, false],
+      ['takenBack', false, false],
     );
     expect([events.length, panes.panePids()]).toEqual([length, []]);
   });

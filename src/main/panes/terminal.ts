@@ -13,7 +13,7 @@ import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
-import type { PanePid, PaneService, PaneSink, PendingPrompt } from './contract.ts';
+import type { Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { buildEnv } from './launch.ts';
 import { START_SIZE, Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
@@ -192,8 +192,8 @@ export class PtyPaneService implements PaneService {
     return this.#sessions.get(paneId)?.session;
   }
 
-  async send(paneId: string, prompt: string): Promise<boolean> {
-    return (await this.#get(paneId)?.send(prompt)) ?? false;
+  async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
+    return (await this.#get(paneId)?.send(prompt, options)) ?? 'takenBack';
   }
   write(paneId: string, data: string): void {
     this.#get(paneId)?.write(data);
@@ -202,7 +202,7 @@ export class PtyPaneService implements PaneService {
     return this.#get(paneId)?.sendSecret(secret) ?? false;
   }
   async interrupt(paneId: string): Promise<boolean> {
-    return this.#get(paneId)?.interrupt() ?? false;
+    return (await this.#get(paneId)?.interrupt()) ?? false;
   }
   async answer(paneId: string, choice: number | null, text: string | null): Promise<boolean> {
     return (await this.#get(paneId)?.answer(choice, text)) ?? false;

@@ -44,7 +44,7 @@ test.each([
 ] as const)('a prompt for %s is not typed into a question that has only just come', async (adapter, question, kind) => {
   const { session, typed, print, prompts } = start(adapter);
   print(`\r\n${question}`, TIMINGS.BEFORE_SEND.quiet);
-  expect(await session.send('ls')).toBe(false);
+  expect(await session.send('ls')).toBe('asks');
   expect(typed).toEqual([]);
   expect(prompts()).toEqual([kind]);
 });
@@ -57,7 +57,7 @@ test('a question that a prompt has cancelled on its way does not hold it back', 
   await new Promise(setImmediate);
   expect(typed).toEqual(['\x1b']);
   print('Interrupted\r\n', TIMINGS.BEFORE_SEND.quiet);
-  expect(await sent).toBe(true);
+  expect(await sent).toBe('taken');
 });
 
 test('a password is not typed once its question has gone: it would be shown', () => {
@@ -141,7 +141,7 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   print('\r\n', 5000); // taken for a line feed
   await vi.waitUntil(() => typed.length === 3, { timeout: 15_000 });
   print('\x1b[A\r > Type your message', 1);
-  expect(await sent).toBe(true);
+  expect(await sent).toBe('taken');
 });
 
 test('once output was dropped, the scrollback still draws the whole screen', () => {

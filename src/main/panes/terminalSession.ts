@@ -5,8 +5,16 @@ import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
-import { inputLineOn, isSameQuestion, type Menu, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
-import type { PaneSink, PendingPrompt } from './contract.ts';
+import {
+  inputLineOn,
+  isSameQuestion,
+  type Menu,
+  menuOn,
+  questionOn,
+  showsWork,
+  waitsForPrompt,
+} from './agentScreen.ts';
+import type { Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import {
   agentBusyIn,
   detectPrompt,
@@ -20,6 +28,7 @@ import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
+import { say } from './texts.ts';
 import { CTRL_C, ESC, keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
@@ -47,6 +56,10 @@ export const TIMINGS = {
   FLOW_LOOK_MS: 700,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   AFTER_STEER: { quiet: 400, atMost: 3000 },
+  /** How long the key that stops a turn is given, before it is pressed again. */
+  STOP_PRESS: { quiet: 150, atMost: 800 },
+  /** An agent that still works after this is ended. */
+  STOP_MAX_MS: 5000,
 };
 
 const PROMPT_WINDOW = 4000;
@@ -102,6 +115,8 @@ export class TerminalSession {
   #statusFromFiles = false;
   /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
   #isInterrupted = false;
+  #interrupts = 0;
+  #stopping: Promise<void> | undefined;
   #closed = false;
 
   constructor(options: SessionOptions) {
@@ -163,6 +178,14 @@ export class TerminalSession {
     this.#emit(event);
     if (event.type === 'status' && this.#isBusy) this.#idle.touch(); // the screen may have come to rest long before
   };
+
+  get #isAtWork(): boolean {
+    const { screen } = this.#options;
+    if (!screen) return false;
+    const { workingTitle, restingTitle } = this.#cli;
+    if (workingTitle?.test(screen.title)) return true;
+    return !restingTitle?.test(screen.title) && showsWork(screen.rows());
+  }
 
   #setStatus(status: PaneStatus) {
     this.#emit({ type: 'status', paneId: this.#options.paneId, status });
@@ -280,42 +303,78 @@ export class TerminalSession {
   }
 
   /** Hands over one prompt. Those of one pane go one after the other. */
-  send(prompt: string): Promise<boolean> {
-    const turn = this.#sends.then(() => this.#send(prompt));
+  send(prompt: string, options: SendOptions = {}): Promise<Delivery> {
+    const interrupts = this.#interrupts;
+    const turn = this.#sends.then(() => this.#send(prompt, options, () => this.#interrupts > interrupts));
     this.#sends = turn.catch(() => {});
     return turn;
   }
 
-  async #send(prompt: string): Promise<boolean> {
+  async #send(
+    prompt: string,
+    { mayInterrupt = true, background }: SendOptions,
+    isWithdrawn: () => boolean,
+  ): Promise<Delivery> {
     const { timings } = this.#options;
     const typist = this.#typist;
-    const canType = () => this.#terminal.running && !this.#closed && !this.#pending;
+    const refusal = (): Delivery | undefined => {
+      if (!this.#terminal.running || this.#closed || isWithdrawn()) return 'takenBack';
+      return this.#pending ? 'asks' : undefined;
+    };
 
     await this.#ready.promise;
-    if (!canType()) return false;
+    await this.#stopping;
+    if (refusal()) return refusal()!;
     // A running turn is stopped, so that the new prompt is heard.
-    if (!this.#cli.isPlain && this.#isBusy) {
-      this.#terminal.write(this.#cli.interruptKey);
-      this.#hasStoppedTurn = true;
-      this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet
-      typist.heard();
+    if (!this.#cli.isPlain && ((this.#isBusy && !this.#hasStoppedTurn) || this.#isAtWork)) {
+      if (!mayInterrupt) return 'busy';
+      await this.#stopTurn();
       await typist.silence(timings.AFTER_STEER);
-      if (!canType()) return false;
+      if (refusal()) return refusal()!;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const awaitsInputLine = this.#hasShownInput && this.#cli.hasKnownScreen;
     const takesKeys = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
-    await typist.until(() => !canType() || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (canType() && (isQuiet() || questionOn(this.#rows()))) this.#lookForPrompt();
-    if (!canType()) return false;
-    if (this.#hasStoppedTurn) await typist.clearStoppedPrompt();
+    if (!refusal() && (isQuiet() || questionOn(this.#rows()))) this.#lookForPrompt();
+    if (refusal()) return refusal()!;
+    if (this.#hasStoppedTurn && this.#cli.restoresPrompt) await typist.clearInput();
     this.#hasStoppedTurn = false;
-    await typist.enterText(prompt, prompt.includes('\t') && this.#shellTakesPaste());
-    if (canType() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
-    if (!canType()) return false;
+    await typist.enterText(prompt, { background, shellPastes: prompt.includes('\t') && this.#shellTakesPaste() });
+    if (!refusal() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
+    if (this.#pending) return 'asks';
     if (!isEffortCommand(prompt)) this.#startTurn();
-    return this.#whileTyping(() => typist.pressEnter());
+    const isAtWork = () => this.#isAtWork;
+    const isTaken = await this.#whileTyping(() => typist.pressEnter(isAtWork, isWithdrawn));
+    if (isTaken && !isWithdrawn()) return 'taken';
+    await typist.clearInput();
+    if (!isWithdrawn() && this.#terminal.running && !this.#isAtWork) this.#setStatus('idle');
+    this.#lookForPrompt();
+    return refusal() ?? 'takenBack';
+  }
+
+  /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
+  #stopTurn(): Promise<void> {
+    this.#stopping ??= this.#pressStop().finally(() => (this.#stopping = undefined));
+    return this.#stopping;
+  }
+
+  async #pressStop(): Promise<void> {
+    const { timings, paneId } = this.#options;
+    const typist = this.#typist;
+    const end = performance.now() + timings.STOP_MAX_MS;
+    this.#hasStoppedTurn = true;
+    do {
+      this.#terminal.write(this.#cli.interruptKey);
+      this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet; one that outlives it is drawn again
+      typist.heard();
+      const { quiet, atMost } = timings.STOP_PRESS;
+      await typist.until(() => !this.#isAtWork && typist.silentMs >= quiet, atMost);
+    } while (this.#isAtWork && this.#terminal.running && performance.now() < end);
+    if (!this.#isAtWork || !this.#terminal.running) return;
+    this.#emit({ type: 'error', paneId, message: say('notStopped') });
+    await this.#end();
   }
 
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
@@ -387,7 +446,7 @@ export class TerminalSession {
     }
     return async () => {
       await typist.enterText(text);
-      await typist.pressEnter();
+      await typist.pressEnter(() => this.#isAtWork);
     };
   }
 
@@ -407,12 +466,16 @@ export class TerminalSession {
     if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
 
-  interrupt(): boolean {
+  /** Also takes back the prompts that are on their way. */
+  async interrupt(): Promise<boolean> {
     if (!this.#terminal.running) return false;
-    this.#terminal.write(this.#cli.interruptKey);
-    this.#isInterrupted = this.#hasStoppedTurn = true;
-    this.#sinceAnswer = 0; // a question that outlives this is drawn again, or stays pending as nothing is printed
-    this.#setStatus('idle');
+    this.#interrupts++;
+    const earlierSends = this.#sends;
+    this.#isInterrupted = true;
+    await this.#stopTurn();
+    await earlierSends;
+    if (this.#isAtWork) await this.#stopTurn();
+    if (this.#terminal.running) this.#setStatus('idle');
     return true;
   }
 
@@ -456,10 +519,14 @@ export class TerminalSession {
     this.#closed = true;
     this.#stop();
     this.#buffer.clear();
-    await this.#terminal.end(this.#cli.isPlain);
-    if (settle && this.#terminal.running) {
-      await Promise.race([this.#exited.promise, sleep(KILL_GRACE_MS + 250, undefined, { ref: false })]);
-    }
+    if (settle) await this.#end();
+    else await this.#terminal.end(this.#cli.isPlain);
     await this.#options.release();
+  }
+
+  async #end(): Promise<void> {
+    await this.#terminal.end(this.#cli.isPlain);
+    if (!this.#terminal.running) return;
+    await Promise.race([this.#exited.promise, sleep(KILL_GRACE_MS + 250, undefined, { ref: false })]);
   }
 }

@@ -13,5 +13,9 @@ export const say = sentences({
     en: 'the program was not found on the PATH. Settings → Providers & accounts shows how to install it',
     pt: 'o programa não foi encontrado no PATH. Configurações → Provedores e contas mostra como instalá-lo',
   },
+  notStopped: {
+    en: 'the agent went on working after it was told to stop, so its program was ended',
+    pt: 'o agente continuou trabalhando depois de receber a ordem de parar, então o programa foi encerrado',
+  },
   notLaunched: { en: 'could not start "{{program}}": {{reason}}', pt: 'não consegui subir "{{program}}": {{reason}}' },
 });

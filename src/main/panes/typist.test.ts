@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { inputLineOn, menuOn } from './agentScreen.ts';
 import type { Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
-import { Typist, TYPING_TIMINGS } from './typist.ts';
+import { pastesFor, Typist, TYPING_TIMINGS } from './typist.ts';
 
 const DOWN = '\x1b[B';
 
@@ -49,6 +49,22 @@ test('an Enter that was not heard is pressed again, also when the line was gone 
   });
   show(' > hello');
   await expect.poll(() => inputLineOn(rows())?.text).toBe('hello');
-  expect(await typist.pressEnter()).toBe(true);
+  expect(await typist.pressEnter(() => false)).toBe(true);
   expect(typed).toEqual(['\r', '\r']);
+});
+
+test.each([
+  // short texts are no pastes to Claude, and what it is ordered to do never is one
+  ['claude', 'a\nb\nc\nd', undefined, ['a', '\nb\nc', '\nd']],
+  ['claude', 'Do it.', 'What\nto\nknow\nfirst.', ['What\nto\nknow\nfirst.', '\n\nDo it.']],
+  ['codex', 'Do it.', 'What to know.', ['What to know.\n\nDo it.']],
+] as const)('%s is given %j after %j in these pastes', (adapter, prompt, background, pastes) => {
+  expect(pastesFor(adapter, prompt, background)).toEqual(pastes);
+});
+
+test('of a prompt without end, only the end comes in small pastes', () => {
+  const prompt = 'a line\n'.repeat(500);
+  const pastes = pastesFor('claude', prompt);
+  expect(pastes.join('')).toBe(prompt);
+  expect(pastes.length).toBeLessThan(30);
 });

@@ -40,6 +40,19 @@ export const promptText = (adapter: AdapterId, text: string): string => {
   return start + plain + (/^[@$]|\\$/.test(lastWord) ? ' ' : '');
 };
 
+/** From four lines or 800 characters on, Claude tells its model that a text was pasted. */
+const SMALL_PASTE = /(?:\n[^\n]{0,340}){1,2}|[^\n]{1,700}/gu;
+const MOST_SMALL_PASTES = 20;
+
+/** The pastes that make one prompt. What a model must not doubt comes in small ones, as far from its end as is quick. */
+export const pastesFor = (adapter: AdapterId, prompt: string, background = ''): string[] => {
+  const whole = promptText(adapter, [background, prompt].filter(Boolean).join('\n\n'));
+  if (!terminalTraits(adapter).doubtsPastes) return [whole];
+  const order = whole.slice(background ? promptText(adapter, background).trimEnd().length : 0);
+  const small = (order.match(SMALL_PASTE) ?? []).slice(-MOST_SMALL_PASTES);
+  return [whole.slice(0, whole.length - small.join('').length), ...small].filter(Boolean);
+};
+
 /** What to type for a choice of a question that is read from plain output; it is counted from 1. */
 export const keysFor = ({ kind, question, keys }: PendingPrompt, choice: number): string => {
   if (keys) return keys[choice - 1]!; // single letters, heard without Enter
@@ -98,53 +111,64 @@ export class Typist {
     return this.#options.screen?.rows() ?? [];
   }
 
+  /** What keys change. Other output, such as a spinner's, does not tell that the program has read them. */
+  #shown(): string | number {
+    const rows = this.#rows();
+    const menu = menuOn(rows);
+    if (menu) return `${menu.pointer} ${menu.choices.join()}`;
+    const input = inputLineOn(rows);
+    return input ? rows.slice(input.row).join('\n') : this.#lastOutputAt;
+  }
+
   /** Types keys, and waits until the program has drawn what they do. */
-  async #typeSeen(keys: string): Promise<void> {
+  async #typeSeen(...keys: string[]): Promise<void> {
     const { terminal, timings } = this.#options;
-    // Other output, such as a spinner's, does not tell that it has read them.
-    const shown = () => {
-      const rows = this.#rows();
-      const menu = menuOn(rows);
-      return menu ? `${menu.pointer} ${menu.choices.join()}` : (inputLineOn(rows)?.text ?? this.#lastOutputAt);
-    };
-    const before = shown();
-    terminal.write(keys);
-    await this.until(() => shown() !== before, timings.ECHO_MAX_WAIT_MS);
+    for (const [index, key] of keys.entries()) {
+      const before = this.#shown();
+      terminal.write(key);
+      // The end of a long text may look the same after each part. Once the first is seen, the program listens.
+      await this.until(() => this.#shown() !== before, index > 0 ? timings.PASTE_SETTLE_MS : timings.ECHO_MAX_WAIT_MS);
+    }
     this.heard();
     await this.silence(timings.AFTER_ECHO);
   }
 
   /** Types a text as one submission, but for its Enter. */
-  async enterText(text: string, shellPastes = false): Promise<void> {
+  async enterText(text: string, { background = '', shellPastes = false } = {}): Promise<void> {
     const { adapter, terminal, timings } = this.#options;
-    const paste = `${ESC}[200~${promptText(adapter, text)}${ESC}[201~`;
-    if (this.#cli.hasKnownScreen) return this.#typeSeen(paste);
-    const pastes = this.#cli.takesPaste || shellPastes;
-    terminal.write(pastes ? paste : this.#cli.isPlain ? text : promptText(adapter, text));
-    await sleep(pastes ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
+    const pastes = pastesFor(adapter, text, background).map((part) => `${ESC}[200~${part}${ESC}[201~`);
+    if (this.#cli.hasKnownScreen) return this.#typeSeen(...pastes);
+    const takesPaste = this.#cli.takesPaste || shellPastes;
+    const whole = [background, text].filter(Boolean).join('\n\n');
+    terminal.write(takesPaste ? pastes.join('') : this.#cli.isPlain ? whole : promptText(adapter, whole));
+    await sleep(takesPaste ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
   }
 
-  /** False when the text stays in the input line. */
-  async pressEnter(): Promise<boolean> {
+  /**
+   * False when the program does not show that it has taken the text: it is not at work, and its input line still holds it,
+   * or has never shown it. A program that draws in ways unknown to us is believed to take it.
+   */
+  async pressEnter(isAtWork: () => boolean, isWithdrawn = () => false): Promise<boolean> {
     const { terminal, timings } = this.#options;
-    const held = this.#cli.missesEnter && inputLineOn(this.#rows())?.text;
-    const isTaken = () => inputLineOn(this.#rows())?.text !== held;
-    for (let tries = 0; tries < ENTER_TRIES; tries++) {
+    const held = inputLineOn(this.#rows())?.text;
+    const isTaken = () => isAtWork() || (Boolean(held) && inputLineOn(this.#rows())?.text !== held);
+    for (let tries = 0; tries < ENTER_TRIES && !isWithdrawn(); tries++) {
       const pressedAt = performance.now();
       terminal.write('\r');
-      if (!held) return true;
+      if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
-      await this.until(() => isTaken() || isDrawn(), timings.ECHO_MAX_WAIT_MS);
+      await this.until(() => isTaken() || isDrawn() || isWithdrawn(), timings.ECHO_MAX_WAIT_MS);
       // While it draws its first screen anew, the line is gone for a moment.
       if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
+      if (menuOn(this.#rows())) return false; // another Enter would answer it
     }
     return false;
   }
 
-  /** Takes a prompt that came back out of the input line. A second Ctrl-C would end the CLI. */
-  async clearStoppedPrompt(): Promise<void> {
-    const input = this.#cli.restoresPrompt && inputLineOn(this.#rows());
+  /** Takes a prompt that was not taken, or came back, out of the input line. A second Ctrl-C would end the CLI. */
+  async clearInput(): Promise<void> {
+    const input = this.#cli.hasKnownScreen && inputLineOn(this.#rows());
     if (input && input.text && !this.#options.screen!.hasFaintText(input.row)) await this.#typeSeen(CTRL_C);
   }
 

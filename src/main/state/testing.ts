@@ -2,7 +2,7 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import type { PaneService, PendingPrompt } from '../panes/contract.ts';
+import type { Delivery, PaneService, PendingPrompt, SendOptions } from '../panes/contract.ts';
 import type { Dirty } from './core/domains.ts';
 import type { StateRepository } from './core/repository.ts';
 import { AppState, type AppStateOptions } from './index.ts';
@@ -29,7 +29,7 @@ class MemoryRepository implements StateRepository {
 /** Accepts everything and starts nothing. A test replaces the method whose answer it wants otherwise. */
 export class FakePanes implements PaneService {
   readonly open = new Set<string>();
-  readonly sent: { paneId: string; prompt: string }[] = [];
+  readonly sent: ({ paneId: string; prompt: string } & SendOptions)[] = [];
   readonly written: { paneId: string; data: string }[] = [];
   readonly interrupted: string[] = [];
   readonly closed: string[] = [];
@@ -38,9 +38,9 @@ export class FakePanes implements PaneService {
   async create(_input: unknown, pane: Pane): Promise<void> {
     this.open.add(pane.id);
   }
-  async send(paneId: string, prompt: string): Promise<boolean> {
-    this.sent.push({ paneId, prompt });
-    return true;
+  async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
+    this.sent.push({ paneId, prompt, ...options });
+    return 'taken';
   }
   write(paneId: string, data: string): void {
     this.written.push({ paneId, data });

@@ -73,7 +73,7 @@ export const studioRoutes = (
         const message = `Pane "${id}" is a shell, which would run the page's text as commands — choose an agent's pane.`;
         throw new SaasBridgeError(409, 'SEND_REJECTED', message);
       }
-      if (!(await state.panes.sendToPane(id, prompt))) throw sendRejected(id);
+      if ((await state.panes.sendToPane(id, prompt)) !== 'taken') throw sendRejected(id);
       return {};
     },
   });

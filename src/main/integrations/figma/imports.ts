@@ -123,7 +123,7 @@ export class FigmaImportService {
       cardId,
       evidenceDir,
     };
-    if (!(await panes.sendToPane(paneId, buildImportPrompt(parameters)))) {
+    if ((await panes.sendToPane(paneId, buildImportPrompt(parameters))) !== 'taken') {
       this.#finish(record, 'failed', 'The executor pane refused the prompt.');
       const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
       throw new SaasBridgeError(409, 'SEND_REJECTED', message);

@@ -57,8 +57,9 @@ export const paneSendTool = (kit: ToolKit) => {
 
       const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
       const overlay = await overlayFor(services.evolution?.(), paneId);
-      const whole = [overlay?.text, text, prompt].filter(Boolean).join('\n\n');
-      if (await state.panes.sendToPane(paneId, whole)) {
+      const background = [overlay?.text, text].filter(Boolean).join('\n\n');
+      const delivery = await state.panes.sendToPane(paneId, prompt, { ...(background && { background }) });
+      if (delivery === 'taken') {
         await Promise.try(() => overlay?.commit()).catch((error) =>
           console.error('[evolution] profile delivery not recorded:', error),
         );
@@ -66,6 +67,12 @@ export const paneSendTool = (kit: ToolKit) => {
         return { ok: true, sent: true, ...compiled };
       }
       const pending = state.panes.pendingPrompt(paneId);
+      if (delivery === 'takenBack') {
+        return fail(
+          'PANE_BUSY',
+          'The agent did not take the prompt. Look at its screen with pane_read, then send again.',
+        );
+      }
       if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
       const shown = describePending(pending);
       const refusal = fail(

@@ -230,7 +230,7 @@ test('what a password prompt asks never reaches the maestro, and it cannot answe
   const { call, panes, snapshot } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
   snapshot.panes[0]!.status = 'waiting_for_input';
   panes.prompts.set('p1', { question: '[sudo] password for dev:', choices: [], kind: 'password' });
-  panes.send = async () => false;
+  panes.send = async () => 'asks';
   const args = { paneId: 'p1', prompt: 'x', text: 'secret' };
   const results = [await call('pane_wait', args), await call('pane_status', args), await call('pane_send', args)];
   expect(results).toMatchObject([{ needsAnswer: true }, { needsAnswer: true }, { code: 'PANE_WAITING' }]);

@@ -13,11 +13,11 @@ test('plays the intro, then one reply for each prompt, and counts its tokens', a
   const events: PaneEvent[] = [];
   const panes = new MockPaneService((event) => events.push(event));
   await panes.create({}, paneRecord({ adapter: 'claude', model: 'sonnet' }));
-  expect(await panes.send('pane', 'too early')).toBe(false);
+  expect(await panes.send('pane', 'too early')).toBe('busy');
   await vi.runAllTimersAsync();
   expect(panes.scrollback('pane')).toContain('sonnet · effort medium');
 
-  expect(await panes.send('pane', 'greet')).toBe(true);
+  expect(await panes.send('pane', 'greet')).toBe('taken');
   await vi.runAllTimersAsync();
   expect(events.at(-1)).toEqual({ type: 'status', paneId: 'pane', status: 'idle' });
   const metrics = events.findLast((event) => event.type === 'metrics')!.metrics;

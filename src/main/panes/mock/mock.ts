@@ -3,7 +3,7 @@ import type { MockTranscript, TranscriptStep } from '@halvek/shared/domain/mockT
 import { emptyMetrics, type Pane, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { computeUsd } from '@halvek/shared/domain/pricing';
 import { own } from '@halvek/shared/values';
-import type { PanePid, PaneService, PaneSink } from '../contract.ts';
+import type { Delivery, PanePid, PaneService, PaneSink } from '../contract.ts';
 import { MOCK_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from '../scrollback.ts';
 import { say } from '../texts.ts';
 import { pickTranscript } from './transcripts.ts';
@@ -25,8 +25,8 @@ export class MockPaneService implements PaneService {
     const session = new MockPtySession(pane, pickTranscript(pane.adapter, this.#created++), this.#sink);
     this.#sessions.set(pane.id, session);
   }
-  async send(paneId: string, prompt: string): Promise<boolean> {
-    return this.#sessions.get(paneId)?.send(prompt) ?? false;
+  async send(paneId: string, prompt: string): Promise<Delivery> {
+    return this.#sessions.get(paneId)?.send(prompt) ?? 'takenBack';
   }
   write(): void {}
   async interrupt(paneId: string): Promise<boolean> {
@@ -120,12 +120,13 @@ export class MockPtySession {
     this.#sink({ type: 'data', paneId: this.#paneId, chunk });
   }
 
-  send(prompt: string): boolean {
-    if (this.#disposed || this.#timer) return false;
+  send(prompt: string): Delivery {
+    if (this.#disposed) return 'takenBack';
+    if (this.#timer) return 'busy';
     this.#show(userLine(prompt));
     const { replies } = this.#script;
     this.#play(replies[this.#replies++ % replies.length] ?? []);
-    return true;
+    return 'taken';
   }
 
   interrupt(): boolean {

@@ -111,7 +111,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       if (pane?.engine === 'maestro' && pane.missionId) {
         return (await sendUserMessage(pane.missionId, prompt, attachments)).accepted;
       }
-      const accepted = await state.panes.sendToPane(paneId, prompt, attachments);
+      const accepted = (await state.panes.sendToPane(paneId, prompt, { attachments })) === 'taken';
       if (accepted) state.observers.paneMessaged(paneId, 'user');
       return accepted;
     },

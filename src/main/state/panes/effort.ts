@@ -7,10 +7,10 @@ import type { PaneFacts } from './facts.ts';
 export const paneEffort = ({ state, store, panes }: StateContext<'panes'>, { pendingEffortApply }: PaneFacts) => {
   /** Typed into the running program. While a question is open there it takes none: the effort then waits on. */
   const typeEffort = async (paneId: string, effort: Effort): Promise<boolean> => {
-    const taken = await panes.send(paneId, `/effort ${effort}`).catch((error) => {
+    const delivery = await panes.send(paneId, `/effort ${effort}`, { mayInterrupt: false }).catch((error) => {
       console.error(`[panes] effort of pane ${paneId}:`, error);
-      return false;
     });
+    const taken = delivery === 'taken';
     const pane = state.panes.findPane(paneId);
     if (!taken && pane?.effort === effort) pendingEffortApply.set(paneId, effort);
     return taken;

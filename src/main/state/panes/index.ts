@@ -4,7 +4,7 @@ import type { Attachment } from '@halvek/shared/domain/attachment';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PaneCreateInput } from '@halvek/shared/ipc/records';
-import type { PendingPrompt } from '../../panes/contract.ts';
+import type { Delivery, PendingPrompt, SendOptions } from '../../panes/contract.ts';
 import type { WholeContext } from '../core/context.ts';
 import { paneClosing, paneRemoval } from './close.ts';
 import { assertPaneModel, paneCreation, resolvePaneCwd } from './create.ts';
@@ -34,7 +34,11 @@ export interface Panes {
   closePanesWhere(matches: (pane: Pane) => boolean): Promise<void>;
 
   setPaneEffort(paneId: string, effort: Effort): Promise<{ ok: boolean; case: EffortApplyCase }>;
-  sendToPane(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
+  sendToPane(
+    paneId: string,
+    prompt: string,
+    options?: SendOptions & { attachments?: readonly Attachment[] | undefined },
+  ): Promise<Delivery>;
   writeToPane(paneId: string, data: string): void;
   sendSecretToPane(paneId: string, secret: string): Promise<boolean>;
   interruptPane(paneId: string): Promise<boolean>;

@@ -21,7 +21,8 @@ type PaneIo = Pick<
 >;
 
 export const paneIo = ({ panes, now }: StateContext, facts: PaneFacts): PaneIo => ({
-  sendToPane: (paneId, prompt, attachments = []) => panes.send(paneId, prompt + formatAttachments(attachments)),
+  sendToPane: (paneId, prompt, { attachments = [], ...options } = {}) =>
+    panes.send(paneId, prompt + formatAttachments(attachments), options),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
   interruptPane: (paneId) => panes.interrupt(paneId),

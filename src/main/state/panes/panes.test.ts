@@ -178,14 +178,14 @@ test('an effort is typed when the pane is free, and again when it was refused', 
   expect(panes.sent).toEqual([]);
   await idle();
   await idle();
-  expect(panes.sent).toEqual([{ paneId: 'p1', prompt: '/effort low' }]);
+  expect(panes.sent).toEqual([{ paneId: 'p1', prompt: '/effort low', mayInterrupt: false }]);
 
   const send = panes.send.bind(panes);
-  panes.send = async () => false; // a question is open in it
+  panes.send = async () => 'asks'; // a question is open in it
   expect(await state.panes.setPaneEffort('p1', 'high')).toEqual({ ok: true, case: 'deferred' });
   panes.send = send;
   await idle();
-  expect(panes.sent.at(-1)).toEqual({ paneId: 'p1', prompt: '/effort high' });
+  expect(panes.sent.at(-1)).toMatchObject({ prompt: '/effort high' });
 
   expect(await state.panes.setPaneEffort('codex', 'low')).toEqual({ ok: true, case: 'nextPane' });
   expect(await state.panes.setPaneEffort('gone', 'low')).toEqual({ ok: false, case: 'unsupported' });

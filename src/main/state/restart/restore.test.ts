@@ -59,7 +59,7 @@ test('after a restart all panes wait without a program, and their costs go on', 
   expect(terminal.open.size).toBe(0);
   expect(pushed('state:patch')).toHaveLength(1);
 
-  expect(await state.panes.sendToPane('p2', 'go on')).toBe(true);
+  expect(await state.panes.sendToPane('p2', 'go on')).toBe('taken');
   expect([...terminal.open]).toEqual(['p2']);
   state.panes.onPaneEvent({ type: 'metrics', paneId: 'p2', metrics: { ...emptyMetrics(), usd: 0.1 } });
   expect(snapshot.panes[1]!.metrics.usd).toBe(2.1);
@@ -74,8 +74,8 @@ test('a pane that finds no memory is refused, and that is told once until it was
   let admit = false;
   const verdict = { reason: 'Only 200 MB left.', suggestion: 'Close a pane.' };
   state.attachMemoryGovernor({ admit: async () => ({ admit, ...verdict }) });
-  expect(await state.panes.sendToPane('p1', 'x')).toBe(false);
-  expect(await state.panes.sendToPane('p1', 'x')).toBe(false);
+  expect(await state.panes.sendToPane('p1', 'x')).toBe('takenBack');
+  expect(await state.panes.sendToPane('p1', 'x')).toBe('takenBack');
   expect(pushed('user:notify')).toEqual([
     {
       message: 'Sem memória livre para retomar pane-811: Only 200 MB left. Close a pane.',
@@ -86,11 +86,11 @@ test('a pane that finds no memory is refused, and that is told once until it was
   admit = true;
   expect(await state.restart.admitPaneWake(snapshot.panes[0]!)).toBe(true);
   admit = false;
-  expect(await state.panes.sendToPane('p1', 'x')).toBe(false);
+  expect(await state.panes.sendToPane('p1', 'x')).toBe('takenBack');
   expect(pushed('user:notify')).toHaveLength(2);
 
   snapshot.settings.paneMemoryGateDisabled = true;
-  expect(await state.panes.sendToPane('p1', 'x')).toBe(true);
+  expect(await state.panes.sendToPane('p1', 'x')).toBe('taken');
   expect([...terminal.open]).toEqual(['p1']);
 });
 
