@@ -1,9 +1,12 @@
 /** Claude Code, and our own agent CLI, which speaks like it. */
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
-import { isOurRelay, mcpServerForClaude, mcpServerForEvuAgent, type McpServerSpec } from '@halvek/adapters/mcp';
+import { mcpServerForClaude, mcpServerForEvuAgent, type McpServerSpec } from '@halvek/adapters/mcp';
 import { countOf, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createConfigDir, jsonText } from '../homes/configDir.ts';
+import { readJson } from '../logins.ts';
+import { claudeHome } from '../userHomes.ts';
 import { addUsage, delta, NO_TOKENS, type Reader, readUsage, remainder, type StreamEvent, used } from './events.ts';
 import { asNoCommand, modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
 import { ResponseOutput } from './responseOutput.ts';
@@ -20,41 +23,72 @@ export const userMessage = (text: string, blocks: readonly object[] = []): strin
 };
 
 /** The prompt goes by a file, as an argument may be too short for it. */
-const writeFiles = async (options: PlanOptions, key: string, shape: (spec: McpServerSpec) => object) => {
-  const { role, prompt, servers, cwd } = options;
+const writeFiles = async (
+  { role, prompt, servers, cwd }: PlanOptions,
+  key: string,
+  shape: (spec: McpServerSpec) => object,
+  { usersServers, settings }: { usersServers?: JsonObject; settings?: JsonObject } = {},
+) => {
   const shaped = Object.fromEntries(Object.entries(servers).map(([name, spec]) => [name, shape(spec)]));
-  const files = { 'mcp.json': jsonText({ [key]: shaped }), 'system-prompt.md': prompt };
+  const files = {
+    'mcp.json': jsonText({ [key]: { ...usersServers, ...shaped } }),
+    'system-prompt.md': prompt,
+    ...(settings && { 'settings.json': jsonText(settings) }),
+  };
   const configDir = await createConfigDir(`evu-${role}-`, files);
   const mcpConfigPath = join(configDir, 'mcp.json');
   const plan = { kind: 'stream', cwd, configDir, mcpConfigPath, createReader: createClaudeReader } as const;
-  return { plan, promptPath: join(configDir, 'system-prompt.md') };
+  const [promptPath, settingsPath] = [join(configDir, 'system-prompt.md'), join(configDir, 'settings.json')];
+  return { plan, promptPath, settingsPath };
 };
 
-/** Denying tools is not enough: others, such as `EnterWorktree`, change things too, and new ones keep coming. */
+/** The user's settings that log in or lead to the model. */
+const LOGIN_SETTINGS = ['env', 'apiKeyHelper', 'awsAuthRefresh', 'awsCredentialExport', 'gcpAuthRefresh'];
+
+const loginSettings = async (): Promise<JsonObject> => {
+  const settings = objectOf(await readJson(join(claudeHome(), 'settings.json')));
+  return Object.fromEntries(LOGIN_SETTINGS.map((name) => [name, settings[name]]));
+};
+
+/** Those that the user has added for this project alone. Without the project's settings, the CLI leaves them out too. */
+const usersServersFor = async (cwd: string): Promise<JsonObject> => {
+  const { projects } = objectOf(await readJson(join(homedir(), '.claude.json')));
+  return objectOf(objectOf(objectOf(projects)[cwd])['mcpServers']);
+};
+
+/**
+ * Denying tools is not enough: others, such as `EnterWorktree`, change things too, and new ones keep coming. The file
+ * tools then reach nothing outside of the folder.
+ */
 const onlyGivenTools = ({ allowedTools = [], deniedTools = [], servers }: PlanOptions) => {
   const own = [...READING_TOOLS, ...WEB_TOOLS, ...allowedTools.filter((tool) => !tool.startsWith('mcp__'))];
-  const ours = Object.keys(servers).flatMap((name) => (isOurRelay(name) ? `mcp__${name}` : []));
-  return [
-    '--strict-mcp-config',
-    '--tools',
-    [...new Set(own)].filter((tool) => !deniedTools.includes(tool)).join(','),
-    ...(allowedTools.length > 0 ? ['--allowedTools', [...allowedTools, ...ours].join(',')] : []),
-  ];
+  const tools = [...new Set(own)].filter((tool) => !deniedTools.includes(tool));
+  const allowed = [...tools, ...allowedTools, ...Object.keys(servers).map((name) => `mcp__${name}`)];
+  const lists = ['--tools', tools.join(','), '--allowedTools', [...new Set(allowed)].join(',')];
+  return ['--restricted', '--strict-mcp-config', ...lists, '--permission-mode', 'dontAsk'];
 };
 
+/** A project's settings name commands, which the CLI would run at once. So it gets none of them, only `CLAUDE.md`. */
 export const claudePlan = async (options: PlanOptions): Promise<StreamPlan> => {
-  const { deniedTools = [] } = options;
-  const { plan, promptPath } = await writeFiles(options, 'mcpServers', mcpServerForClaude);
+  const { cwd, deniedTools = [], keepsUserSetup } = options;
+  const { plan, promptPath, settingsPath } = await writeFiles(
+    options,
+    'mcpServers',
+    mcpServerForClaude,
+    keepsUserSetup ? { usersServers: await usersServersFor(cwd) } : { settings: await loginSettings() },
+  );
   const args = ['-p', '--input-format', 'stream-json', '--mcp-config', plan.mcpConfigPath];
   args.push('--append-system-prompt-file', promptPath);
   if (deniedTools.length > 0) args.push('--disallowedTools', deniedTools.join(','));
-  if (!options.keepsUserSetup) args.push(...onlyGivenTools(options));
-  args.push('--permission-mode', 'bypassPermissions', '--output-format', 'stream-json', '--verbose');
+  if (keepsUserSetup) args.push('--setting-sources', 'user', '--permission-mode', 'bypassPermissions');
+  else args.push(...onlyGivenTools(options), '--settings', settingsPath);
+  args.push('--add-dir', cwd, '--output-format', 'stream-json', '--verbose');
   args.push(...(options.args ?? []), ...modelArgs('--model', options));
   const env = {
     MCP_TOOL_TIMEOUT: String(TOOL_TIMEOUT_SEC * 1000),
     ...process.env,
     ...options.env,
+    CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1',
     // The session's transcript is kept, also when Claude Code itself has started us.
     CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
     CLAUDE_CODE_CHILD_SESSION: undefined,

@@ -1,4 +1,5 @@
 /** `codex exec`. */
+import { dirname } from 'node:path';
 import { isOurRelay, MCP_STARTUP_TIMEOUT_SEC, mcpRequiredOverride, mcpServerOverrides } from '@halvek/adapters/mcp';
 import { tomlKey, tomlString } from '@halvek/adapters/toml';
 import { countOf, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
@@ -12,12 +13,22 @@ import { isOffline, modelArgs, type OneShotPlan, type PlanOptions, TOOL_TIMEOUT_
 
 const DELETE_TIMEOUT_MS = 10_000;
 
-/** No settings of the user, and no commands: in its sandbox it would still read their login. */
+/** No settings of the user, no commands and no file: in its sandbox it would still read their login and their pictures. */
 export const CODEX_LOCKDOWN: readonly string[] = [
   '--ignore-user-config --ignore-rules --disable shell_tool --disable unified_exec --disable apps --disable plugins',
   '--disable browser_use --disable browser_use_external --disable computer_use --disable goals',
-  '-c approval_policy="never"',
+  '-c approval_policy="never" -c features.view_image=false',
 ].flatMap((line) => line.split(' '));
+
+/**
+ * Who leads a mission keeps the user's settings, not those of the project, which may name commands. The user has trusted
+ * the folder for panes; for a subfolder, each folder up to the repository's counts.
+ */
+const untrustedProject = (cwd: string): string => {
+  const folders = [cwd];
+  while (dirname(folders[0]!) !== folders[0]) folders.unshift(dirname(folders[0]!));
+  return `projects={${folders.map((folder) => `${tomlString(folder)}={trust_level="untrusted"}`).join()}}`;
+};
 
 const codexMcpArgs = (servers: PlanOptions['servers']): string[] =>
   Object.entries(servers).flatMap(([name, spec]) => {
@@ -45,7 +56,7 @@ export const codexPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
   const env = { ...process.env, ...options.env, ...safe.env, NO_COLOR: '1' };
   const shared = [
     ...modelArgs('-m', options),
-    ...(options.keepsUserSetup ? [] : [...CODEX_LOCKDOWN, '--disable', 'image_generation']),
+    ...(options.keepsUserSetup ? ['-c', untrustedProject(cwd)] : [...CODEX_LOCKDOWN, '--disable', 'image_generation']),
     ...(options.args ?? []),
     '-c',
     `developer_instructions=${tomlString(options.prompt)}`,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { countOf, isObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { geminiTrustEnv } from '../geminiConfig.ts';
-import { prepareGeminiHome } from '../homes/geminiHome.ts';
+import { EMPTY_FOLDER, prepareGeminiHome } from '../homes/geminiHome.ts';
 import { delta, type Reader, type Tokens, used } from './events.ts';
 import { asNoCommand, isOffline, modelArgs, type OneShotPlan, ourServersIn, type PlanOptions } from './plan.ts';
 
@@ -12,6 +12,7 @@ const GEMINI_WEB_TOOLS = ['web_fetch', 'google_web_search'];
 const geminiPreamble = (options: PlanOptions) =>
   [
     'You are an autonomous coding agent running inside the Gemini CLI in non-interactive mode.',
+    `You start in an empty folder. The one that you work on is ${options.cwd}: give the file tools whole paths in it.`,
     `Use the tools made available to you (read-only file tools and the MCP tools of ${ourServersIn(options)}) by calling them directly.`,
     ...(options.prompt.includes('ask_user')
       ? ['The tool that the instructions call ask_user is named evu_ask_user here.']
@@ -27,6 +28,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
   const trust = await geminiTrustEnv(cwd, process.env);
   const home = await prepareGeminiHome({
     label: options.role,
+    project: cwd,
     servers,
     trustServers: true,
     onlyTheseServers: !options.keepsUserSetup,
@@ -40,7 +42,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     kind: 'oneshot',
     label: 'Gemini',
     command: 'gemini',
-    cwd,
+    cwd: join(home.dir, EMPTY_FOLDER),
     env: {
       ...env,
       ...home.env,

@@ -10,6 +10,11 @@ import { type Stamp, stampOf } from './marker.ts';
 import { createPrivateHome, type HomePlace, type PrivateHome, warn } from './privateHome.ts';
 
 interface GeminiHomeOptions extends HomePlace {
+  /**
+   * For a run that starts in `EMPTY_FOLDER` and only reads this one: where the CLI starts, it takes settings that name
+   * commands, and runs them at once.
+   */
+  project?: string;
   servers: Readonly<Record<string, McpServerSpec>>;
   /** Whether their tools run without a question. */
   trustServers?: boolean;
@@ -23,7 +28,8 @@ interface GeminiHomeOptions extends HomePlace {
   env: NodeJS.ProcessEnv;
 }
 
-/** Sessions lie in these, and must outlive their run for `--resume`. */
+export const EMPTY_FOLDER = 'start';
+/** Sessions lie in these. Those of a pane must outlive it for `--resume`. */
 const SESSION_FOLDERS = ['tmp', 'history'];
 /** What the CLI reads in the home beside its own folder: skills and variables. */
 const BESIDE = ['.agents', '.env'];
@@ -33,34 +39,39 @@ const BESIDE = ['.agents', '.env'];
  * settings is open only to root.
  */
 export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHome> => {
-  const { env, files, log = warn } = options;
+  const { env, files, project, log = warn } = options;
   const realHome = userGeminiHome(env);
   const real = join(realHome, '.gemini');
   return createPrivateHome('gemini', options, async (dir) => {
     await mkdir(join(dir, '.gemini'), { mode: 0o700 });
+    const kept = project ? [] : SESSION_FOLDERS;
+    if (project) await mkdir(join(dir, EMPTY_FOLDER));
     // In a home that can't be written to, the sessions last as long as the run.
-    for (const name of SESSION_FOLDERS) await mkdir(join(real, name), { recursive: true }).catch(() => {});
+    for (const name of kept) await mkdir(join(real, name), { recursive: true }).catch(() => {});
+    const skip = ['settings.json', ...(project ? SESSION_FOLDERS : [])];
     const stamps = new Map<string, Stamp | null>();
     for (const name of await readdir(real).catch((): string[] => [])) {
-      if (name === 'settings.json') continue;
+      if (skip.includes(name)) continue;
       stamps.set(name, await stampOf(join(real, name)));
       await linkOrSkip(join(real, name), join(dir, '.gemini', name), log);
     }
-    for (const name of BESIDE) {
-      if (await stampOf(join(realHome, name))) await linkOrSkip(join(realHome, name), join(dir, name), log);
-    }
+    const besides: string[] = [];
+    for (const name of BESIDE) if (await stampOf(join(realHome, name))) besides.push(name);
+    for (const name of besides) await linkOrSkip(join(realHome, name), join(dir, name), log);
+    // Without one, the CLI looks for it in the folders above, where any user of the machine may put one.
+    const variables: Record<string, string> = besides.includes('.env') ? {} : { '.env': '' };
     return {
       // The CLI rebuilds its list of projects from the sessions' folders; each run's own would only be a conflict.
-      levels: [{ priv: '.gemini', real, prefix: '', skip: ['settings.json', 'projects.json'] }],
+      levels: [{ priv: '.gemini', real, prefix: '', skip: [...skip, 'projects.json'] }],
       stamps,
-      files: { ...files, '.gemini/settings.json': jsonText(await settingsFor(options, realHome)) },
+      files: { ...files, ...variables, '.gemini/settings.json': jsonText(await settingsFor(options, realHome)) },
       env: { GEMINI_CLI_HOME: dir },
     };
   });
 };
 
 const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
-  const { servers, trustServers, excludedTools, env, log = warn } = options;
+  const { project, servers, trustServers, excludedTools, env, log = warn } = options;
   const found = await readGeminiSettings(realHome);
   if (!found) log(`[gemini] the settings in ${realHome} are not valid JSON; this run gets only Evu's`);
   const settings = { ...found };
@@ -74,6 +85,10 @@ const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
   ]);
   settings['mcpServers'] = { ...objectOf(settings['mcpServers']), ...Object.fromEntries(ours) };
   if (options.onlyTheseServers) settings['mcp'] = { ...objectOf(settings['mcp']), allowed: Object.keys(servers) };
+  if (project) {
+    const context = objectOf(settings['context']);
+    settings['context'] = { ...context, includeDirectories: [project], loadMemoryFromIncludeDirectories: true };
+  }
   if (excludedTools) {
     const tools = objectOf(settings['tools']);
     settings['tools'] = { ...tools, exclude: [tools['exclude'] ?? [], excludedTools].flat() };
