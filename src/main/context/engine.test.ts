@@ -1,14 +1,16 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testRepository } from '../project/testRepository.ts';
-import { aMission } from '../state/testing.ts';
+import { aMission, aPane } from '../state/testing.ts';
 import type { ContextEngine, FactAssertion } from './contract.ts';
 import { type ContextEngineOptions, createContextEngine } from './engine.ts';
 import { contextHandlers } from './handlers.ts';
+import { stalePaths } from './search/subjects.ts';
 import { FakeContextEngine } from './standby/engine.ts';
 import { aFact, aFile, aLive, aLivePane, scratchFile } from './testing.ts';
 
@@ -130,6 +132,52 @@ test('when a file changes, its notes and the memory of a new maestro say so', as
     { exists: true, stale: true, facts: [{ score: 0.9 }], liveEditors: [{ paneId: 'p' }] },
     { exists: false, stale: false, facts: [], liveEditors: [] },
   ]);
+});
+
+test("a fact holds for what its author's card makes of the file, and no longer once somebody else changes it", async () => {
+  const { root, parent, git, commit } = testRepository();
+  for (const path of ['cart.ts', 'tax.ts', 'other.ts']) commit(path, '1');
+  const engine = testEngine({ dbPath: scratchFile() });
+  const here = { workspaceId: 'w', missionId: 'm', at: 1 };
+  const open = async () => {
+    engine.hooks.onWorkspaceOpened({ ...here, workspacePath: root });
+    await engine.hooks.flush();
+  };
+  await open();
+  const cwd = join(parent, 'tree');
+  git('worktree', 'add', '-qb', 'work', cwd);
+  const write = (path: string, text: string) => writeFileSync(join(cwd, path), text);
+  const say = (subject: string, files: string[]) =>
+    assert(engine, { subject, paneId: 'p', source: 'pane', files, place: { workspacePath: root, cwd } });
+  write('cart.ts', '2');
+  await say('own edit', ['cart.ts']);
+  await say("another's edit", ['tax.ts']);
+  await say("a colleague's edit", ['other.ts']);
+  write('cart.ts', '3');
+  write('tax.ts', '3');
+  const tool = { ...here, tool: 'Edit', at: 1e9 };
+  engine.hooks.onPaneToolUse({ ...tool, paneId: 'stranger', detail: join(cwd, 'tax.ts') });
+  const report = { ...here, cardId: 'c', status: 'progress', summary: '', needsDecision: null };
+  engine.hooks.onReport({ ...report, paneId: 'p' });
+  engine.hooks.onReport({ ...report, paneId: 'colleague' });
+  write('other.ts', '3');
+  engine.hooks.onPaneToolUse({ ...tool, paneId: 'colleague', detail: join(cwd, 'other.ts') });
+  engine.hooks.onPaneClosed({ ...here, pane: aPane({ id: 'p', cwd }), cardIds: ['c'] });
+  await engine.hooks.flush();
+  git('-C', cwd, 'commit', '-qam', 'Work');
+  git('merge', '-q', '--no-ff', '--no-edit', 'work');
+
+  const stale = () =>
+    engine.store
+      .findFacts({ workspaceId: 'w', kind: 'pitfall', limit: 9 })
+      .filter((fact) => stalePaths(fact).length)
+      .map(({ subject }) => subject)
+      .sort();
+  await open();
+  expect(stale()).toEqual(["another's edit"]);
+  commit('cart.ts', '4');
+  await open();
+  expect(stale()).toEqual(["another's edit", 'own edit']);
 });
 
 test('the graph of a project is built in a process of its own, which ends with the engine', async () => {

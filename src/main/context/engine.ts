@@ -109,7 +109,11 @@ export const createContextEngine = (
     },
 
     async assertFact(assertion) {
-      const result = assertFact(store, assertion, now());
+      const { workspaceId, paneId, files, place } = assertion;
+      const versions = place
+        ? await ingestor.versions.seenBy({ ...place, workspaceId, paneId }, files)
+        : store.fileHashes(workspaceId, files);
+      const result = assertFact(store, assertion, versions, now());
       emitChanged({ workspaceId: assertion.workspaceId, missionId: assertion.missionId });
       return result;
     },

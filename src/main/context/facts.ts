@@ -11,21 +11,37 @@ import { hitFromFact, stalePaths } from './search/subjects.ts';
 import type { ContextStoreRead } from './store/contract.ts';
 import type { SqliteContextStore } from './store/sqliteStore.ts';
 
+/** What a person has struck out stays so until it is said in other words. */
+const isStruckOut = (store: SqliteContextStore, { workspaceId, kind, subject, statement }: FactAssertion) => {
+  const [latest] = store.factsSaying(workspaceId, kind, statement).filter((fact) => fact.subject === subject);
+  return latest !== undefined && latest.invalidAt !== null && latest.supersededBy === null;
+};
+
 /** An executor's word never replaces the maestro's or the person's: it stands beside it, and counts half at most. */
-export const assertFact = (store: SqliteContextStore, { files, supersedes, ...given }: FactAssertion, now: number) => {
+export const assertFact = (
+  store: SqliteContextStore,
+  { files, supersedes, place: _place, ...given }: FactAssertion,
+  versions: ReadonlyMap<string, string | null>,
+  now: number,
+) => {
   const { workspaceId, missionId, kind, subject } = given;
   const target = supersedes ? store.getFact(supersedes) : store.findActiveFact(workspaceId, kind, subject);
   if (supersedes && !target) throw new Error(`NOT_FOUND: supersedes fact ${supersedes} does not exist`);
+  if (isStruckOut(store, { ...given, files })) {
+    throw new Error(
+      'STRUCK_OUT: a person has marked just this statement as wrong. If you know better, ask them first.',
+    );
+  }
   const old = target?.invalidAt === null ? target : null;
   const isOutranked = old && CURATED.includes(old.source) && !CURATED.includes(given.source);
 
-  const hashes = store.fileHashes(workspaceId, files);
   const fact = store.insertFact(
     newFact({
       ...given,
       confidence: Math.min(clamp01(given.confidence), isOutranked ? Math.max(0.05, old.confidence / 2) : 1),
       validFrom: now,
-      files: files.map((path) => ({ path, blobHash: hashes.get(path) ?? null })),
+      pinned: Boolean(old?.pinned && !isOutranked),
+      files: files.map((path) => ({ path, blobHash: versions.get(path) ?? null })),
     }),
   );
   const superseded = old && !isOutranked ? old.id : null;

@@ -20,7 +20,12 @@ export const NoopHooks: IngestHooks = {
   flush: async () => {},
 };
 
-export const NoopIngestor: ContextIngestor = { hooks: NoopHooks, startOver: nothing, stop: async () => {} };
+export const NoopIngestor: ContextIngestor = {
+  hooks: NoopHooks,
+  versions: { seenBy: async () => new Map() },
+  startOver: nothing,
+  stop: async () => {},
+};
 
 export const FailingCompiler: BriefingCompiler = {
   compile() {

@@ -1,5 +1,5 @@
 /** What git says of files. Paths come between NULs, as printed ones are quoted; each counts from the folder asked. */
-import { stat } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
 import { lookWithGit } from '../../project/git.ts';
@@ -26,22 +26,59 @@ export const parseTree = (output: string | null): Map<string, { hash: string; si
   return blobs;
 };
 
-export const UNCOMMITTED = 'size:';
+/** Files that are too large to be read for their version, or no files at all, have none that is not committed. */
+const MOST_BYTES = 16 * 1024 * 1024;
 
-/** What tells the present version of each file from others. The paths must lie within the workspace. */
-export const blobHashes = async (workspacePath: string, paths: readonly string[], git: Git) => {
-  const committed = parseTree(
-    paths.length ? await git(['ls-tree', '-l', '-z', 'HEAD', '--', ...paths], workspacePath) : '',
+/**
+ * The versions of each file that somebody who works in these folders may know: what is committed there, and what lies there.
+ * The paths must lie within the folders. null for a file that is in none of them.
+ */
+export const versionsIn = async (
+  folders: readonly string[],
+  paths: readonly string[],
+  git: Git,
+): Promise<Map<string, string | null>> => {
+  if (paths.length === 0) return new Map();
+  const found = await Promise.all(
+    [...new Set(folders)].map(async (folder) => {
+      const isReadable = (path: string) =>
+        lstat(join(folder, path)).then(
+          (file) => file.isFile() && file.size <= MOST_BYTES,
+          () => false,
+        );
+      const readable = await Promise.all(paths.map(isReadable));
+      const present = paths.filter((_path, place) => readable[place]);
+      const [tree, hashes] = await Promise.all([
+        git(['ls-tree', '-l', '-z', 'HEAD', '--', ...paths], folder),
+        present.length > 0 ? git(['hash-object', '--no-filters', '--', ...present], folder) : null,
+      ]);
+      const onDisk = hashes?.trim().split('\n') ?? [];
+      return [
+        ...Array.from(parseTree(tree), ([path, { hash }]) => [path, hash] as const),
+        ...present.flatMap((path, place) => (onDisk[place] ? [[path, onDisk[place]] as const] : [])),
+      ];
+    }),
   );
-  const onDisk = (path: string) =>
-    stat(join(workspacePath, path)).then(
-      ({ size, mtimeMs }) => `${UNCOMMITTED}${size}:${Math.floor(mtimeMs)}`,
-      () => null,
-    );
+  const versions = found.flat();
   return new Map(
-    await Promise.all(paths.map(async (path) => [path, committed.get(path)?.hash ?? (await onDisk(path))] as const)),
+    paths.map((path) => [path, joinVersions(versions.flatMap(([of, hash]) => (of === path ? [hash] : [])))]),
   );
 };
+
+const MOST_WORKTREES = 16;
+
+/** The project's folder in each worktree of its repository. */
+export const projectFoldersOf = async (workspacePath: string, git: Git): Promise<string[]> => {
+  const listed = entriesOf(await git(['worktree', 'list', '--porcelain', '-z'], workspacePath));
+  const prefix = (await revParse('--show-prefix', workspacePath, git)) ?? '';
+  return listed
+    .flatMap((line) => (line.startsWith('worktree ') ? [join(line.slice('worktree '.length), prefix)] : []))
+    .slice(0, MOST_WORKTREES);
+};
+
+/** As the store keeps them. */
+export const joinVersions = (versions: readonly (string | null | undefined)[]): string | null =>
+  [...new Set(versions.flatMap((version) => version?.split(' ') ?? []))].join(' ') || null;
 
 /** Of `status --porcelain -z`, from the top of the repository. A renamed file has its new name. */
 export const parsePorcelainPaths = (output: string | null): string[] => {

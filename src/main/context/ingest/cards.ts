@@ -7,7 +7,7 @@ import { type Hooks, type Ingestion, MAX_STATEMENT, replaceFact } from './ingest
 const NO_FILE = { path: null, mimeType: null, truncated: false }; // the store cuts a long body, and marks it
 
 export const cardHooks = (
-  { store, queue }: Ingestion,
+  { store, queue, versions }: Ingestion,
   lastDocsByCard: Map<string, string>,
 ): Hooks<'onReport' | 'onCardChanged' | 'onEvidence' | 'onTaskChanged' | 'onMissionFinished'> => {
   const episodeOf = (card: { workspaceId: string; missionId: string; cardId: string }, startedAt: number) =>
@@ -17,6 +17,8 @@ export const cardHooks = (
     onReport({ workspaceId, missionId, paneId, cardId, status, summary, at }) {
       if (!cardId) return;
       const card = { workspaceId, missionId, cardId };
+      versions.notePaneOfCard(missionId, cardId, paneId);
+      queue(() => versions.follow(paneId));
       const isFinal = status === 'done' || status === 'failed';
       queue(() => {
         const before = episodeOf(card, at);
@@ -49,6 +51,7 @@ export const cardHooks = (
     onCardChanged({ workspaceId, missionId, card: live, columnRole, change, at }) {
       const { id: cardId, title, description, assigneePaneId, docs } = live;
       const card = { workspaceId, missionId, cardId };
+      versions.notePaneOfCard(missionId, cardId, assigneePaneId);
       queue(() => {
         const before = episodeOf(card, at);
         store.upsertEpisode({

@@ -89,8 +89,8 @@ test('memory items are fresh when they are new, and go when they are forgotten',
   const item = 'See https://example.com/a/b.html, ../up/c.ts and `src/a.ts`.';
   remember({ name: 'Stack', items: [item], archived: ['Old'] }, { name: 'Other', items: ['x'], archived: [] });
   const [old, fresh] = await facts();
-  expect(old).toMatchObject({ subject: 'Stack:1', statement: 'Old' });
-  expect(fresh!.files).toEqual([{ path: 'src/a.ts', blobHash: expect.stringMatching(/^[\da-f]{40}$/), stale: false }]);
+  expect(old).toMatchObject({ subject: 'Stack', statement: 'Old' });
+  expect(fresh!.files).toMatchObject([{ path: 'src/a.ts', stale: false }]);
   expect(store.getBlocks('w', null)).toMatchObject([{ value: `- ${item}\n### Archived\n- Old`, readOnly: true }]);
 
   remember({ name: 'Stack', items: [item], archived: [] });
@@ -98,6 +98,24 @@ test('memory items are fresh when they are new, and go when they are forgotten',
   remember();
   expect(await facts()).toEqual([]);
   expect(store.getBlocks('w', null)).toMatchObject([{ value: '' }]);
+});
+
+test('what a person has pinned or struck out in the memory stays so, until its words change', async () => {
+  const { hooks, store, facts } = learning();
+  const remember = (items: string[], archived: string[] = []) => {
+    const tree = { updatedAt: null, raw: '', sections: [{ name: 'Stack', items, archived }] };
+    hooks.onProjectMemoryChanged({ ...here, workspacePath: '/none', tree });
+  };
+  const valid = async () => (await facts()).map(({ statement, pinned }) => `${statement}${pinned ? '!' : ''}`).sort();
+  remember(['Node', 'Euros', 'Vite']);
+  const idOf = async (wanted: string) => (await facts()).find(({ statement }) => statement === wanted)!.id;
+  store.updateFact(await idOf('Euros'), { invalidAt: 6 });
+  store.updateFact(await idOf('Vite'), { pinned: true });
+  remember(['New', 'Node', 'Euros'], ['Vite']);
+  expect(await valid()).toEqual(['New', 'Node', 'Vite!']);
+  remember(['Euros']);
+  remember(['Node', 'Cents, not euros', 'Euros', 'Vite']);
+  expect(await valid()).toEqual(['Cents, not euros', 'Node', 'Vite!']);
 });
 
 test('a note replaces the one of its key and mission; nothing empty is stored', async () => {

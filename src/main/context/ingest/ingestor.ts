@@ -8,9 +8,11 @@ import type { Ingestion } from './ingestion.ts';
 import { memoryHooks } from './memory.ts';
 import { paneHooks } from './panes.ts';
 import { createQueue } from './queue.ts';
+import { createFileVersions, type FileVersions } from './versions.ts';
 
 export interface ContextIngestor {
   hooks: IngestHooks;
+  versions: Pick<FileVersions, 'seenBy'>;
   /** The store was emptied: a graph under way is given up, and those of the open workspaces are built anew. */
   startOver(): void;
   /** Gives up the graphs, and writes all else that waits. */
@@ -36,6 +38,7 @@ export const createIngestor = (
     await graphQueue.flush();
   };
   const workspacePaths = new Map<string, string>();
+  const versions = createFileVersions(store, git);
   const lastDocsByCard = new Map<string, string>();
   let graphs = new AbortController();
 
@@ -65,7 +68,7 @@ export const createIngestor = (
     queueGraph(workspaceId, workspacePath);
   };
 
-  const ingestion: Ingestion = { store, git, queue: queue.add, workspacePaths, queueGraph };
+  const ingestion: Ingestion = { store, git, queue: queue.add, workspacePaths, versions };
   return {
     hooks: {
       ...cardHooks(ingestion, lastDocsByCard),
@@ -74,6 +77,7 @@ export const createIngestor = (
       onWorkspaceOpened,
       flush,
     },
+    versions,
     startOver() {
       graphs.abort();
       graphs = new AbortController();

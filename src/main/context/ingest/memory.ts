@@ -2,7 +2,6 @@
 import { CONTEXT_BLOCK_LIMITS, type ContextBlockLabel } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ProjectMemorySection } from '@halvek/shared/domain/projectMemory';
 import { cutText } from '@halvek/shared/values';
-import { blobHashes, UNCOMMITTED } from '../graph/gitPaths.ts';
 import { newFact } from '../records.ts';
 import { type Hooks, type Ingestion, MAX_STATEMENT, MAX_SUBJECT, replaceFact } from './ingestion.ts';
 import { extractPathsFromText } from './paths.ts';
@@ -22,7 +21,7 @@ const blockValue = ({ items, archived }: ProjectMemorySection) => {
 };
 
 export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged' | 'onMemorySet'> => {
-  const { store, git, queue } = ingestion;
+  const { store, queue, versions } = ingestion;
 
   const mirrorBlocks = (workspaceId: string, sections: ProjectMemorySection[]) => {
     for (const [name, label] of Object.entries(BLOCK_LABEL_BY_SECTION)) {
@@ -41,36 +40,45 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
     }
   };
 
-  /** An item is known by its section and its place in it. */
+  /**
+   * An item is known by its section and its words. So what a person has pinned or struck out stays so, wherever it moves,
+   * until its words change. One that has left the file is superseded by itself, which no person can do.
+   */
   const mirrorItems = async (
     workspaceId: string,
     workspacePath: string,
     sections: ProjectMemorySection[],
     at: number,
   ) => {
-    const items = sections.flatMap(({ name, items: recent, archived }) =>
-      [...recent, ...archived].flatMap((text, place) =>
-        text ? [{ name, text, subject: `${name}:${place}`, statement: cutText(text, MAX_STATEMENT) }] : [],
+    const keyOf = (sourceRef: string | null, statement: string) => `${sourceRef}\n${statement}`;
+    const items = new Map(
+      sections.flatMap(({ name, items: recent, archived }) =>
+        [...recent, ...archived].filter(Boolean).map((text) => {
+          const item = { subject: name, sourceRef: `memory:${name}`, statement: cutText(text, MAX_STATEMENT), text };
+          return [keyOf(item.sourceRef, item.statement), item] as const;
+        }),
       ),
     );
-    const stored = store.findFacts({ workspaceId, kind: 'memory_item', limit: 5000 });
-    const bySubject = new Map(stored.map((fact) => [fact.subject, fact]));
-    const changed = items.filter(({ subject, statement }) => bySubject.get(subject)?.statement !== statement);
-    const paths = [...new Set(changed.flatMap(({ text }) => extractPathsFromText(text)))];
-    const hashes = await blobHashes(workspacePath, paths, git);
-
-    for (const { name, text, subject, statement } of changed) {
-      const files = extractPathsFromText(text).map((path) => ({ path, blobHash: hashes.get(path) ?? null }));
-      const item = { workspaceId, subject, statement, files, sourceRef: `memory:${name}`, validFrom: at };
-      replaceFact(store, bySubject.get(subject), newFact({ ...item, kind: 'memory_item', source: 'project_md' }));
+    const added = new Map(items);
+    for (const { id, sourceRef, statement } of store.findFacts({
+      workspaceId,
+      kind: 'memory_item',
+      pinnedFirst: true,
+      limit: 5000,
+    })) {
+      const isFirst = added.delete(keyOf(sourceRef, statement));
+      if (!isFirst) store.supersedeFact(id, id, at);
     }
-    const subjects = new Set(items.map(({ subject }) => subject));
-    for (const { id, subject } of stored) if (!subjects.has(subject)) store.updateFact(id, { invalidAt: at });
-
-    // Against a graph older than the file's last commit, the new fact would be stale at once.
-    const inGraph = store.fileHashes(workspaceId, paths);
-    if ([...hashes].some(([path, hash]) => hash && !hash.startsWith(UNCOMMITTED) && hash !== inGraph.get(path))) {
-      ingestion.queueGraph(workspaceId, workspacePath);
+    const paths = [...new Set([...added.values()].flatMap(({ text }) => extractPathsFromText(text)))];
+    const hashes = await versions.seenAnywhere(workspaceId, workspacePath, paths);
+    for (const { text, ...item } of added.values()) {
+      const [before] = store
+        .factsSaying(workspaceId, 'memory_item', item.statement)
+        .filter(({ sourceRef }) => sourceRef === item.sourceRef);
+      if (before && before.supersededBy === null) continue; // a person has struck it out
+      const files = extractPathsFromText(text).map((path) => ({ path, blobHash: hashes.get(path) ?? null }));
+      const fact = newFact({ ...item, workspaceId, files, validFrom: at, kind: 'memory_item', source: 'project_md' });
+      store.insertFact({ ...fact, pinned: before?.pinned ?? false });
     }
   };
 

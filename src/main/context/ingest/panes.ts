@@ -10,14 +10,16 @@ export const paneHooks = ({
   git,
   queue,
   workspacePaths,
+  versions,
 }: Ingestion): Hooks<'onPaneToolUse' | 'onPaneClosed'> => {
   /** By pane and by the path as its tool gave it; the later use counts. */
   const paneFilesTouched = new Map<string, Map<string, ContextTouchedFile>>();
 
   return {
     // Nothing is written yet, so it needs no turn in the queue, and wakes no screen.
-    onPaneToolUse({ paneId, tool, detail }) {
+    onPaneToolUse({ paneId, tool, detail, at }) {
       for (const file of pathsFromToolUse(tool, detail)) {
+        if (file.mode === 'write') versions.noteWrite(paneId, file.path, at);
         paneFilesTouched.set(paneId, (paneFilesTouched.get(paneId) ?? new Map()).set(file.path, file));
       }
     },
@@ -25,6 +27,13 @@ export const paneHooks = ({
     onPaneClosed({ workspaceId, missionId, pane: { id, cwd, metrics }, cardIds, at }) {
       const used = [...(paneFilesTouched.get(id)?.values() ?? [])];
       paneFilesTouched.delete(id);
+      const workspacePath = workspacePaths.get(workspaceId);
+      // At once, as its worktree may go next.
+      if (workspacePath) {
+        queue(() =>
+          versions.follow(id, { workspaceId, workspacePath, paneId: id, cwd }).finally(() => versions.forget(id)),
+        );
+      }
       if (!missionId || cardIds.length === 0) return;
       const { usd: costUsd, requests, contextPeak } = metrics;
       queue(async () => {

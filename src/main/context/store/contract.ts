@@ -56,6 +56,8 @@ export interface FactFilter {
   missionId?: Id;
   kind?: ContextFactKind | undefined;
   kinds?: readonly ContextFactKind[] | undefined;
+  /** Who said it. */
+  paneIds?: readonly string[] | undefined;
   includeInvalid?: boolean;
   paths?: readonly string[] | undefined;
   /** Only facts that name no file. */

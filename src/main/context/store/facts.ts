@@ -10,13 +10,14 @@ const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJ
   pinned validFrom invalidAt supersededBy createdAt updatedAt`);
 type Row = Omit<ContextFact, 'tags' | 'files' | 'pinned'> & { tagsJson: string; pinned: number };
 
-const matching = ({ workspaceId, missionId, kind, kinds, includeInvalid, paths, ofNoFile }: FactFilter) =>
+const matching = ({ workspaceId, missionId, kind, kinds, paneIds, includeInvalid, paths, ofNoFile }: FactFilter) =>
   where({
     // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
     [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
     '(+mission_id = ? OR +mission_id IS NULL)': missionId,
     'kind = ?': kind,
     [`+kind IN ${LIST}`]: listOf(kinds),
+    [`pane_id IN ${LIST}`]: listOf(paneIds),
     "paths_text = ''": ofNoFile,
     'invalid_at IS NULL': !includeInvalid,
     [`id IN (SELECT fact_id FROM ctx_fact_files WHERE path IN ${LIST})`]: listOf(paths),
@@ -26,7 +27,7 @@ export const factStore = (file: Connection) => {
   const filesOf = ({ id, workspaceId }: Pick<Row, 'id' | 'workspaceId'>) =>
     file
       .all<{ path: string; blobHash: string | null; stale: number | null }>(
-        `SELECT ref.path, ref.blob_hash AS blobHash, ref.blob_hash <> graph.blob_hash AS stale
+        `SELECT ref.path, ref.blob_hash AS blobHash, instr(ref.blob_hash, graph.blob_hash) = 0 AS stale
          FROM ctx_fact_files ref LEFT JOIN ctx_files graph ON graph.workspace_id = ? AND graph.path = ref.path
          WHERE ref.fact_id = ? ORDER BY ref.path`,
         workspaceId,
@@ -75,6 +76,30 @@ export const factStore = (file: Connection) => {
         );
         return latest ?? null;
       }),
+
+    /** All that ever said just this, also those that hold no longer; the latest first. */
+    factsSaying: (workspaceId: string, kind: ContextFactKind, statement: string) =>
+      file.read([], () =>
+        select(
+          'WHERE workspace_id = ? AND kind = ? AND statement = ? ORDER BY updated_at DESC, rowid DESC LIMIT 100',
+          workspaceId,
+          kind,
+          statement,
+        ),
+      ),
+
+    /** The file had these versions, too, while the fact held for it. */
+    addFileVersions(factId: string, path: string, versions: readonly string[]): void {
+      for (const version of versions) {
+        file.run(
+          `UPDATE ctx_fact_files SET blob_hash = blob_hash || ' ' || ?1
+           WHERE fact_id = ?2 AND path = ?3 AND instr(blob_hash, ?1) = 0`,
+          version,
+          factId,
+          path,
+        );
+      }
+    },
 
     insertFact: ({ id = randomUUID(), files, ...fact }: NewFact): ContextFact =>
       file.transaction(() => {

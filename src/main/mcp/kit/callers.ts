@@ -23,7 +23,7 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       pane.missionId === ctx.missionId ||
       (pane.missionId === null && missionOf(ctx)?.workspaceId === pane.workspaceId));
 
-  return {
+  const guards = {
     ownPane,
     missionSquadFor,
 
@@ -94,6 +94,12 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       return resolveAgentModel(agentId, mission?.agentModels, squad?.agentModels);
     },
 
+    /** Where the caller sees the project's files: an executor in its pane's folder, a maestro in that of its branch. */
+    async ownFolder(ctx: ToolCallContext, workspacePath: string): Promise<string> {
+      const pane = ctx.paneId === null ? undefined : state.panes.findPane(ctx.paneId);
+      return pane?.cwd ?? (await guards.defaultCwdFor(ctx, workspacePath)) ?? workspacePath;
+    },
+
     /** The folder of the mission's branch, where its panes start; undefined for the workspace itself. */
     defaultCwdFor: async (ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> => {
       const branch = missionOf(ctx)?.worktree;
@@ -102,4 +108,5 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       return (await worktrees.isRepo()) ? worktrees.projectFolderOf(branch) : undefined;
     },
   };
+  return guards;
 };

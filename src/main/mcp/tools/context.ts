@@ -34,8 +34,9 @@ export const contextTools = (kit: ToolKit): ToolDefinition[] => {
   }));
 };
 
-const relativePath = (workspacePath: string, path: string): string => {
-  const relative = workspaceRelativePath(workspacePath, path);
+/** An agent may name a file of its worktree by its whole path. */
+const relativePath = (workspacePath: string, ownFolder: string, path: string): string => {
+  const relative = workspaceRelativePath(workspacePath, path) ?? workspaceRelativePath(ownFolder, path);
   if (relative !== undefined) return relative;
   throw new ToolRefusal('INVALID_PATH', `"${path}" is outside the workspace — use a workspace-relative path instead.`);
 };
@@ -91,11 +92,12 @@ const memoryTools = (kit: ToolKit) => [
       const engine = kit.contextGuard();
       const workspace = kit.workspaceFor(ctx);
       kit.pilotBudgetGuard(ctx);
+      const cwd = await kit.ownFolder(ctx, workspace.path);
       const files = await engine.fileNotes(
         {
           workspaceId: workspace.id,
           missionId: kit.ownMissionId(ctx),
-          paths: paths.map((path) => relativePath(workspace.path, path)),
+          paths: paths.map((path) => relativePath(workspace.path, cwd, path)),
         },
         await kit.liveContextFor(ctx),
       );
@@ -168,7 +170,8 @@ const memoryTools = (kit: ToolKit) => [
     async handler({ files, confidence, missionScoped, supersedes, ...fact }, ctx) {
       const engine = kit.contextGuard();
       const workspace = kit.workspaceFor(ctx);
-      const paths = files.map((path) => relativePath(workspace.path, path));
+      const cwd = await kit.ownFolder(ctx, workspace.path);
+      const paths = files.map((path) => relativePath(workspace.path, cwd, path));
       if (supersedes && !engine.store.getFact(supersedes)) {
         return fail('NOT_FOUND', `No fact "${supersedes}" to supersede — call context_search to find the current id.`);
       }
@@ -178,6 +181,7 @@ const memoryTools = (kit: ToolKit) => [
         workspaceId: workspace.id,
         missionId: missionScoped ? kit.ownMissionId(ctx) : null,
         files: paths,
+        place: { workspacePath: workspace.path, cwd },
         // An executor's word counts for less than the maestro's.
         confidence: paneId === null ? (confidence ?? 0.8) : Math.min(confidence ?? 0.5, 0.5),
         source: paneId === null ? 'maestro' : 'pane',

@@ -40,7 +40,12 @@ export interface ContextEngineForTools {
       | 'source'
       | 'sourceRef'
       | 'paneId'
-    > & { files: string[]; supersedes?: string | undefined },
+    > & {
+      files: string[];
+      /** Where the speaker works: a worktree has versions of the files that the workspace has not. */
+      place?: { workspacePath: string; cwd: string } | undefined;
+      supersedes?: string | undefined;
+    },
   ): Promise<{ fact: ContextFact; superseded: string | null }>;
   appendBlock(change: BlockChange & { text: string }): BlockResult<'BLOCK_FULL' | 'READ_ONLY' | 'NO_BLOCK'>;
   replaceBlock(

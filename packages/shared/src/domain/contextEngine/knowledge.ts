@@ -85,7 +85,7 @@ export type ContextFactKind = z.infer<typeof ContextFactKind>;
 /** A file that a fact speaks of. */
 export const ContextFileRef = z.object({
   path: z.string(), // from the workspace's folder, with "/"
-  blobHash: z.string().nullable(), // the file's version back then; null: unknown
+  blobHash: z.string().nullable(), // the versions for which the fact holds, with blanks between; null: unknown
   stale: z.boolean().default(false), // the file changed since
 });
 export type ContextFileRef = z.infer<typeof ContextFileRef>;
