@@ -5,12 +5,12 @@ import { useApp } from './store/app.ts';
 import { currentText } from './texts.ts';
 
 /**
- * Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. False when
- * there is no workspace.
+ * Opens a pane in the active workspace, for the mission in focus; without a pick, with the default program. Gives its id,
+ * and null when there is no workspace.
  */
-export const createPane = async (pick?: NewPanePick): Promise<boolean> => {
+export const createPane = async (pick?: NewPanePick): Promise<string | null> => {
   const { activeWorkspaceId, activeMissionId, settings, addPane } = useApp.getState();
-  if (!activeWorkspaceId || !settings) return false;
+  if (!activeWorkspaceId || !settings) return null;
   const pane = await evu.pane.create({
     workspaceId: activeWorkspaceId,
     adapter: pick?.adapter ?? settings.defaultAdapter,
@@ -21,17 +21,27 @@ export const createPane = async (pick?: NewPanePick): Promise<boolean> => {
   addPane(pane);
   // In a full grid it comes below the others.
   requestAnimationFrame(() => document.getElementById(`cell-${pane.id}`)?.scrollIntoView({ block: 'nearest' }));
-  return true;
+  return pane.id;
 };
 
 /** Why the last pane could not be opened, until the person has seen it. */
 export const usePaneRefusal = create<{ reason: string | null }>()(() => ({ reason: null }));
 
+/** The keyboard goes to the pane that the person has opened, unless they have turned to something else meanwhile. */
+const goTo = (paneId: string, before: Element | null) => {
+  const { maximizedPaneId, toggleMaximize, focusPane } = useApp.getState();
+  if (maximizedPaneId) toggleMaximize(maximizedPaneId); // it would hide the new one
+  if (before instanceof HTMLElement && document.activeElement === before) before.blur();
+  focusPane(paneId);
+};
+
 /** For a button or a key: it never fails. */
 export const openNewPane = async (pick?: NewPanePick): Promise<void> => {
-  const reason = await createPane(pick).then(
-    (isOpen) => (isOpen ? null : currentText()('settings.loginNoWorkspace')),
-    ipcMessage,
-  );
+  const before = document.activeElement;
+  const reason = await createPane(pick).then((paneId) => {
+    if (!paneId) return currentText()('settings.loginNoWorkspace');
+    goTo(paneId, before);
+    return null;
+  }, ipcMessage);
   usePaneRefusal.setState({ reason });
 };

@@ -7,6 +7,10 @@ const shortcuts: Readonly<Record<string, () => unknown>> = {
   ',': () => useApp.getState().setScreen('settings'),
 };
 
+/** Programs need these themselves: tmux and vim the first, and Claude Code both. Command stays the app's. */
+const isForProgram = ({ metaKey, target }: KeyboardEvent, key: string): boolean =>
+  !metaKey && ['b', 't'].includes(key) && target instanceof Element && target.closest('.xterm') !== null;
+
 /** Ctrl or Command with a key. Caught before a terminal sees it, or the program in there would get it as well. */
 export const listenForShortcuts = (): (() => void) => {
   const onKeyDown = (event: KeyboardEvent) => {
@@ -14,7 +18,7 @@ export const listenForShortcuts = (): (() => void) => {
     const isForeign = /^[^ -~]$/.test(event.key) && !event.shiftKey;
     const key = isForeign ? String.fromCharCode(event.keyCode).toLowerCase() : event.key;
     const act = (event.ctrlKey || event.metaKey) && Object.hasOwn(shortcuts, key) && shortcuts[key];
-    if (!act) return;
+    if (!act || isForProgram(event, key)) return;
     event.preventDefault();
     event.stopPropagation();
     act();

@@ -34,7 +34,7 @@ const START_SIZE = { cols: 120, rows: 30 };
 const xtermOptions: ITerminalOptions = {
   fontFamily: "'Geist Mono', ui-monospace, SFMono-Regular, Menlo, monospace",
   fontSize: 11.5,
-  lineHeight: 1.35,
+  lineHeight: 1.35 / 1.3, // the emulator multiplies the font's own box, which is 1.3 times its size
   letterSpacing: 0,
   cursorStyle: 'bar',
   cursorBlink: true,

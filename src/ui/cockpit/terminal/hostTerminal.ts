@@ -1,3 +1,4 @@
+import { EndOfTerminal, leastRows } from './tallTerminal.ts';
 import { attachTerminal, detachTerminal } from './terminals.ts';
 
 /**
@@ -6,6 +7,7 @@ import { attachTerminal, detachTerminal } from './terminals.ts';
  */
 export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean): (() => void) => {
   const { terminal, fit } = attachTerminal(paneId, host, focused);
+  const end = new EndOfTerminal(terminal, host);
   let visible = true;
   let seen = ''; // the element's size
   let reported = ''; // the program's
@@ -13,7 +15,9 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
   const synchronise = () => {
     if (host.clientWidth > 0 && host.clientHeight > 0) {
       try {
-        fit.fit();
+        const place = fit.proposeDimensions();
+        if (place?.cols && place.rows) terminal.resize(place.cols, Math.max(place.rows, leastRows(paneId)));
+        end.measure();
       } catch {
         // The next change of size tries again.
       }
@@ -50,6 +54,7 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
     cancelAnimationFrame(frame);
     sizes.disconnect();
     visibility.disconnect();
+    end.dispose();
     detachTerminal(paneId);
   };
 };

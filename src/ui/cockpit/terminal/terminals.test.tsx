@@ -72,12 +72,14 @@ test('a pane that comes into focus by itself leaves the keyboard to the question
 });
 
 test.each([
-  ['hidden', 0, { cols: 120, rows: 30 }],
-  ['shown', 400, { cols: 57, rows: 25 }],
-])('the program of a terminal that starts %s is told a size that it can draw for', async (paneId, pixels, size) => {
+  ['hidden', 'pane-shell-6', 0, { cols: 120, rows: 30 }],
+  ['low', 'pane-shell-6', 400, { cols: 57, rows: 9 }],
+  ['low for an agent', 'pane-pilot-2', 400, { cols: 57, rows: 24 }], // its questions need them
+])('the program of a terminal that starts %s is told a size that it can draw for', async (_, paneId, pixels, size) => {
   const bridge = createSampleBridge();
   bridge.install();
-  vi.spyOn(FitAddon.prototype, 'proposeDimensions').mockReturnValue({ cols: 57, rows: 25 });
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
+  vi.spyOn(FitAddon.prototype, 'proposeDimensions').mockReturnValue({ cols: 57, rows: 9 });
   const host = document.createElement('div');
   Object.defineProperties(host, { clientWidth: { value: pixels }, clientHeight: { value: pixels } });
   const end = hostTerminal(paneId, host, true);
