@@ -55,11 +55,15 @@ export const until = async <T>(what: string, look: () => T | Promise<T>, patienc
   }
 };
 
-/** The folders of a first start, with a browser that lets the test in. */
+/** A browser's first start enters the app into the desktop's menu, by hundreds of processes: a quarter of all that it does. */
+const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource'];
+
+/** The folders of a first start, with a browser that lets the test in, and no menu. */
 export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-'))): string => {
   for (const name of ['data', 'home', 'bin']) mkdirSync(path.join(folder, name), { recursive: true });
   const browser = path.join(folder, 'browser.sh');
   writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 "$@"\n`, { mode: 0o755 });
+  for (const tool of MENU_TOOLS) writeFileSync(path.join(folder, 'bin', tool), '#!/bin/sh\n', { mode: 0o755 });
   return folder;
 };
 
