@@ -7,11 +7,13 @@ import { readInside, subfoldersOf } from '../sources/folders.ts';
 import { PluginError } from '../state/core/errors.ts';
 
 const MANIFEST_FILE = 'evu.plugin.json';
+/** All of it goes to the page. */
+const MAX_MANIFEST_BYTES = 1024 * 1024;
 
 const invalid = (rule: string) => new PluginError('PLUGIN_INVALID_MANIFEST', installFailure('badManifest', rule));
 
 export const readManifest = async (folder: string): Promise<PluginManifest> => {
-  const text = await readInside(folder, MANIFEST_FILE);
+  const text = await readInside(folder, MANIFEST_FILE, MAX_MANIFEST_BYTES);
   if (text === null) throw new PluginError('PLUGIN_MANIFEST_NOT_FOUND', installFailure('noManifest', folder));
   let json: unknown;
   try {
@@ -29,7 +31,7 @@ export const readManifest = async (folder: string): Promise<PluginManifest> => {
 
 /** Archives and repositories often wrap their content in a folder, or several. */
 export const resolveManifestRoot = async (folder: string, depth = 0): Promise<string> => {
-  if (depth > 2 || (await readInside(folder, MANIFEST_FILE)) !== null) return folder;
+  if (depth > 2 || (await readInside(folder, MANIFEST_FILE, 1)) !== null) return folder;
   const [only, another] = await subfoldersOf(folder);
   return only && !another ? resolveManifestRoot(only, depth + 1) : folder;
 };

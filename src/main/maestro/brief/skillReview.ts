@@ -16,6 +16,7 @@ the skill_review_* tools. Follow this flow, in order:
    hexagonal codebase).
 4. skill_review_set with the "analysis" of the project, in markdown.
 5. skill_review_recommend with the shortlist: name, reason and install origin (a GitHub owner and repository, or a URL).
+   Only the skill of that name is installed from an origin that holds several.
    Mark candidates that are already installed or that you discarded as "skipped".
 6. skill_review_install for each recommendation, one at a time. Installing only copies files; it never runs skill scripts.
 7. skill_list again, to verify that the skills landed in the store.
