@@ -231,12 +231,14 @@ test('only web addresses leave the app', () => {
   open.mockRestore();
 });
 
-test('pictures in markdown are fetched over https only, and say when they fail', () => {
+test('pictures in markdown are fetched by a click that shows the host, over https only, and say when they fail', () => {
   render(
     <Markdown text={'![plan](http://a.test/1.png) ![ ](data:image/png;base64,AA) ![shot](HTTPS://a.test/2.png)'} />,
   );
   expect(screen.getByText('plan').tagName).toBe('EM');
   expect(screen.getByText('image').tagName).toBe('EM');
+  expect(screen.queryByRole('img')).toBeNull();
+  fireEvent.click(screen.getByRole('button', { name: 'Show the image from a.test' }));
   const picture = screen.getByRole('img');
   expect(picture.getAttribute('referrerpolicy')).toBe('no-referrer');
   fireEvent.click(picture);
