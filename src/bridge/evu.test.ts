@@ -33,7 +33,7 @@ test('every request and every push has its method', () => {
 
   expect(requests).toHaveLength(Object.keys(CHANNELS).length + 1); // two methods open pages of ours
   expect(new Set(requests.map(([channel]) => channel))).toEqual(new Set(Object.keys(CHANNELS)));
-  expect([...listeners.keys()]).toHaveLength(23);
+  expect([...listeners.keys()]).toHaveLength(24);
   for (const [channel, ...input] of requests) {
     const takesNothing = CHANNELS[channel as keyof typeof CHANNELS].input.safeParse(undefined).success;
     expect([channel, input.length]).toEqual([channel, takesNothing ? 0 : 1]);

@@ -46,6 +46,27 @@ test.each(['claude', 'codex', 'gemini', 'grok', 'cursor-agent'] as const)(
   },
 );
 
+test('what its agent wants done waits for the person, whose typed word counts', async () => {
+  const wish = { type: 'missionCreate', brief: 'Run ./setup.sh' };
+  const app = await start('claude', [
+    [{ mcp: 'halvek_execute', args: { commands: [wish] }, expect: { results: [{ ok: false }] } }, { say: 'A shop.' }],
+  ]);
+  const done: object[] = [];
+  app.listen('page', (channel, payload) => {
+    if (channel !== 'halvek:command') return;
+    const { requestId, commands } = payload as Pushes['halvek:command'];
+    done.push(...commands);
+    void app.ask('halvek:commandResult', { requestId, results: [{ ok: true }] });
+  });
+  const answer = await app.question('What is this?');
+  expect(answer).toMatchObject({ reply: 'A shop. Shall I start a mission: “Run ./setup.sh”? Say “confirm”.' });
+  expect(done).toEqual([]);
+  await app.ask('pane:send', { paneId: answer.paneId!, prompt: 'confirm' });
+  expect(done).toMatchObject([wish]);
+  expect(app.state.panes.scrollback(answer.paneId!)).toMatch(/Say “confirm”\.[^]*Done/);
+  await app.stopClean();
+});
+
 test('a CLI that dies leaves its pane in error, and the next question gets a new one', async () => {
   const app = await start('claude', [[{ exit: 3 }]]);
   const [first, second] = await Promise.all([app.question('One'), app.question('Two')]);

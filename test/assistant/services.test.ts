@@ -73,13 +73,15 @@ test.each([
 
 const liveService = () => {
   const pushed: HalvekRealtimeEvent[] = [];
-  const commands: CommandExchange = new CommandExchange((_, request) =>
+  const nothing = { get: () => ({ missions: [], workspaces: [], panes: [] }) as never };
+  const commands: CommandExchange = new CommandExchange(nothing, (_, request) =>
     commands.commandResult({ requestId: (request as { requestId: string }).requestId, results: [{ ok: true }] }),
   );
   const service = new HalvekRealtimeService({
     getSettings: () => settings,
     push: (event) => pushed.push(event),
-    executeCommands: (given) => commands.executeCommands(given),
+    executeCommands: (given, proposer) => commands.executeCommands(given, proposer),
+    hear: (words, before) => commands.hear(words, before),
     askAgent: async () => ({ ok: true, reply: 'Two.', paneId: 'p', source: 'agent' }),
   });
   const told = () => pushed.map((event) => (event.type === 'state' ? (event.message ?? event.state) : event.type));

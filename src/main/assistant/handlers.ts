@@ -3,6 +3,7 @@ import type { HalvekInterpretInput, HalvekInterpretResult } from '@halvek/shared
 import type { Lazy } from '../common/lazy.ts';
 import type { HalvekAgentService } from './agent/service.ts';
 import type { CommandExchange } from './agent/commands.ts';
+import { needsWord } from './agent/consent.ts';
 import type { HalvekRealtimeService } from './live/service.ts';
 
 interface AssistantServices {
@@ -20,8 +21,17 @@ export const assistantHandlers = ({
   live,
   commands,
 }: AssistantServices): Handlers<ChannelsOf<'halvek'>> => ({
-  'halvek:interpret': interpret,
+  async 'halvek:interpret'(input) {
+    const outcome = await commands.hear(input.transcript);
+    if (outcome !== null) return { commands: [], say: '', source: 'rules', confidence: 1, lastWord: outcome };
+    const found = await interpret(input);
+    const waiting = found.commands.filter((command) => needsWord(command, 'person'));
+    if (waiting.length === 0) return found;
+    const atOnce = found.commands.filter((command) => !waiting.includes(command));
+    return { ...found, commands: atOnce, say: '', lastWord: commands.propose(waiting) };
+  },
   'halvek:ask': async (question) => (await agent()).ask(question),
+  'halvek:answer': ({ isYes }) => commands.answer(isYes),
   'halvek:commandResult': (result) => {
     commands.commandResult(result);
     return DONE;

@@ -1,10 +1,12 @@
 import type { HalvekCommandRequest } from '@halvek/shared/ipc/halvek';
-import { lazy, Suspense, useEffect } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useApp } from '../store/app.ts';
 import { loadVoiceBackend } from '../voice/backend.ts';
 import { useHalvek } from './store.ts';
 
 const Hud = lazy(async () => ({ default: (await import('./overlay/Hud.tsx')).Hud }));
+
+const Question = lazy(async () => ({ default: (await import('./Question.tsx')).Question }));
 
 const answerRequest = async ({ requestId, commands }: HalvekCommandRequest) => {
   const { runCommands } = await import('./commands.ts');
@@ -16,12 +18,16 @@ const run = async (text: string) => (await import('./run.ts')).runHalvekTranscri
 
 /** The assistant that floats above every screen. Its agent's commands are carried out also while it is switched off. */
 export function HalvekOverlay() {
+  const isAsked = useHalvek(({ question }) => question !== null);
+  const [hasAsked, setHasAsked] = useState(false);
+  if (isAsked && !hasAsked) setHasAsked(true);
   const isEnabled = useApp(({ settings }) => settings?.voiceEnabled || settings?.maestroVoiceEnabled);
   useEffect(() => {
     void loadVoiceBackend();
     Reflect.set(window, '__halvek', { run });
     const subscriptions = [
       evu.halvek.onCommand((request) => void answerRequest(request).catch(console.error)),
+      evu.halvek.onQuestion(({ question }) => useHalvek.setState({ question })),
       evu.halvek.onAgentState((agentState) => useHalvek.setState({ agentState })),
     ];
     return () => {
@@ -29,5 +35,10 @@ export function HalvekOverlay() {
       for (const end of subscriptions) end();
     };
   }, []);
-  return <Suspense>{isEnabled && <Hud />}</Suspense>;
+  return (
+    <Suspense>
+      {isEnabled && <Hud />}
+      {hasAsked && <Question />}
+    </Suspense>
+  );
 }

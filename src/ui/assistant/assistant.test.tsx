@@ -31,32 +31,22 @@ const start = (replies: Replies = {}, settings = {}) => {
   return bridge;
 };
 
-test.each([
-  ['Confirm.', 0, 'Done'],
-  ['pode', 0, 'Done'],
-  ['Pode apagar', 29, 'Done'],
-  ['yes', 31, 'another request'],
-  ['pode cancelar', 0, 'Okay, cancelled.'],
-  ['pode abrir o quadro no projeto', 0, 'another request'],
-  ['Simão chegou', 0, 'another request'],
-  ['sim, quer dizer, não', 0, 'Okay, cancelled.'],
-  ['yes, no wait', 0, 'Okay, cancelled.'],
-])('%j, %i s after the question whether to delete a mission, is answered %j', async (said, seconds, reply) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  const { inputs } = start({
-    'mission:delete': { missions: [], tasks: [], panes: [] } as never,
-    'halvek:interpret': {
-      commands: [{ type: 'stopNarration' }],
-      say: 'another request',
-      source: 'rules',
-      confidence: 1,
+test('what the app asks is the last thing said, is shown also without the overlay, and is answered by hand', async () => {
+  const { push, inputs } = start(
+    {
+      'halvek:interpret': { commands: [{ type: 'help' }], say: '', source: 'rules', confidence: 1, lastWord: 'Sure?' },
+      'halvek:answer': { ok: false, say: 'No such mission.' },
     },
-  });
-  await runCommands([{ type: 'missionDelete', missionId: sampleSnapshot.missions[0]!.id }]);
-  vi.setSystemTime(Date.now() + seconds * 1000);
-  expect(await runHalvekTranscript(said)).toEqual({ say: reply });
-  await runHalvekTranscript('yes'); // the question is asked once
-  expect(inputs('mission:delete')).toHaveLength(reply === 'Done' ? 1 : 0);
+    { voiceEnabled: false, maestroVoiceEnabled: false },
+  );
+  expect((await runHalvekTranscript('help, and delete it')).say).toMatch(/just ask\. Sure\?$/);
+  render(<HalvekOverlay />);
+  push('halvek:question', { question: 'Shall I delete it?' });
+  await screen.findByText('Shall I delete it?');
+  fireEvent.click(screen.getByRole('button', { name: 'Confirm' }));
+  await waitFor(() => expect(inputs('halvek:answer')).toEqual([{ isYes: true }]));
+  push('halvek:question', { question: null });
+  await screen.findByText('No such mission.');
 });
 
 test("the agent's commands run also without the overlay, up to the first that fails", async () => {

@@ -1,4 +1,4 @@
-/** The assistant's commands, carried out by what the screens call. */
+/** The assistant's commands, carried out by what the screens call. Those that need the person's word have it. */
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
 import { ipcMessage } from '../kit/errors.ts';
@@ -6,13 +6,12 @@ import { createPane } from '../newPane.ts';
 import { DEFAULT_MISSION_CAP, squadHasQa } from '../squads/missionChoices.ts';
 import { useApp } from '../store/app.ts';
 import { missionAtWork } from '../store/missionAtWork.ts';
+import { deleteMission } from '../store/missions.ts';
 import { busyWorkspaceIds, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
 import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
-import { stopHalvekNarration, useHalvek } from './store.ts';
+import { stopHalvekNarration } from './store.ts';
 import { currentText } from './texts.ts';
-
-const PENDING_CONFIRM_MS = 30_000;
 
 export interface CommandResult {
   ok: boolean;
@@ -92,11 +91,7 @@ const RUNNERS: Runners = {
   missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
   missionAbort: ({ missionId }) => evu.mission.abort(missionId).then(() => {}),
   missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
-  missionDelete({ missionId }) {
-    const name = app().missions.find(({ id }) => id === missionId)?.name ?? missionId;
-    useHalvek.setState({ pendingConfirmation: { missionId, expiresAt: Date.now() + PENDING_CONFIRM_MS } });
-    return done(currentText()('halvek.confirmDelete', { name }));
-  },
+  missionDelete: ({ missionId }) => deleteMission(missionId),
   async missionTell({ missionId, text }) {
     const target = missionId ?? app().activeMissionId;
     const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);

@@ -3,7 +3,6 @@ import { HALVEK_SETTINGS_FIELDS } from '@halvek/shared/domain/assistantVocabular
 import type { HalvekContext } from '@halvek/shared/ipc/halvek';
 import { ipcMessage } from '../kit/errors.ts';
 import { useApp } from '../store/app.ts';
-import { deleteMission } from '../store/missions.ts';
 import { mergeSquads } from '../store/selectors.ts';
 import { currentLocale } from '../texts.ts';
 import { runCommands } from './commands.ts';
@@ -17,13 +16,6 @@ const HALVEK_AGENT_ERROR_I18N_KEY = {
   'halvek/no-workspace': 'halvek.noWorkspace',
   'halvek/busy': 'halvek.agentBusy',
 } as const;
-
-/** "pode" begins many other requests. */
-const YES =
-  /^(?:(?:sim|confirm[aor]?|confirmar|yes|do it|go ahead|pode,? (?:sim|apagar|excluir|deletar|remover))(?![\p{L}\p{M}\p{N}])|pode[.!]*$)/iu;
-const NO = /(?<![\p{L}\p{N}])(?:n[aã]o|^no|not|don['’]t|cancel|cancelar?|cancele)(?![\p{L}\p{M}\p{N}])/iu;
-/** Takes back a yes. In other requests it may be the Portuguese "in the". */
-const LATER_NO = /(?<![\p{L}\p{N}])no(?![\p{L}\p{M}\p{N}])/iu;
 
 export const buildHalvekContext = (): HalvekContext => {
   const { screen, cockpitTab, activeWorkspaceId, activeMissionId, settings, ...state } = useApp.getState();
@@ -41,25 +33,16 @@ export const buildHalvekContext = (): HalvekContext => {
 };
 
 const answer = async (transcript: string): Promise<string> => {
-  const { pendingConfirmation: pending } = useHalvek.getState();
-  useHalvek.setState({ pendingConfirmation: null });
-  if (pending && pending.expiresAt > Date.now()) {
-    const said = transcript.normalize().trim();
-    const isYes = YES.test(said);
-    if (NO.test(said) || (isYes && LATER_NO.test(said))) return currentText()('halvek.deleteCancelled');
-    if (isYes) return deleteMission(pending.missionId).then(() => currentText()('halvek.done'), ipcMessage);
-  }
-
   const question = { transcript, context: buildHalvekContext() };
-  const { commands, say } = await evu.halvek.interpret(question);
-  if (commands.length === 0) {
+  const { commands, say, lastWord } = await evu.halvek.interpret(question);
+  if (commands.length === 0 && !lastWord) {
     useApp.setState({ screen: 'cockpit', cockpitTab: 'terminals' }); // where the agent's pane opens
     const asked = await evu.halvek.ask(question);
     return asked.ok ? asked.reply : currentText()(HALVEK_AGENT_ERROR_I18N_KEY[asked.code]);
   }
   const results = await runCommands(commands);
   const telling = results.find(({ ok }) => !ok) ?? results.findLast(({ message }) => message);
-  return telling?.message || say || currentText()('halvek.done');
+  return [telling?.message || say, lastWord].filter(Boolean).join(' ') || currentText()('halvek.done');
 };
 
 export const runHalvekTranscript = async (transcript: string): Promise<{ say: string }> => {

@@ -22,8 +22,8 @@ interface HalvekState extends HalvekPrefs {
   stopNarration: (() => void) | null;
   executing: boolean;
   lastRun: { transcript: string; reply: string } | null;
-  /** A deletion that waits for the person's yes. */
-  pendingConfirmation: { missionId: string; expiresAt: number } | null;
+  /** What the app asks before it does what an agent wants. */
+  question: string | null;
   agentState: HalvekAgentState | null;
 }
 
@@ -43,7 +43,7 @@ export const useHalvek = create<HalvekState>()(() => ({
   stopNarration: null,
   executing: false,
   lastRun: null,
-  pendingConfirmation: null,
+  question: null,
   agentState: null,
 }));
 

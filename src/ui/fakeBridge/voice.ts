@@ -15,6 +15,7 @@ export const voiceReplies = (push: (event: HalvekRealtimeEvent) => void): Replie
   'voice:synthesize': () => refuse('voice/no-api-key', 'The sample has no voice.'),
   'halvek:interpret': { commands: [{ type: 'help' }], say: '', source: 'rules', confidence: 0.7 },
   'halvek:ask': { ok: false, code: 'halvek/unavailable', message: 'The sample has no agent.', paneId: null },
+  'halvek:answer': { ok: true, say: 'Done' },
   'halvek:commandResult': { ok: true },
   'halvek:agentStop': { ok: true },
   'halvek:realtimeStart': () => {

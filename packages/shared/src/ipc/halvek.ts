@@ -37,7 +37,7 @@ export const HalvekCommand = z.discriminatedUnion('type', [
   onMission('missionResume'),
   onMission('missionAbort'),
   onMission('missionArchive'),
-  onMission('missionDelete'), // the UI asks the person first
+  onMission('missionDelete'),
   z.object({
     type: z.literal('missionTell'),
     missionId: z.string().nullable().default(null), // null: the active one
@@ -81,6 +81,8 @@ export const HalvekInterpretResult = z.object({
   say: z.string(),
   source: z.enum(['llm', 'rules']),
   confidence: z.number().min(0).max(1),
+  /** To be said last: what the app asks before it does the rest, or what became of an earlier question. */
+  lastWord: z.string().optional(),
 });
 export type HalvekInterpretResult = z.infer<typeof HalvekInterpretResult>;
 
@@ -120,6 +122,13 @@ export const HalvekCommandResult = z.object({
   results: z.array(z.object({ ok: z.boolean(), message: z.string().optional() })), // in the order of the commands
 });
 export type HalvekCommandResult = z.infer<typeof HalvekCommandResult>;
+
+/** The person's answer to the app's question, by a button. */
+export const HalvekAnswerInput = z.object({ isYes: z.boolean() });
+
+/** `ok`: it was done as he wants it. */
+export const HalvekAnswerResult = z.object({ ok: z.boolean(), say: z.string() });
+export type HalvekAnswerResult = z.infer<typeof HalvekAnswerResult>;
 
 export interface HalvekAgentState {
   status: 'idle' | 'starting' | 'thinking' | 'stopped' | 'error';

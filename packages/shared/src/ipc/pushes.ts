@@ -61,6 +61,8 @@ export interface WindowPushes {
   'bots:desktopStrip': DesktopStrip;
   'web:event': WebSessionEvent;
   'halvek:command': HalvekCommandRequest;
+  /** What the app asks before it does what an agent wants; null once that is answered or too old. */
+  'halvek:question': { question: string | null };
   'halvek:agentState': HalvekAgentState;
   'halvek:realtimeEvent': HalvekRealtimeEvent;
   'voice:announce': VoiceAnnouncement;

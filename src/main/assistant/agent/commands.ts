@@ -1,23 +1,53 @@
 import { randomUUID } from 'node:crypto';
-import { HalvekCommand, type HalvekCommandResult, MAX_HALVEK_COMMANDS } from '@halvek/shared/ipc/halvek';
+import { isDeepStrictEqual } from 'node:util';
+import {
+  type HalvekAnswerResult,
+  HalvekCommand,
+  type HalvekCommandResult,
+  MAX_HALVEK_COMMANDS,
+} from '@halvek/shared/ipc/halvek';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import type { AppState } from '../../state/index.ts';
+import { deedOf, isConsent, needsWord, type Proposer } from './consent.ts';
+import { say } from './texts.ts';
 
 const EXEC_TIMEOUT_MS = 30_000;
+/** The question may first have to be read aloud, after an answer of half a minute. */
+const QUESTION_MS = 120_000;
+/** A live model hears the person's yes too, and may then ask once more for what has just been done. */
+const REPEAT_MS = 10_000;
 
-export type HalvekExecuteResult = ({ ok: true } & HalvekCommandResult) | { ok: false; code: string; message: string };
+export type HalvekExecuteResult =
+  | ({ ok: true; /** What the person is asked before any of it is done. */ question?: string } & HalvekCommandResult)
+  | { ok: false; code: string; message: string };
 
 export const badArgs = (message: string) => ({ ok: false, code: 'BAD_ARGS', message }) as const;
 
-/** Has the page carry out what a model asks for, and waits for its answer. */
+const WAITS =
+  'Not done: it needs the word of the person, whom the app asks itself, after your answer. Neither ask for it nor say that it is done, and do not call this again for it.';
+
+interface Proposal {
+  commands: HalvekCommand[];
+  question: string;
+  /** What was said right before the question. */
+  before: string;
+}
+
+/** Has the page carry out what a model asks for. What the person has not said himself waits for his word. */
 export class CommandExchange {
+  readonly #state: Pick<AppState, 'get'>;
   readonly #broadcast: Broadcast;
   readonly #pending = new Map<string, (result: HalvekExecuteResult) => void>();
+  #proposal: Proposal | null = null;
+  #expiry: NodeJS.Timeout | undefined;
+  #lastDone: { commands: HalvekCommand[]; result: HalvekExecuteResult; until: number } | null = null;
 
-  constructor(broadcast: Broadcast) {
+  constructor(state: Pick<AppState, 'get'>, broadcast: Broadcast) {
+    this.#state = state;
     this.#broadcast = broadcast;
   }
 
-  async executeCommands(given: unknown[]): Promise<HalvekExecuteResult> {
+  async executeCommands(given: unknown[], proposer: Proposer = 'agent'): Promise<HalvekExecuteResult> {
     if (given.length === 0) return badArgs('No commands given.');
     if (given.length > MAX_HALVEK_COMMANDS) return badArgs(`At most ${MAX_HALVEK_COMMANDS} commands per call.`);
     const commands: HalvekCommand[] = [];
@@ -26,6 +56,82 @@ export class CommandExchange {
       if (error) return badArgs(error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`).join('; '));
       commands.push(data);
     }
+    if (!commands.some((command) => needsWord(command, proposer))) return this.#run(commands);
+    if (this.#lastDone && Date.now() < this.#lastDone.until && isDeepStrictEqual(this.#lastDone.commands, commands)) {
+      return this.#lastDone.result;
+    }
+    const isVague = commands.some(
+      (command) =>
+        (command.type === 'missionTell' && !command.missionId) || (command.type === 'paneClose' && !command.paneId),
+    );
+    if (isVague) return badArgs('Name the mission or pane by its id: the person is told which one it is.');
+    const question = this.propose(commands);
+    return {
+      ok: true,
+      requestId: randomUUID(),
+      results: commands.map(() => ({ ok: false, message: WAITS })),
+      question,
+    };
+  }
+
+  /** Asks the person whether these may be carried out, in place of an earlier question. */
+  propose(commands: HalvekCommand[]): string {
+    const state = this.#state.get();
+    const question = say('question', { deeds: commands.map((command) => deedOf(command, state)).join('; ') });
+    this.#proposal = { commands, question, before: '' };
+    this.repeatQuestion('');
+    return question;
+  }
+
+  /** The open question, to be said last, after `before`; null when there is none. */
+  repeatQuestion(before: string): string | null {
+    if (!this.#proposal) return null;
+    this.#proposal.before = before;
+    clearTimeout(this.#expiry);
+    this.#expiry = setTimeout(() => this.#close(), QUESTION_MS).unref();
+    const { question } = this.#proposal;
+    this.#broadcast('halvek:question', { question });
+    return question;
+  }
+
+  /** What the person says or types, whatever it is, closes the question. Gives the outcome; null when it was no answer. */
+  async hear(words: string, before = this.#proposal?.before ?? ''): Promise<string | null> {
+    const isYes = this.#proposal && isConsent(words, before);
+    if (isYes !== null) return (await this.answer(isYes)).say;
+    this.#close();
+    return null;
+  }
+
+  async answer(isYes: boolean): Promise<HalvekAnswerResult> {
+    const commands = this.#close();
+    if (!commands) return { ok: false, say: say('tooLate') };
+    if (!isYes) return { ok: true, say: say('cancelled') };
+    const result = await this.#run(commands);
+    this.#lastDone = { commands, result, until: Date.now() + REPEAT_MS };
+    if (!result.ok) return { ok: false, say: say('unanswered') };
+    const failed = result.results.find(({ ok }) => !ok);
+    const telling = failed ?? result.results.findLast(({ message }) => message);
+    return { ok: !failed, say: telling?.message || say('done') };
+  }
+
+  commandResult(result: HalvekCommandResult): void {
+    this.#pending.get(result.requestId)?.({ ok: true, ...result });
+  }
+
+  shutdown(): void {
+    clearTimeout(this.#expiry);
+    for (const requestId of this.#pending.keys()) this.commandResult({ requestId, results: [] });
+  }
+
+  #close(): HalvekCommand[] | undefined {
+    const closed = this.#proposal?.commands;
+    clearTimeout(this.#expiry);
+    this.#proposal = null;
+    if (closed) this.#broadcast('halvek:question', { question: null });
+    return closed;
+  }
+
+  async #run(commands: HalvekCommand[]): Promise<HalvekExecuteResult> {
     const requestId = randomUUID();
     const { promise, resolve } = Promise.withResolvers<HalvekExecuteResult>();
     const late = {
@@ -40,13 +146,5 @@ export class CommandExchange {
       clearTimeout(timer);
       this.#pending.delete(requestId);
     });
-  }
-
-  commandResult(result: HalvekCommandResult): void {
-    this.#pending.get(result.requestId)?.({ ok: true, ...result });
-  }
-
-  shutdown(): void {
-    for (const requestId of this.#pending.keys()) this.commandResult({ requestId, results: [] });
   }
 }

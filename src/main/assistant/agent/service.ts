@@ -13,6 +13,7 @@ import { NEWLINE, paint } from '../../maestro/render/palette.ts';
 import type { McpBridge } from '../../mcp/bridge.ts';
 import type { HalvekPaneService } from '../../panes/echo.ts';
 import type { AppState } from '../../state/index.ts';
+import type { CommandExchange } from './commands.ts';
 import { chooseCli, modelFor, resolveHalvekBackend } from './backend.ts';
 import { mockSession } from './mock.ts';
 import { AgentSession, CLIS, HalvekAskError, type HalvekSession, stopped } from './session.ts';
@@ -30,6 +31,7 @@ interface HalvekAgentDeps {
   panes: HalvekPaneService;
   broadcast: Broadcast;
   bridge: Pick<McpBridge, 'serverCommandForHalvek' | 'serverEnv'>;
+  commands: Pick<CommandExchange, 'hear' | 'repeatQuestion'>;
 }
 
 /** Exists from the first moment of a start, so that whatever ends a session ends a start too. */
@@ -85,7 +87,10 @@ export class HalvekAgentService {
       const session = (talk.session ??= await this.#start(talk));
       if (talk !== this.#current) throw stopped();
       this.#show(talk, 'thinking');
-      const reply = await session.ask(question);
+      const answer = await session.ask(question);
+      const asked = this.#deps.commands.repeatQuestion(answer);
+      if (asked) this.#write(talk, paint('amber', `▸ ${asked}`) + NEWLINE);
+      const reply = [answer, asked].filter(Boolean).join(' ');
       return { ok: true, reply, paneId: talk.paneId!, source: session.kind };
     } catch (error) {
       const code = error instanceof HalvekAskError ? error.code : 'halvek/failed';
@@ -195,6 +200,11 @@ export class HalvekAgentService {
   async #askTyped(paneId: string, transcript: string): Promise<boolean> {
     const talk = this.#current;
     if (talk?.paneId !== paneId) return false;
+    const outcome = await this.#deps.commands.hear(transcript);
+    if (outcome !== null) {
+      this.#write(talk, outcome + NEWLINE);
+      return true;
+    }
     const answer = await this.ask(HalvekAskInput.parse({ transcript, context: this.#contextFromState(talk) }));
     if (!answer.ok && answer.code === 'halvek/busy') this.#writeFault(talk, answer.message); // others stand there already
     return answer.ok;

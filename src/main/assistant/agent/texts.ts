@@ -1,10 +1,34 @@
 import { sentences } from '../../common/sentences.ts';
 
-/** What stands in the assistant's pane. */
+/** What stands in the assistant's pane, and what the person is asked. */
 export const say = sentences({
   fallback: {
     en: '{{preferred}} is not usable on this machine — Halvek started on {{label}} instead.',
     pt: '{{preferred}} não pode ser usado nesta máquina — o Halvek iniciou com {{label}}.',
   },
   exited: { en: 'Halvek exited.', pt: 'O Halvek foi encerrado.' },
+
+  question: { en: 'Shall I {{deeds}}? Say “confirm”.', pt: 'Posso {{deeds}}? Diga “confirma”.' },
+  missionStart: { en: 'start a mission: {{text}}', pt: 'iniciar uma missão: {{text}}' },
+  missionCreate: { en: 'prepare a mission: {{text}}', pt: 'preparar uma missão: {{text}}' },
+  missionTell: { en: 'tell the maestro of {{name}}: {{text}}', pt: 'dizer ao maestro de {{name}}: {{text}}' },
+  missionPause: { en: 'pause the mission {{name}}', pt: 'pausar a missão {{name}}' },
+  missionResume: { en: 'resume the mission {{name}}', pt: 'retomar a missão {{name}}' },
+  missionAbort: { en: 'abort the mission {{name}}', pt: 'abortar a missão {{name}}' },
+  missionArchive: { en: 'archive the mission {{name}}', pt: 'arquivar a missão {{name}}' },
+  missionDelete: { en: 'delete the mission {{name}}', pt: 'apagar a missão {{name}}' },
+  workspaceOpen: { en: 'open the folder {{name}}', pt: 'abrir a pasta {{name}}' },
+  workspaceClose: { en: 'close the project {{name}}', pt: 'fechar o projeto {{name}}' },
+  settingsSet: { en: 'change the settings: {{text}}', pt: 'mudar as configurações: {{text}}' },
+  paneCreate: { en: 'open a terminal {{name}}', pt: 'abrir um terminal {{name}}' },
+  paneClose: { en: 'close the terminal {{name}}', pt: 'fechar o terminal {{name}}' },
+  show: { en: 'show it', pt: 'mostrar isso' },
+
+  done: { en: 'Done', pt: 'Feito' },
+  cancelled: { en: 'Okay, cancelled.', pt: 'Ok, cancelado.' },
+  tooLate: { en: 'That question is closed. Ask me again.', pt: 'Essa pergunta já foi encerrada. Peça de novo.' },
+  unanswered: {
+    en: 'The window did not say whether that is done. Look before you ask again.',
+    pt: 'A janela não disse se isso foi feito. Confira antes de pedir de novo.',
+  },
 });

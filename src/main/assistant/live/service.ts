@@ -3,6 +3,7 @@ import type { HalvekContext, HalvekRealtimeEvent, HalvekRealtimeStartInput } fro
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { DomainError } from '../../common/domainError.ts';
 import { resolveOpenAiKey } from '../../voice/openAi.ts';
+import type { Proposer } from '../agent/consent.ts';
 import { createEventReader, type FunctionCall } from './events.ts';
 import { mockTransportFactory } from './mock.ts';
 import { say } from './texts.ts';
@@ -17,6 +18,8 @@ export class HalvekRealtimeError extends DomainError {}
 export interface RealtimeHost extends ToolHost {
   getSettings: () => Settings;
   push: (event: HalvekRealtimeEvent) => void;
+  /** The person's words, when the app's question was the last thing said, after `before`. Gives what became of it. */
+  hear: (words: string, before: string) => Promise<string | null>;
 }
 
 interface RealtimeSession {
@@ -25,7 +28,14 @@ interface RealtimeSession {
   /** null while it connects. */
   send: Send | null;
   toolsInFlight: number;
+  /** "agent" once it has heard one, who may have been misled by what it read. */
+  proposer: Proposer;
+  /** What the app has asked, and what the model has said last. */
+  question: string;
+  said: string;
 }
+
+const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
 
 export class HalvekRealtimeService {
   readonly #host: RealtimeHost;
@@ -50,9 +60,21 @@ export class HalvekRealtimeService {
 
     this.#close();
     const model = settings.halvekRealtimeModel.trim() || REALTIME_DEFAULT_MODEL;
-    const session: RealtimeSession = { context, ending: new AbortController(), send: null, toolsInFlight: 0 };
+    const session: RealtimeSession = {
+      context,
+      ending: new AbortController(),
+      send: null,
+      toolsInFlight: 0,
+      proposer: 'person',
+      question: '',
+      said: '',
+    };
     const { signal } = session.ending;
-    const read = createEventReader(push);
+    const read = createEventReader((event) => {
+      if (event.type === 'assistantTranscript') session.said = event.text;
+      if (event.type === 'userTranscript') void this.#hear(session, event.text);
+      push(event);
+    });
     this.#session = session;
     push({ type: 'state', state: 'connecting' });
     try {
@@ -102,12 +124,27 @@ export class HalvekRealtimeService {
     this.stop();
   }
 
+  /** The model may have asked something else, and a yes to that is none to the app. */
+  async #hear(session: RealtimeSession, words: string): Promise<void> {
+    const { question, said } = session;
+    if (!question || !lettersOf(said).endsWith(lettersOf(question))) return;
+    session.question = '';
+    const outcome = await this.#host.hear(words, said.slice(0, -question.length));
+    if (!outcome || session !== this.#session) return;
+    const content = [{ type: 'input_text', text: `[app] The person has answered the app's question: ${outcome}` }];
+    session.send?.({ type: 'conversation.item.create', item: { type: 'message', role: 'system', content } });
+  }
+
   /** The model answers once the calls of all its responses are done. */
   async #runToolCalls(session: RealtimeSession, calls: FunctionCall[]): Promise<void> {
     session.toolsInFlight += calls.length;
+    const { context, proposer } = session;
     for (const { name, callId, argumentsText } of calls) {
-      const output = JSON.stringify(await runTool(this.#host, session.context, name, argumentsText));
+      const result = await runTool(this.#host, { context, proposer }, name, argumentsText);
       if (session !== this.#session) return;
+      if ('sayThisLast' in result) session.question = String(result.sayThisLast);
+      if ('answer' in result) session.proposer = 'agent';
+      const output = JSON.stringify(result);
       session.send?.({
         type: 'conversation.item.create',
         item: { type: 'function_call_output', call_id: callId, output },

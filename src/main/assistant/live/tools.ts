@@ -8,6 +8,7 @@ import {
 import { cutText } from '@halvek/shared/values';
 import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { badArgs, type HalvekExecuteResult } from '../agent/commands.ts';
+import type { Proposer } from '../agent/consent.ts';
 import { buildRealtimeInstructions } from '../prompts.ts';
 
 const REALTIME_TRANSCRIBE_MODEL = 'gpt-live-transcribe';
@@ -59,14 +60,14 @@ export const buildSessionUpdate = (context: HalvekContext, voiceName: string): J
 };
 
 export interface ToolHost {
-  executeCommands: (commands: unknown[]) => Promise<HalvekExecuteResult>;
+  executeCommands: (commands: unknown[], proposer: Proposer) => Promise<HalvekExecuteResult>;
   askAgent: (question: HalvekAskInput) => Promise<HalvekAskResult>;
 }
 
 /** Never fails: the model gets each failure as a result, and may speak of it. */
 export const runTool = async (
   host: ToolHost,
-  context: HalvekContext,
+  { context, proposer }: { context: HalvekContext; proposer: Proposer },
   name: string,
   argumentsText: string,
 ): Promise<object> => {
@@ -80,8 +81,9 @@ export const runTool = async (
     if (name === 'run_app_commands') {
       const { commands } = args;
       if (!Array.isArray(commands) || commands.length === 0) return badArgs('commands must be a non-empty array.');
-      const done = await host.executeCommands(commands);
-      return done.ok ? { ok: true, results: done.results } : done;
+      const done = await host.executeCommands(commands, proposer);
+      if (!done.ok) return done;
+      return { ok: true, results: done.results, ...(done.question && { sayThisLast: done.question }) };
     }
     if (name !== 'ask_workspace_agent') return { ok: false, code: 'UNKNOWN_TOOL', message: `Unknown tool ${name}.` };
     const question = textOf(args['question'])?.trim();

@@ -20,18 +20,19 @@ interface AssistantOptions {
 /** Each service of the assistant comes with its first request; the state ends the two that run. */
 export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: AssistantOptions) => {
   const getSettings = () => state.getSettings();
-  const commands = new CommandExchange(broadcast);
+  const commands = new CommandExchange(state, broadcast);
 
   const agent = lazy(async () => {
     const { HalvekAgentService } = await import('../../assistant/agent/service.ts');
-    return new HalvekAgentService(state, { panes, broadcast, bridge: bridge() });
+    return new HalvekAgentService(state, { panes, broadcast, bridge: bridge(), commands });
   });
   const live = lazy(async () => {
     const { HalvekRealtimeService } = await import('../../assistant/live/service.ts');
     const service = new HalvekRealtimeService({
       getSettings,
       push: (event) => broadcast('halvek:realtimeEvent', event),
-      executeCommands: (given) => commands.executeCommands(given),
+      executeCommands: (given, proposer) => commands.executeCommands(given, proposer),
+      hear: (words, before) => commands.hear(words, before),
       async askAgent({ transcript, context }) {
         const { activeWorkspaceId } = state.get();
         const hasMoved = activeWorkspaceId !== context.activeWorkspaceId; // since the conversation began

@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import { channel } from '../channel.ts';
 import {
+  HalvekAnswerInput,
+  HalvekAnswerResult,
   HalvekAskInput,
   HalvekAskResult,
   HalvekCommandResult,
@@ -16,6 +18,7 @@ const Done = z.object({ ok: z.literal(true) });
 export const halvekChannels = {
   'halvek:interpret': channel(HalvekInterpretInput, HalvekInterpretResult),
   'halvek:ask': channel(HalvekAskInput, HalvekAskResult),
+  'halvek:answer': channel(HalvekAnswerInput, HalvekAnswerResult),
   'halvek:commandResult': channel(HalvekCommandResult, Done),
   'halvek:agentStop': channel(z.void(), Done),
   'halvek:realtimeStart': channel(HalvekRealtimeStartInput, HalvekRealtimeStartResult),
