@@ -66,6 +66,12 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'pane:interrupt': async ({ paneId }) => ({ ok: await panes.interruptPane(paneId) }),
     'pane:setEffort': ({ paneId, effort }) => panes.setPaneEffort(paneId, effort),
     'pane:scrollback': ({ paneId }) => panes.scrollbackWithEnd(paneId),
+    'pane:question': ({ paneId }) => {
+      const pending = panes.pendingPrompt(paneId);
+      // That of a password can name a user and a host.
+      if (!pending || pending.kind === 'password') return { question: null, choices: [] };
+      return { question: pending.question, choices: [...pending.choices] };
+    },
     'pane:resize': ({ paneId, cols, rows }) => {
       panes.resizePane(paneId, cols, rows);
       return { ok: true };

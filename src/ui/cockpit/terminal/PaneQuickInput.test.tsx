@@ -7,6 +7,7 @@ import { emptyAppState, useApp } from '../../store/app.ts';
 import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
+let question = '';
 let answer: (accepted: boolean) => void;
 beforeEach(() => {
   useApp.setState(emptyAppState);
@@ -14,6 +15,7 @@ beforeEach(() => {
     replies: {
       'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
       'pane:sendSecret': { accepted: true },
+      'pane:question': () => ({ question, choices: ['Yes', 'No'] }),
       'attachment:pick': { files: [{ path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' }] },
     },
   });
@@ -83,4 +85,14 @@ test('files can go out alone, and once', async () => {
   );
   await act(async () => answer(true));
   expect(screen.queryByText('a.png')).toBeNull();
+});
+
+test('the line says what the program asks, also when the next question follows at once', async () => {
+  question = 'Run this command?\n  npm test';
+  show({ status: 'waiting_for_input' });
+  await waitFor(() => expect(field().placeholder).toBe('Run this command? npm test'));
+  expect(field().title).toBe('Run this command?\n  npm test\n1. Yes\n2. No');
+  question = 'And this one?';
+  act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
+  await waitFor(() => expect(field().placeholder).toBe('And this one?'));
 });

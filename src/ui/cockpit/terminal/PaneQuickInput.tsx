@@ -1,8 +1,8 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
-import { IconButton, RequestButton, useSendOnce } from '../../kit/index.ts';
+import { IconButton, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import {
@@ -20,6 +20,15 @@ export interface PaneQuickInputProps {
   accent: string;
 }
 
+/** What the program asks. Its pane may be too small to show it. */
+const useQuestion = ({ id, status }: Pane): { question: string; choices: readonly string[] } | null => {
+  const waits = status === 'waiting_for_input';
+  const asked = useApp((state) => (waits ? state.promptKinds : null));
+  const { data, reload } = useQuery(waits ? id : null, () => evu.pane.question(id));
+  useEffect(reload, [asked, reload]); // the next question may follow at once
+  return data?.question ? { question: data.question, choices: data.choices } : null;
+};
+
 const onEnter = (act: () => void) => (event: KeyboardEvent) => {
   if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
   event.preventDefault();
@@ -31,6 +40,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const t = useText();
   const asksPassword = useApp((state) => state.promptKinds[pane.id] === 'password');
   const speaksAtOnce = useApp((state) => pane.engine === 'maestro' && state.settings?.maestroVoiceEnabled === true);
+  const asks = useQuestion(pane);
   const [text, setText] = useState('');
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
@@ -65,6 +75,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     setRefused(false);
   };
 
+  const hint = asks?.question.replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
   const withExtras = !asksPassword && pane.engine !== 'browser';
   const isBusy = !asksPassword && canInterrupt(pane);
   const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';
@@ -87,8 +98,11 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
         ) : (
           <input
             {...field}
-            aria-label={t(placeholderKey(pane))}
-            placeholder={t(placeholderKey(pane))}
+            aria-label={hint}
+            placeholder={hint}
+            title={
+              asks ? [asks.question, ...asks.choices.map((choice, at) => `${at + 1}. ${choice}`)].join('\n') : undefined
+            }
             aria-invalid={isRefused}
             value={text}
             onChange={(event) => {

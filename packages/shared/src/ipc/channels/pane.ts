@@ -19,6 +19,8 @@ export const paneChannels = {
     z.object({ paneId: z.string(), effort: Effort }),
     z.object({ ok: z.boolean(), case: EffortApplyCase }),
   ),
+  // What its program asks; null when nothing waits for an answer, and for a password.
+  'pane:question': channel(PaneIdInput, z.object({ question: z.string().nullable(), choices: z.array(z.string()) })),
   // `end` counts all that the pane has printed, so that the UI can drop live output that `data` holds already.
   'pane:scrollback': channel(PaneIdInput, z.object({ data: z.string(), end: count().default(0) })),
   'pane:resize': channel(z.object({ paneId: z.string(), cols: z.int().positive(), rows: z.int().positive() }), Ok),
