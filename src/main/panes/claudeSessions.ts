@@ -102,6 +102,10 @@ export class ClaudeSessions implements PaneWatcher {
     this.#watcher.flush();
   }
 
+  lastAnswer(): Promise<string> {
+    return this.#watcher.lastAnswer();
+  }
+
   dispose(): void {
     this.#disposed = true;
     this.#watcher.dispose();

@@ -7,6 +7,7 @@ import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower, type JsonlReader } from './jsonl.ts';
+import { claudeTalk, lastAnswerIn, NO_TURN } from './lastAnswer.ts';
 import { SessionUsage } from './sessionUsage.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
@@ -14,9 +15,6 @@ import type { PaneWatcher } from './terminalSession.ts';
 const POLL_MS = 1200;
 const SLOW_POLL_MS = 10_000;
 const SLOW_AFTER_TRIES = 150;
-
-/** What the CLI writes down of its own commands and its shell mode: the model is not asked. */
-const NO_TURN = /^<(?:command|local-command|bash)-/;
 
 /** Follows the transcript of a Claude Code session: its tokens and costs, its tools, and whether it works. */
 export class ClaudeUsageWatcher implements PaneWatcher {
@@ -104,6 +102,10 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#disposed = true;
     clearTimeout(this.#poll);
     for (const follower of [this.#follower, ...this.#subAgents.values()]) follower.dispose();
+  }
+
+  lastAnswer(): Promise<string> {
+    return lastAnswerIn(this.#path, claudeTalk);
   }
 
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {

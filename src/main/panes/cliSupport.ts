@@ -18,6 +18,7 @@ interface PaneRun {
   pid: number;
   /** What it was started with. */
   env: NodeJS.ProcessEnv;
+  screenText: () => string | null;
   /** It goes on with the pane's last session. */
   resumes: boolean;
   onSessionId: (sessionId: string, spent?: PaneMetrics) => void;
@@ -51,7 +52,8 @@ export const CLI_SUPPORT: { readonly [Id in AdapterId]?: CliSupport } = {
   },
   gemini: {
     extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitAuthorEnv(cwd, env)) }),
-    watch: ({ pane: { id, cwd, model }, sink, env }) => new GeminiUsageWatcher(id, cwd, model, sink, { env }),
+    watch: ({ pane: { id, cwd, model }, sink, env, screenText }) =>
+      new GeminiUsageWatcher(id, cwd, model, sink, { env, screenText }),
   },
   evu: {
     watch: ({ pane: { id, model }, sink, eventsPath }) =>

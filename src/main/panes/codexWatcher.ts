@@ -8,6 +8,7 @@ import { descendantsOf } from '../cli/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
+import { codexTalk, lastAnswerIn } from './lastAnswer.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
@@ -202,6 +203,10 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#disposed = true;
     clearTimeout(this.#poll);
     this.#release();
+  }
+
+  async lastAnswer(): Promise<string> {
+    return this.#bound ? lastAnswerIn(this.#bound.path, codexTalk) : '';
   }
 
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {

@@ -55,6 +55,8 @@ export interface PaneService {
   droppedModes?(paneId: string): string;
   /** What its terminal shows and has shown, as plain lines; null for a pane that keeps no screen. */
   screenText?(paneId: string): string | null;
+  /** All that its agent has said since the last prompt, of which the screen may show only the end. */
+  lastAnswer?(paneId: string): Promise<string>;
   resize?(paneId: string, cols: number, rows: number): void;
   pendingPrompt?(paneId: string): PendingPrompt | null;
   /** Answers the pending question with a choice, counted from 1, or with a text. */

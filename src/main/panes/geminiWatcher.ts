@@ -6,6 +6,7 @@ import { realFolder } from '../cli/sessionFiles.ts';
 import { userGeminiHome } from '../cli/userHomes.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
+import { geminiTalk, lastAnswerIn, showsAll } from './lastAnswer.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 import type { PaneWatcher } from './terminalSession.ts';
 
@@ -22,6 +23,8 @@ export interface GeminiWatchOptions {
   env?: NodeJS.ProcessEnv;
   /** Follow exactly this session; else those that its program begins in the folder. */
   sessionId?: string;
+  /** What the program shows, which tells its session from those of others in the folder. */
+  screenText?: () => string | null;
   onBound?: () => void;
   /** Told also of earlier requests, when the session is an older one. */
   onRequest?: (request: CliRequest, atMs: number) => void;
@@ -32,10 +35,14 @@ interface Head {
   /** The home of the program that began it; undefined when it doesn't say. */
   home: string | undefined;
   startedAt: number;
+  /** The first one, once there is one. */
+  prompt: string | undefined;
 }
 
 /** The session files that some watcher follows: two panes in one folder must not follow the same. */
 const claimedFiles = new Set<string>();
+/** Those that look for the sessions of their program. */
+const seekers = new Set<GeminiUsageWatcher>();
 
 /**
  * Finds the files in which Gemini CLI records its sessions, and counts what each request has used. "/clear" begins
@@ -57,6 +64,8 @@ export class GeminiUsageWatcher implements PaneWatcher {
   readonly #subAgentFolders = new Map<string, string>();
   #startedAt = 0;
   #chats: string | undefined;
+  /** The file in which the agent itself has written last. */
+  #talk: string | undefined;
   #looking: Promise<void> | undefined;
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
@@ -72,6 +81,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
 
   start(): void {
     this.#startedAt = Date.now();
+    if (!this.#options.sessionId) seekers.add(this);
     void this.#discover(1);
   }
 
@@ -96,10 +106,10 @@ export class GeminiUsageWatcher implements PaneWatcher {
         const head = (await this.#isOld(path)) ? 'old' : await headOf(path);
         if (this.#disposed) return;
         if (!head || claimedFiles.has(path)) continue; // its first lines are not written yet, or another was faster
-        if (head === 'old' || !this.#isOurs(head)) {
-          this.#foreign.add(path);
-          continue;
-        }
+        const owner = head === 'old' ? null : this.#ownerOf(head);
+        if (head === 'old' || owner === null) this.#foreign.add(path);
+        else if (owner !== this) void owner?.look();
+        if (head === 'old' || owner !== this) continue;
         this.#subAgentFolders.set(head.sessionId, join(chats, head.sessionId));
         // A resumed session begins another file, and goes on in the old one.
         for (const other of names) if (isFileOf(head.sessionId, other)) this.#follow(join(chats, other));
@@ -137,23 +147,32 @@ export class GeminiUsageWatcher implements PaneWatcher {
     return found !== null && found.mtimeMs < this.#startedAt;
   }
 
-  #isOurs({ sessionId, home, startedAt }: Head): boolean {
-    if (this.#options.sessionId) return sessionId === this.#options.sessionId;
+  /** null when it is nobody's, undefined when that will be seen later. */
+  #ownerOf({ sessionId, home, startedAt, prompt }: Head): GeminiUsageWatcher | null | undefined {
+    if (this.#options.sessionId) return sessionId === this.#options.sessionId ? this : null;
     // The runs of maestros and bots have a home each, and so has a pane in a mission.
-    return startedAt >= this.#startedAt && (home === undefined || realFolder(home) === realFolder(this.#home));
+    if (startedAt < this.#startedAt || (home !== undefined && realFolder(home) !== realFolder(this.#home))) return null;
+    const here = [...seekers].filter((one) => one.#cwd === this.#cwd && one.#home === this.#home);
+    if (here.length === 1) return this;
+    if (prompt === undefined) return undefined;
+    const showing = here.filter((one) => showsAll(one.#options.screenText?.() ?? '', prompt.slice(0, 40)));
+    const able = showing.length > 0 ? showing : here;
+    return able.find((one) => one.#followers.size === 0) ?? able[0];
   }
 
   #follow(path: string, isSubAgent = false): void {
     if (this.#disposed || claimedFiles.has(path)) return;
     claimedFiles.add(path);
-    const follower = new JsonlFollower(path, { record: (line) => this.#consume(line, isSubAgent) });
+    const follower = new JsonlFollower(path, { record: (line) => this.#consume(line, isSubAgent ? null : path) });
     this.#followers.set(path, follower);
     if (this.#followers.size === 1) this.#options.onBound?.();
     follower.start();
   }
 
   /** An answer is written again with the results of its tools. */
-  #consume({ id, type, timestamp, model, tokens, content }: JsonObject, isSubAgent: boolean): void {
+  #consume({ id, type, timestamp, model, tokens, content }: JsonObject, talk: string | null): void {
+    const isSubAgent = talk === null;
+    if (type === 'gemini' || type === 'user') this.#talk = talk ?? this.#talk;
     if (!isSubAgent) void this.look(); // an agent that was called has a file of its own by now
     const isPrompt = type === 'user' && listOf(content)[0]?.['text'] !== undefined;
     if (isPrompt && !isSubAgent && Date.parse(textOf(timestamp) ?? '') >= this.#startedAt) this.#usage.addTurn();
@@ -167,12 +186,17 @@ export class GeminiUsageWatcher implements PaneWatcher {
     this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: this.#usage.metrics });
   }
 
+  async lastAnswer(): Promise<string> {
+    return this.#talk ? lastAnswerIn(this.#talk, geminiTalk) : '';
+  }
+
   flush(): void {
     for (const follower of this.#followers.values()) follower.drain();
   }
 
   dispose(): void {
     this.#disposed = true;
+    seekers.delete(this);
     clearTimeout(this.#poll);
     for (const [path, follower] of this.#followers) {
       follower.dispose();
@@ -180,6 +204,9 @@ export class GeminiUsageWatcher implements PaneWatcher {
     }
   }
 }
+
+const firstTextOf = (message: JsonObject | undefined): string =>
+  textOf(listOf(message?.['content'])[0]?.['text']) ?? '';
 
 const isFileOf = (sessionId: string, name: string): boolean =>
   name.startsWith('session-') && name.endsWith(`-${sessionId.slice(0, 8)}.jsonl`);
@@ -191,12 +218,17 @@ const headOf = async (path: string): Promise<Head | null> => {
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
     const [first, second, ...more] = buffer.toString('utf8', 0, bytesRead).split('\n');
-    const sessionId = textOf(parseObject(first!)?.['sessionId']);
-    if (!sessionId || more.length === 0) return null;
-    const [message] = listOf(objectOf(parseObject(second!)?.['$set'])['messages']);
-    const text = textOf(listOf(message?.['content'])[0]?.['text']) ?? '';
-    const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(text)?.[1];
-    return { sessionId, home, startedAt: Date.parse(textOf(parseObject(first!)?.['startTime']) ?? '') };
+    const { sessionId, startTime } = parseObject(first!) ?? {};
+    if (!textOf(sessionId) || more.length === 0) return null;
+    const [context] = listOf(objectOf(parseObject(second!)?.['$set'])['messages']);
+    const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(context))?.[1];
+    const prompt = more.map((line) => parseObject(line) ?? {}).find(({ type }) => type === 'user');
+    return {
+      sessionId: textOf(sessionId)!,
+      home,
+      startedAt: Date.parse(textOf(startTime) ?? ''),
+      prompt: firstTextOf(prompt) || undefined,
+    };
   } finally {
     await file.close();
   }

@@ -134,6 +134,9 @@ export class PaneRouter implements PaneService {
   screenText(paneId: string): string | null {
     return this.#engineOf.get(paneId)?.screenText?.(paneId) ?? null;
   }
+  async lastAnswer(paneId: string): Promise<string> {
+    return (await this.#engineOf.get(paneId)?.lastAnswer?.(paneId)) ?? '';
+  }
   resize(paneId: string, cols: number, rows: number): void {
     if (!this.#engineOf.has(paneId) && !this.#dormant.has(paneId)) this.#earlySizes.set(paneId, [cols, rows]);
     this.#whenAwake(paneId, (engine) => engine.resize?.(paneId, cols, rows));

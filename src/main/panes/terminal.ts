@@ -18,7 +18,7 @@ import { buildEnv } from './launch.ts';
 import { START_SIZE, Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
-import { TerminalSession, TIMINGS } from './terminalSession.ts';
+import { type PaneWatcher, TerminalSession, TIMINGS } from './terminalSession.ts';
 import { say } from './texts.ts';
 
 export interface TerminalHooks {
@@ -38,11 +38,17 @@ const RESET = '\x1b[0m';
 /** Why a pane's program did not start: shown in the pane, which stays. */
 class LaunchFailure extends Error {}
 
+interface Held {
+  session: TerminalSession;
+  watcher: PaneWatcher | undefined;
+  hasPrivateHome: boolean;
+}
+
 /** Runs agent CLIs and shells, each in a pseudo-terminal of its own. */
 export class PtyPaneService implements PaneService {
   readonly #sink: PaneSink;
   readonly #hooks: TerminalHooks;
-  readonly #sessions = new Map<string, { session: TerminalSession; hasPrivateHome: boolean }>();
+  readonly #sessions = new Map<string, Held>();
   /** Why panes did not start. The window may make their terminals only after it was told. */
   readonly #failures = new Map<string, string>();
 
@@ -150,17 +156,17 @@ export class PtyPaneService implements PaneService {
       timings: { ...TIMINGS, ...this.#hooks.timings },
       release,
     });
-    this.#sessions.set(pane.id, { session, hasPrivateHome: config.privateDir !== undefined });
-
     const watcher = support.watch?.({
       pane,
       sink: session.onWatched,
       pid: terminal.pid,
       env,
+      screenText: () => session.screenText,
       resumes,
       onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
       eventsPath: evuFiles.evuEventsPath,
     });
+    this.#sessions.set(pane.id, { session, watcher, hasPrivateHome: config.privateDir !== undefined });
     session.start(watcher);
   }
 
@@ -222,6 +228,9 @@ export class PtyPaneService implements PaneService {
   }
   screenText(paneId: string): string | null {
     return this.#get(paneId)?.screenText ?? null;
+  }
+  async lastAnswer(paneId: string): Promise<string> {
+    return (await this.#sessions.get(paneId)?.watcher?.lastAnswer?.()) ?? '';
   }
   resize(paneId: string, cols: number, rows: number): void {
     this.#get(paneId)?.resize(cols, rows);

@@ -39,6 +39,8 @@ export interface PaneWatcher {
   /** Reads to the end of the file at once: the program has ended. */
   flush(): void;
   dispose(): void;
+  /** All that the agent has said since the last prompt, also after its program has ended. */
+  lastAnswer?(): Promise<string>;
 }
 
 export const TIMINGS = {

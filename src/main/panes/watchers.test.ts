@@ -20,6 +20,7 @@ import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
 import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
 import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
+import { claudeTalk, codexTalk, geminiTalk, lastAnswerIn } from './lastAnswer.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher, type GeminiWatchOptions } from './geminiWatcher.ts';
 import { JsonlFollower } from './jsonl.ts';
@@ -376,6 +377,19 @@ describe('Gemini CLI', () => {
     await expect.poll(() => metrics().at(-1)).toMatchObject({ requests: 2, cacheRead: 6000, isEstimated: true });
   });
 
+  test("of two panes in one folder, each counts its own program's session", async () => {
+    const [idle, busy] = ['', '> Fix the\n  page'].map((screen) => {
+      const counted = vi.fn<() => void>();
+      watch({ screenText: () => screen, onRequest: counted });
+      return counted;
+    });
+    begin('aaaaaaaa');
+    const prompt = jsonl({ type: 'user', content: [{ text: 'Fix the page' }] });
+    say('session-x-aaaaaaaa.jsonl', prompt + answer('1', 'pro'));
+    await expect.poll(() => busy!.mock.calls.length).toBe(1);
+    expect(idle).not.toHaveBeenCalled();
+  });
+
   test('a known session is followed into its old file, also from a private home', async () => {
     begin('aaaaaaaa', '/tmp/private-home', '2026-01-01T00:00:00Z');
     say('session-x-aaaaaaaa.jsonl', answer('1', 'old', { timestamp: '2026-01-01T00:00:01Z' }));
@@ -387,6 +401,43 @@ describe('Gemini CLI', () => {
     expect(onRequest.mock.calls[0]![1]).toBe(Date.parse('2026-01-01T00:00:01Z'));
     expect(metrics()).toMatchObject([{ requests: 1 }]);
   });
+});
+
+const codexMessage = (role: string, text: string) => ({
+  type: 'response_item',
+  payload: { type: 'message', role, content: [{ text }] },
+});
+test.each([
+  [
+    'Claude Code',
+    claudeTalk,
+    [
+      { type: 'user', message: { content: 'Look' } },
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'One' }] } },
+      { type: 'user', message: { content: [{ type: 'tool_result', content: 'A file' }] } },
+      { type: 'assistant', isSidechain: true, message: { content: [{ type: 'text', text: 'A sub-agent' }] } },
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'Two' }] } },
+    ],
+  ],
+  [
+    'Codex',
+    codexTalk,
+    [codexMessage('user', 'Look'), ...['One', 'Two'].map((text) => codexMessage('assistant', text))],
+  ],
+  [
+    'Gemini CLI',
+    geminiTalk,
+    [
+      { type: 'user', content: [{ text: 'Look' }] },
+      { type: 'gemini', id: '1', content: 'One' },
+      { type: 'gemini', id: '1', content: 'One', toolCalls: [] },
+      { type: 'user', content: [{ functionResponse: {} }] },
+      { type: 'gemini', id: '2', content: 'Two' },
+    ],
+  ],
+])('the last answer of %s is all that it has said since the last prompt', async (_, talk, turn) => {
+  write(join(root, 'session'), jsonl(...turn, ...turn));
+  expect(await lastAnswerIn(join(root, 'session'), talk)).toBe('One\n\nTwo');
 });
 
 test('our own agent CLI', () => {

@@ -59,6 +59,9 @@ export class FakePanes implements PaneService {
   scrollback(_paneId: string): string {
     return '';
   }
+  async lastAnswer(_paneId: string): Promise<string> {
+    return '';
+  }
   pendingPrompt(paneId: string): PendingPrompt | null {
     return this.prompts.get(paneId) ?? null;
   }

@@ -287,3 +287,14 @@ test('the last written lines of a pane, without colours', async () => {
   panes.scrollback = () => 'one\r\n\u001b[32mtwo\u001b[0m\r\n\u001b]0;title\u0007three\r\n  \r\n\r\n';
   expect(await call('pane_read', { paneId: 'p1', lines: 2 })).toEqual({ ok: true, output: 'two\nthree' });
 });
+
+test('an answer of which the terminal shows only the end is given whole, up to the lines that were asked for', async () => {
+  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  panes.scrollback = () => '• `two`\n│ three │\n› ';
+  panes.lastAnswer = async () => 'one\n\ntwo\nthree';
+  const read = (lines: number) => call('pane_read', { paneId: 'p1', lines });
+  expect(await read(3)).toMatchObject({ answer: 'one\ntwo\nthree' });
+  expect((await read(2)).answer).toMatch(/^\[1 earlier lines are left out.*\]\ntwo\nthree$/);
+  panes.lastAnswer = async () => 'two\nthree';
+  expect(await read(3)).not.toHaveProperty('answer');
+});

@@ -1,6 +1,7 @@
 /** The maestro's hands: it opens executors, gives them work, watches and answers them, and closes them. */
 import { z } from 'zod';
 import { stripAnsi } from '../../panes/detect.ts';
+import { showsAll } from '../../panes/lastAnswer.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
@@ -8,6 +9,11 @@ import { defineTool, fail } from '../tool.ts';
 import { fleetTools } from './fleet.ts';
 import { paneCreateTool } from './paneCreate.ts';
 import { paneSendTool } from './paneSend.ts';
+
+const lastLines = (text: string, count: number) => {
+  const written = text.split('\n').filter((line) => line.trim());
+  return { text: written.slice(-count).join('\n'), leftOut: Math.max(0, written.length - count) };
+};
 
 const PaneOnly = z.object({ paneId: z.string() });
 
@@ -57,15 +63,20 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
     defineTool({
       name: 'pane_read',
       title: 'Read a pane output',
-      description: "Returns the last lines of the pane's terminal, without colour codes.",
+      description:
+        "Returns the last lines of the pane's terminal, without colour codes. Where they don't show all of the agent's last answer, `answer` holds it.",
       input: PaneOnly.extend({ lines: z.int().positive().max(400).default(60) }),
       halvek: true,
-      handler({ paneId, lines }, ctx) {
+      async handler({ paneId, lines }, ctx) {
         kit.guardPane(ctx, paneId);
+        const answer = await state.panes.lastAnswer(paneId);
         const output = state.panes.screenText(paneId) ?? stripAnsi(state.panes.scrollback(paneId));
         if (!output.trim()) return fail('NO_PANE', `No output for pane "${paneId}".`);
-        const written = output.split('\n').filter((line) => line.trim());
-        return { ok: true, output: written.slice(-lines).join('\n') };
+        const shown = lastLines(output, lines).text;
+        if (showsAll(shown, answer)) return { ok: true, output: shown };
+        const { text, leftOut } = lastLines(answer, lines);
+        const note = leftOut > 0 ? `[${leftOut} earlier lines are left out: ask for more \`lines\`]\n` : '';
+        return { ok: true, output: shown, answer: note + text };
       },
     }),
 

@@ -3,6 +3,7 @@ import { applyControl } from '../../companion/studio/control.ts';
 import type { MissionChatService } from '../../missionChat/chat.ts';
 import { MissionAttachmentRegistry } from '../../missionChat/uploads.ts';
 import { stripAnsi } from '../../panes/detect.ts';
+import { showsAll } from '../../panes/lastAnswer.ts';
 import { ScreenReader } from '../../panes/screenReader.ts';
 import type { AppState } from '../../state/index.ts';
 import { RemoteError } from '../remoteError.ts';
@@ -109,10 +110,13 @@ export const methodHandlers = ({ state, chat, transcribe }: PhoneServices): Meth
       return { text, messageId: (await chat.sendUserMessage(missionId, text)).id };
     },
 
-    'pane.scrollback': ({ paneId, maxChars }) => {
+    'pane.scrollback': async ({ paneId, maxChars }) => {
       if (!state.panes.findPane(paneId)) throw notFound('Pane', paneId);
+      const answer = await state.panes.lastAnswer(paneId);
       const screen = state.panes.screenText(paneId)?.replace(/\n{3,}/g, '\n\n');
-      return { text: (screen ?? stripAnsi(state.panes.scrollback(paneId))).slice(-maxChars).toWellFormed() };
+      const output = screen ?? stripAnsi(state.panes.scrollback(paneId));
+      const text = showsAll(output, answer) ? output : `${answer}\n\n${'─'.repeat(12)}\n\n${output}`;
+      return { text: text.slice(-maxChars).toWellFormed() };
     },
     'pane.send': async ({ paneId, text, submit }) => {
       requireOpenPane(paneId);

@@ -45,6 +45,8 @@ export interface Panes {
   scrollback(paneId: string): string;
   /** An agent's screen as plain lines; null for other panes. */
   screenText(paneId: string): string | null;
+  /** All that its agent has said since the last prompt; empty for other panes. */
+  lastAnswer(paneId: string): Promise<string>;
   /** `end` is the offset of the next "data" event: the text ends exactly there. */
   scrollbackWithEnd(paneId: string): { data: string; end: number };
   resizePane(paneId: string, cols: number, rows: number): void;

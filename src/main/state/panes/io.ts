@@ -11,6 +11,7 @@ type PaneIo = Pick<
   | 'interruptPane'
   | 'scrollback'
   | 'screenText'
+  | 'lastAnswer'
   | 'scrollbackWithEnd'
   | 'resizePane'
   | 'pendingPrompt'
@@ -32,6 +33,7 @@ export const paneIo = ({ panes, now }: StateContext, facts: PaneFacts): PaneIo =
     end: facts.paneOffsets.get(paneId) ?? 0,
   }),
   screenText: (paneId) => panes.screenText?.(paneId) ?? null,
+  lastAnswer: async (paneId) => (await panes.lastAnswer?.(paneId)) ?? '',
   resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
   pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
   whenPaneReady: async (paneId) => panes.whenReady?.(paneId),
