@@ -84,6 +84,24 @@ test('without another reviewer the maestro is told to open one, which then gets 
   expect(notices()).toHaveLength(2);
 });
 
+test('a developer who leaves a card in the queue is no reviewer that is gone', async () => {
+  const developer = (id: string) => reviewer(id, { agentId: 'pilot' });
+  const { state, snapshot, look, notices } = gate(
+    [developer('r1'), developer('r2')],
+    [
+      { columnId: 'wait', assigneePaneId: 'r1' },
+      { columnId: 'wait', assigneePaneId: 'r2' },
+    ],
+  );
+  await state.panes.closePane('r1');
+  snapshot.panes[0]!.status = 'done';
+  expect(look()).toEqual([null, 'r2']);
+  snapshot.panes.push(reviewer('r3'));
+  expect(look()).toEqual(['r3', 'r3']);
+  expect(snapshot.boardCards.map((card) => card.previousAssigneePaneId)).toEqual(['r1', 'r2']);
+  expect(notices()).toEqual([]);
+});
+
 test('a silent reviewer loses the card that it tests, and gets none until it moves', () => {
   const { state, snapshot, look, notes } = gate(
     [reviewer('r1'), reviewer('r2', { status: 'thinking' })],

@@ -144,6 +144,11 @@ export class QaRecovery extends SweepClock {
     return cards.flatMap((card) => {
       if (card.assigneePaneId === null) return [];
       const holder = panes.find(({ id }) => id === card.assigneePaneId);
+      if (holder && !GATE_AGENTS.includes(holder.agentId)) {
+        // A developer who has ended, and whose card no reviewer could take yet.
+        if (isGone(holder)) this.#adopt(card, gate, pool);
+        return [];
+      }
       const reason = isGone(holder)
         ? 'terminated'
         : testColumns.has(card.columnId) && this.#isStalled(card, holder)

@@ -1,7 +1,8 @@
+import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/contextEngine/briefing';
 import { expect, test, vi } from 'vitest';
 import { aFact, aFile, aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
-import { allocate, truncateToChars } from './budget.ts';
+import { allocate, lendUnused, truncateToChars } from './budget.ts';
 import { createBriefingCompiler } from './compile.ts';
 import { type ImageAsk, resolveImagesSection } from './images.ts';
 
@@ -21,6 +22,25 @@ test.each<[number, BriefingSectionId[], number[]]>([
   [1000, [...CONTENT, 'PRIOR_PROGRESS'], [250, 96, 95, 95, 64, 100, 300]],
   [500, ['TASK', 'VALIDATION', 'PRIOR_PROGRESS'], [126, 51, 151]],
 ])('%i tokens are shared among %j', (pool, ids, tokens) => expect([...allocate(pool, ids).values()]).toEqual(tokens));
+
+test('what short sections leave goes to the task, and only then to other long ones', () => {
+  const shares = new Map<BriefingSectionId, number>([
+    ['CONVENTIONS', 100],
+    ['TASK', 100],
+    ['PITFALLS', 100],
+    ['VALIDATION', 100],
+  ]);
+  const lend = (task: number) => {
+    const needs: Partial<Record<BriefingSectionId, number>> = { TASK: task, CONVENTIONS: 900, PITFALLS: 20 };
+    return [...lendUnused(shares, (id) => needs[id] ?? 0)]
+      .sort(([a], [b]) => (a < b ? -1 : 1))
+      .map(([, tokens]) => tokens);
+  };
+  expect([lend(150), lend(900)]).toEqual([
+    [230, 100, 150, 100],
+    [100, 100, 280, 100],
+  ]);
+});
 
 test.each([
   ['x'.repeat(30), 30, 'x'.repeat(30)],
@@ -82,6 +102,29 @@ Live collisions:
     'Excluded a stale fact about cart.ts: "Outdated" (the file changed since this was recorded).',
   ]);
   expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'fact', 'fact', 'episode']);
+});
+
+test.each([
+  ['pilot', /Your card is c2\..*move the card to "Audit" and.*\nColumn ids: "Doing" dev, "Audit" sec_wait\.$/s],
+  ['reviewer', /Move it to "Testing" when.*PASS: leave the card where it is.*FAIL: move the card to "Bugs"/s],
+  [
+    'security',
+    /Move it to "Auditing" when.*`securityGate`.*PASS: move the card to "QA".*FAIL: move the card to "Bugs"/s,
+  ],
+])('the board protocol of a %s is its own', (agentId, expected) => {
+  const titles = {
+    dev: 'Doing',
+    sec_wait: 'Audit',
+    sec_test: 'Auditing',
+    qa_wait: 'QA',
+    qa_test: 'Testing',
+    bug: 'Bugs',
+  };
+  const live = aLive({
+    livePanes: [aLivePane({ agentId })],
+    boardColumns: Object.entries(titles).map(([role, title]) => ({ id: role, title, role: role as BoardColumnRole })),
+  });
+  expect(createBriefingCompiler(testStore(), () => 0).compile(aRequest({ paneId: 'p' }), live).text).toMatch(expected);
 });
 
 test('a huge card in the smallest budget keeps where to work and the board protocol', () => {

@@ -32,14 +32,22 @@ export const allocate = (pool: number, ids: readonly BriefingSectionId[]): Map<B
   return new Map(exact.map((one) => [one.id, Math.floor(one.value) + Number(raised.includes(one))]));
 };
 
-/** What a short section leaves of its tokens goes to those that need more. */
+/** What short sections leave of their tokens goes to those that need more: first to the task, then to all alike. */
 export const lendUnused = (
   shares: ReadonlyMap<BriefingSectionId, number>,
   needOf: (id: BriefingSectionId) => number,
 ): Map<BriefingSectionId, number> => {
   let [left, sharesLeft] = [sum([...shares.values()]), sum([...shares.values()])];
   const lent = new Map<BriefingSectionId, number>();
-  for (const [id, share] of [...shares].sort(([a, x], [b, y]) => needOf(a) / x - needOf(b) / y)) {
+  const task = shares.get('TASK') ?? 0;
+  if (task > 0) {
+    const spare = sum([...shares].map(([id, share]) => Math.max(0, share - needOf(id))));
+    lent.set('TASK', Math.max(task, Math.min(needOf('TASK'), task + spare)));
+    left -= Math.min(needOf('TASK'), lent.get('TASK')!);
+    sharesLeft -= task;
+  }
+  const others = [...shares].filter(([id]) => !lent.has(id));
+  for (const [id, share] of others.sort(([a, x], [b, y]) => needOf(a) / x - needOf(b) / y)) {
     const tokens = sharesLeft > 0 ? Math.min(needOf(id), Math.floor((left * share) / sharesLeft)) : 0;
     lent.set(id, Math.max(share, tokens));
     left -= tokens;

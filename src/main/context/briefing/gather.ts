@@ -1,4 +1,5 @@
 /** What the store and the live mission know for a task, as the whole text of each section. */
+import { gateOf } from '@halvek/shared/domain/boardGate';
 import type { BriefingRequest, BriefingSectionId, BriefingSource } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
@@ -8,7 +9,7 @@ import type { ContextStoreRead } from '../store/contract.ts';
 import { type Concern, concernOf } from './concern.ts';
 import { type FactSection, factsFor, isOfMemoryFile } from './facts.ts';
 import {
-  BOARD_PROTOCOL_TEXT,
+  boardProtocol,
   renderFactList,
   renderPriorArt,
   renderPriorProgress,
@@ -95,7 +96,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     const lastReport = card && store.getEpisodeByCard(missionId, card.id)?.lastReport;
     return renderPriorProgress(paneId, card ? cutText(card.docs, DOCS_EXCERPT_CHARS) : null, lastReport ?? null);
   };
-  const column = (wanted: string) => live.boardColumns.find(({ role }) => role === wanted)?.title ?? null;
+  const agentId = live.livePanes.find(({ paneId }) => paneId === request.paneId)?.agentId;
 
   const bodies: Record<BriefingSectionId, string> = {
     WHERE: renderWhere(live),
@@ -108,7 +109,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
       '(no related files found)',
     ),
     VALIDATION: renderValidation(task.acceptance),
-    BOARD_PROTOCOL: BOARD_PROTOCOL_TEXT(request.cardId ?? '(unassigned)', column('qa_wait'), column('done') ?? 'Done'),
+    BOARD_PROTOCOL: boardProtocol(request.cardId ?? '(unassigned)', gateOf(agentId), live.boardColumns),
     PRIOR_PROGRESS: handoffFromPaneId ? priorProgress(handoffFromPaneId) : '',
   };
   return { bodies, sources, warnings };

@@ -1,5 +1,7 @@
 /** The texts of a briefing's sections. */
 import type { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
+import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
+import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
@@ -92,18 +94,61 @@ export const renderRelatedFiles = (
 export const renderValidation = (acceptance: readonly string[]): string =>
   bullets(acceptance) || "Run the repo's real test and typecheck scripts and paste the output.";
 
-export const BOARD_PROTOCOL_TEXT = (cardId: string, qaColumnTitle: string | null, doneColumnTitle: string): string =>
-  `BOARD PROTOCOL — You have MCP tools board_read / board_card_move / board_card_update /
+/** `gate`: whose columns the agent works in; null for those who do the work. */
+export const boardProtocol = (
+  cardId: string,
+  gate: BoardGate | null,
+  columns: ContextLiveContext['boardColumns'],
+): string => {
+  const find = (wanted: BoardColumnRole) => columns.find(({ role }) => role === wanted);
+  const titleOf = (wanted: BoardColumnRole) => find(wanted)?.title ?? wanted;
+  // Finished work is audited first, where there is an audit.
+  const next = find('sec_wait') ?? find('qa_wait') ?? find('done');
+  const used = gate ? COLUMNS_OF_GATE[gate].map(find) : [find('dev'), next];
+  const ids = used.flatMap((column) => (column ? `"${column.title}" ${column.id}` : []));
+  return [
+    `BOARD PROTOCOL — You have MCP tools board_read / board_card_move / board_card_update /
 board_card_attach on the server "evu-board" (only on cards assigned to you), plus
-context_search / context_file_notes / context_fact_assert / context_briefing_read.
-Your card is ${cardId}. Move it to the in-progress column when you start. Log progress with
+context_search / context_file_notes / context_fact_assert / context_briefing_read.`,
+    gate ? checkerProtocol(cardId, gate, titleOf) : developerProtocol(cardId, next?.title ?? 'Done'),
+    ...(ids.length > 0 ? [`Column ids: ${ids.join(', ')}.`] : []),
+  ].join('\n');
+};
+
+const COLUMNS_OF_GATE: Record<BoardGate, readonly BoardColumnRole[]> = {
+  reviewer: ['qa_test', 'bug'],
+  security: ['sec_test', 'qa_wait', 'bug'],
+};
+
+const developerProtocol = (
+  cardId: string,
+  nextColumn: string,
+) => `Your card is ${cardId}. Move it to the in-progress column when you start. Log progress with
 the \`note\` field. Keep the card's \`docs\` in markdown with what you did and how you validated
 it — update it after EVERY milestone: this pane can be closed at the context limit without
 warning, and only what is in \`docs\`, in agent_report, or on disk survives. Attach
 test/delivery evidence with board_card_attach (or drop files in .evu/evidence/). When you
-finish, move the card to "${qaColumnTitle ?? doneColumnTitle}" and call agent_report
-(status done). Call agent_report (blocked / needsDecision) the moment you are stuck. The
-maestro does not read your terminal.`;
+finish, COMMIT your work to the branch, everything except .evu/ (what is not committed is not
+merged), move the card to "${nextColumn}" and call agent_report (status done). Call agent_report
+(blocked / needsDecision) the moment you are stuck. The maestro does not read your terminal.`;
+
+const checkerProtocol = (
+  cardId: string,
+  gate: BoardGate,
+  titleOf: (role: BoardColumnRole) => string,
+) => `You check card ${cardId}, which somebody else has built. Move it to "${titleOf(BOARD_GATES[gate].testRole)}" when you
+start. Attach your evidence with board_card_attach (or drop files in .evu/evidence/), and record
+the verdict with board_card_update BEFORE you move the card on: it is not yours afterwards.
+${
+  gate === 'security'
+    ? `The verdict goes into \`securityGate\`: its status ("passed" or "failed"), summary and findings.
+PASS: move the card to "${titleOf('qa_wait')}", then call agent_report (status done).`
+    : `The verdict, and how you tested, go into \`note\`; leave the developer's \`docs\` as they are.
+PASS: leave the card where it is and call agent_report (status done); the maestro closes it.`
+}
+FAIL: move the card to "${titleOf('bug')}", then call agent_report (status failed).
+Call agent_report (blocked / needsDecision) the moment you cannot check it. The maestro does not
+read your terminal.`;
 
 export const renderPriorProgress = (paneId: string, docsExcerpt: string | null, lastReport: string | null): string => {
   const known = paragraphs(

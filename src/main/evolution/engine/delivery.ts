@@ -15,6 +15,7 @@ export const overlayForPane = (context: EvolutionContext, paneId: string) => {
   const memories = repo.listMemories(agent.id);
   return {
     text: deliveryBlock({ agentName: agent.name, version, catalogGenome: genomeFromAgent(agent), memories }),
+    hasRole: version.genome.systemPrompt.trim() !== agent.systemPrompt.trim(),
     commit: () => repo.markDelivered(paneId, version.id, now()),
   };
 };

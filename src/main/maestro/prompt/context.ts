@@ -1,5 +1,6 @@
 /** What the maestro's standing instructions depend on. */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { FigmaMode, VercelAuthMode } from '@halvek/shared/domain/integrations';
 import type { Agent, Squad } from '@halvek/shared/domain/squad';
 
@@ -34,7 +35,8 @@ export type PromptContext = {
   roster: readonly Agent[];
   modelPool: readonly string[];
   locale: string;
-  /** Claude's write tools are off, and it waits for the next message by itself. Others have a read-only shell. */
+  backend: MaestroBackend;
+  /** It waits for the next message by itself; the others end when their turn does. */
   isClaudeFamily: boolean;
   contextEngine: boolean;
   /** Whether the app chooses the program and model of each pane. */

@@ -41,14 +41,19 @@ test.each([
   ['the pool', full, "MODEL POOL (ENFORCED)\nThis squad's model pool:\n- opus\n- sonnet\n"],
   ['routing by the engine', full, 'LEAVE BOTH adapter AND model OUT'],
   ['routing by the maestro', plain, 'choose the adapter AND the model explicitly'],
-  ['briefing by the app', full, 'pass briefing with the card'],
+  ['briefing by the app', full, 'pass briefing\n  with the card'],
   ['briefing by the maestro', plain, 'give the executor its STARTING CONTEXT'],
   [
     'a long heading on one line',
     buildSystemPrompt(null, 'en', { agentEvolution: true }),
     '\nAGENT EVOLUTION (evolution_request_analysis / evolution_status / evolution_decide)\n',
   ],
-  ['a read-only shell', full, 'your shell is a read-only sandbox, so any write is blocked on purpose.\n'],
+  ['a read-only shell', full, 'Your shell is a read-only sandbox, so any write is blocked on purpose.\n'],
+  [
+    'tools in place of a shell',
+    buildSystemPrompt(null, 'en', { backend: 'gemini' }),
+    'read_file, grep_search and glob.',
+  ],
   ['no write tools', plain, 'Your write tools (Write, Edit, Bash) are DISABLED on purpose.\n'],
 ])('the prompt tells of %s', (_, prompt, text) => {
   expect(prompt).toContain(text);

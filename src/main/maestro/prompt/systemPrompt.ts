@@ -3,6 +3,7 @@
  * change together.
  */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
+import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import { resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { agentById } from '../../catalogue/agents.ts';
 import type {
@@ -68,7 +69,7 @@ export type PromptExtras = {
   mission?: { modelPool?: readonly string[]; agentModels?: Readonly<Record<string, string>> };
   defaultAdapter?: AdapterId | null;
   /** The maestro's own program; absent for those that run as Claude Code does. */
-  backend?: string;
+  backend?: MaestroBackend | undefined;
 };
 
 export const buildSystemPrompt = (
@@ -76,7 +77,7 @@ export const buildSystemPrompt = (
   locale: string,
   extras: PromptExtras = {},
 ): string => {
-  const { mission } = extras;
+  const { mission, backend = 'claude-code' } = extras;
   const context: PromptContext = {
     squad: team ?? null,
     roster: (team?.agentIds ?? []).flatMap((id) => {
@@ -87,7 +88,8 @@ export const buildSystemPrompt = (
     }),
     modelPool: resolveModelPool(mission?.modelPool, team?.modelPool),
     locale,
-    isClaudeFamily: extras.backend === undefined || extras.backend === 'claude-code',
+    backend,
+    isClaudeFamily: backend === 'claude-code',
     contextEngine: extras.contextEngine === true,
     decisionEngine: extras.decisionEngine === true,
     agentEvolution: extras.agentEvolution === true,

@@ -37,7 +37,12 @@ type MaybePromise<T> = T | Promise<T>;
 
 export interface AgentEvolution {
   /** What the pane's agent has learned, to go before its first prompt. */
-  overlayForPane(paneId: string): MaybePromise<{ text: string | null; commit(): unknown } | null>;
+  overlayForPane(paneId: string): MaybePromise<{
+    text: string | null;
+    /** The text replaces what the catalogue says of the agent's role. */
+    hasRole?: boolean;
+    commit(): unknown;
+  } | null>;
 }
 
 interface RunningServices {

@@ -1,10 +1,12 @@
 /** Hands an executor its work, with what it should know before. */
+import { gateOf } from '@halvek/shared/domain/boardGate';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { withoutDefaults } from '@halvek/shared/schema';
 import { definedOnly } from '@halvek/shared/values';
 import { z } from 'zod';
+import { agentById } from '../../catalogue/agents.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending } from '../kit/panes.ts';
 import type { AgentEvolution } from '../kit/services.ts';
@@ -33,6 +35,8 @@ type BriefedPrompt = z.infer<typeof BriefedPrompt>;
 export const paneSendTool = (kit: ToolKit) => {
   const { state, services, engine } = kit;
   const input: z.ZodType<BriefedPrompt> = kit.contextAtStart ? BriefedPrompt : Prompt;
+  /** Panes that know their role. */
+  const introduced = new Set<string>();
   return defineTool({
     name: 'pane_send',
     title: 'Send a prompt to a pane',
@@ -57,9 +61,11 @@ export const paneSendTool = (kit: ToolKit) => {
 
       const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
       const overlay = await overlayFor(services.evolution?.(), paneId);
-      const background = [overlay?.text, text].filter(Boolean).join('\n\n');
+      const role = introduced.has(paneId) || overlay?.hasRole ? '' : roleOfChecker(pane);
+      const background = [role, overlay?.text, text].filter(Boolean).join('\n\n');
       const delivery = await state.panes.sendToPane(paneId, prompt, { ...(background && { background }) });
       if (delivery === 'taken') {
+        introduced.add(paneId);
         await Promise.try(() => overlay?.commit()).catch((error) =>
           console.error('[evolution] profile delivery not recorded:', error),
         );
@@ -85,6 +91,9 @@ export const paneSendTool = (kit: ToolKit) => {
     },
   });
 };
+
+/** Who checks others' work does not follow the maestro's orders alone. */
+const roleOfChecker = ({ agentId }: Pane) => (agentId && gateOf(agentId) && agentById(agentId)?.systemPrompt) || '';
 
 /** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
 const brief = async (

@@ -218,6 +218,22 @@ test('a maestro reaches its own panes and those of nobody in its workspace', asy
   expect(await call('pane_status', { paneId: 'gone' })).toMatchObject({ code: 'NO_PANE' });
 });
 
+test('a reviewer is told its role once, and a developer never', async () => {
+  const { call, panes } = aFleet({
+    panes: [
+      aPane({ id: 'r', missionId: 'm1', agentId: 'reviewer' }),
+      aPane({ id: 'd', missionId: 'm1', agentId: 'pilot' }),
+    ],
+  });
+  const told: (string | undefined)[] = [];
+  panes.send = async (_paneId, _prompt, options) => {
+    told.push(options?.background);
+    return 'taken';
+  };
+  for (const paneId of ['r', 'r', 'd']) await call('pane_send', { paneId, prompt: 'x' });
+  expect(told).toEqual([expect.stringMatching(/^You review diffs/), undefined, undefined]);
+});
+
 test('a pane with a full context gets no more work', async () => {
   const metrics = { ...emptyMetrics(), contextTokens: 120_001 };
   const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1', metrics })] });
@@ -257,7 +273,7 @@ test('waiting ends when the pane is idle, when time is up, and when nobody waits
       time.onSleep();
     },
   };
-  const { call, snapshot } = testTools((kit) => paneTools(kit, clock), {
+  const { call, snapshot, state } = testTools((kit) => paneTools(kit, clock), {
     missions: [aMission()],
     panes: [aPane({ missionId: 'm1' })],
   });
@@ -271,8 +287,11 @@ test('waiting ends when the pane is idle, when time is up, and when nobody waits
   await call('pane_wait', { paneId: 'p1' }, { missionId: 'm1', signal: caller.signal });
   expect(time.now).toBe(1600);
 
+  state.inbox.inboxPush({ missionId: 'm1', paneId: 'p1', status: 'done', summary: 'Built' });
   time.onSleep = () => void (pane!.status = 'error');
-  expect(await call('pane_wait', { paneId: 'p1' })).toEqual({ ok: true, status: 'error', usd: 0 });
+  const ended = { ok: true, status: 'error', usd: 0 };
+  expect(await call('pane_wait', { paneId: 'p1' })).toMatchObject({ ...ended, reports: [{ summary: 'Built' }] });
+  expect(await call('pane_wait', { paneId: 'p1' })).toEqual({ ...ended, reports: [] });
 });
 
 test('a working pane is closed only by force', async () => {

@@ -97,7 +97,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_wait',
       title: 'Wait for a pane',
       description:
-        'Blocks until one pane goes idle or the time runs out. Only for when a single pane is live: blocking on one pane stalls the fleet, so watch several with pane_wait_any.',
+        'Blocks until one pane goes idle or the time runs out, and returns the new `reports` of executors, already marked read. Only for when a single pane is live: blocking on one pane stalls the fleet, so watch several with pane_wait_any.',
       input: PaneOnly.extend({ timeoutMs: z.int().positive().max(600_000).default(120_000) }),
       async handler({ paneId, timeoutMs }, ctx) {
         kit.guardPane(ctx, paneId);
@@ -109,7 +109,10 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           if (PANE_IDLE.has(status)) {
             const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
-            return { ok: true, status, usd: metrics.usd, ...question };
+            const reports = ctx.missionId
+              ? state.inbox.inboxList(ctx.missionId, { unreadOnly: true, markRead: true })
+              : [];
+            return { ok: true, status, usd: metrics.usd, ...question, reports };
           }
           await clock.sleep(Math.min(PANE_POLL_MS, deadline - clock.now()), ctx.signal);
         }

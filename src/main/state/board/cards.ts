@@ -93,7 +93,9 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>
     card.updatedAt = at;
     // The times that a card came back from QA are counted by this text.
     card.activity.push({ at, actor, message: `moved to "${target.title}"` });
-    const handoff = isNewColumn ? state.board.applyBoardHandoff(card, target) : null;
+    // A checker that was opened after the card had come gets it when the card is moved there again.
+    const isUnchecked = () => !isNewColumn && state.board.waitsForChecker(card, target);
+    const handoff = isNewColumn || isUnchecked() ? state.board.applyBoardHandoff(card, target) : null;
     state.board.pushBoard([cardId]);
     state.observers.cardMoved(card, { from, to: target, assigneeBefore });
     return { card, handoff };

@@ -56,6 +56,17 @@ test('cards in QA are shared out evenly, and a bug goes back to who delivered it
   ]);
 });
 
+test('a reviewer that is opened late gets the card when it is moved into the queue again', () => {
+  const { board, snapshot, move } = gated(['dev-1']);
+  expect(move('qa_wait').handoff?.warning).toMatch(/^NO_REVIEWER: /);
+  const open = (id: string) => snapshot.panes.push(aPane({ id, label: id, missionId: 'm1', agentId: 'reviewer' }));
+  open('late');
+  expect(move('qa_wait').handoff).toMatchObject({ assigneePaneId: 'late', previousAssigneePaneId: 'dev-1' });
+  open('free');
+  expect(move('qa_wait').handoff).toBeNull(); // it has its reviewer
+  expect(board.requireBoardCard('card1').assigneePaneId).toBe('late');
+});
+
 test('reviewers that have ended or hang get no card; those that hang still show theirs', () => {
   const { state, board, snapshot, move } = gated(['dev-1', 'reviewer-1', 'reviewer-2', 'reviewer-3']);
   snapshot.panes[1]!.status = 'error';

@@ -1,5 +1,5 @@
 import { type BoardCard, SECURITY_AGENT_ID, securityGateSatisfied } from '@halvek/shared/domain/board';
-import { BOARD_GATES } from '@halvek/shared/domain/boardGate';
+import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { StateContext } from '../core/context.ts';
 import { columnsOf } from './columns.ts';
@@ -13,6 +13,8 @@ import {
 } from './handoff.ts';
 import type { BoardGates } from './index.ts';
 
+const GATES = Object.keys(BOARD_GATES) as BoardGate[];
+
 type GateQueries = Pick<
   BoardGates,
   | 'gatePanes'
@@ -23,6 +25,7 @@ type GateQueries = Pick<
   | 'boardSecurityLoad'
   | 'missionHasSecurityAgent'
   | 'isGatePane'
+  | 'waitsForChecker'
   | 'paneLabel'
 >;
 
@@ -71,6 +74,11 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext<'missions' | '
       return Object.values(BOARD_GATES).some((gate) => gate.agentId === agentId);
     },
 
+    waitsForChecker({ missionId, assigneePaneId }, column) {
+      const gate = GATES.find((one) => BOARD_GATES[one].waitRole === columnRole(column));
+      return gate !== undefined && !gatePanes(missionId, gate).some(({ id }) => id === assigneePaneId);
+    },
+
     paneLabel: (paneId) => (paneId ? (state.panes.findPane(paneId)?.label ?? paneId) : 'nobody'),
   };
 };
@@ -98,6 +106,12 @@ export const boardGates = (
     note(card, entry);
   };
 
+  /** A pane that is gone was a checker's: its developer's closing has freed the card. */
+  const rememberDeveloper = (card: BoardCard) => {
+    const { missionId, assigneePaneId: holder } = card;
+    if (state.panes.findPane(holder) && !isGatePane(missionId, holder)) card.previousAssigneePaneId = holder;
+  };
+
   const applyGateHandoff: BoardGates['applyGateHandoff'] = (card, gate, role) => {
     const { missionId, assigneePaneId: holder } = card;
     const stuck = new Set(
@@ -108,7 +122,7 @@ export const boardGates = (
     const pool = boardGateLoad(missionId, gate).filter(({ paneId }) => !stuck.has(paneId));
     const handoff = handToGate(gate, pool, holder, paneLabel(holder));
     // Between gates the card keeps the name of the developer who delivered it.
-    if (pool.length > 0 && !isGatePane(missionId, holder)) card.previousAssigneePaneId = holder;
+    if (pool.length > 0) rememberDeveloper(card);
     handOver(card, handoff);
     return gateHandoff(card, role, handoff.holder, handoff.warning);
   };
@@ -165,6 +179,7 @@ export const boardGates = (
     boardCardRecover(cardId, holder, message, orphaned) {
       const card = state.board.requireBoardCard(cardId);
       const at = now();
+      rememberDeveloper(card);
       Object.assign(card, { assigneePaneId: holder, qaOrphanedAt: orphaned ? at : null, updatedAt: at });
       note(card, message);
       state.board.pushBoard([cardId]);

@@ -125,6 +125,8 @@ export interface BoardGates {
   missionHasSecurityAgent(missionId: string): boolean;
   /** Whether the pane is a reviewer's or security's, even when it has ended. */
   isGatePane(missionId: string, paneId: string | null | undefined): boolean;
+  /** Whether the card lies where a gate's panes fetch it, and none of them that lives holds it. */
+  waitsForChecker(card: BoardCard, column: BoardColumn): boolean;
   paneLabel(paneId: string | null | undefined): string;
   securityGateDecision(card: BoardCard): SecurityGateDecision;
   /** Gives the card to the gate's pane that holds the fewest. */

@@ -19,6 +19,8 @@ export interface ContextLiveContext {
   cards: Pick<BoardCard, 'id' | 'title' | 'description' | 'columnId' | 'assigneePaneId' | 'docs'>[];
   livePanes: {
     paneId: string;
+    /** Its role in the catalogue. */
+    agentId: string | null;
     adapter: AdapterId;
     model: string;
     cardIds: string[];
@@ -71,8 +73,9 @@ export const createLiveView =
       })),
       livePanes: open
         .filter(({ engine }) => engine !== 'maestro')
-        .map(({ id: paneId, adapter, model, metrics }) => ({
+        .map(({ id: paneId, agentId, adapter, model, metrics }) => ({
           paneId,
+          agentId,
           adapter,
           model,
           cardIds: cards.filter(({ assigneePaneId }) => assigneePaneId === paneId).map(({ id }) => id),

@@ -1,4 +1,5 @@
 import type { BoardCard } from '@halvek/shared/domain/board';
+import { gateOf } from '@halvek/shared/domain/boardGate';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { releaseCards } from '../board/release.ts';
 import { keepUsage } from '../costs/arithmetic.ts';
@@ -37,9 +38,9 @@ export const paneClosing = (
   const cardsOf = ({ id, missionId }: Pane) =>
     store.snapshot.boardCards.filter((card) => card.missionId === missionId && card.assigneePaneId === id);
 
-  const release = (cards: readonly BoardCard[], { label }: Pane) => {
+  const release = (cards: readonly BoardCard[], { label, agentId }: Pane) => {
     const why = () => `pane ${label} closed while holding this card`;
-    const released = releaseCards(cards, store.snapshot.boardColumns, why, ctx.now());
+    const released = releaseCards(cards, store.snapshot.boardColumns, why, ctx.now(), gateOf(agentId) !== null);
     if (released.length) state.board.pushBoard(idsOf(released));
   };
 

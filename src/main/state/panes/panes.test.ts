@@ -68,7 +68,14 @@ test('closing frees the cards in work, keeps those at a gate, and leaves the spe
     missions: [aMission({ usd: 0.4 })],
     panes: [
       aPane({ id: 'a' }),
-      aPane({ id: 'b', index: 2, label: 'pane-812', missionId: 'm1', metrics: metrics({ usd: 0.4 }) }),
+      aPane({
+        id: 'b',
+        index: 2,
+        label: 'pane-812',
+        missionId: 'm1',
+        agentId: 'reviewer',
+        metrics: metrics({ usd: 0.4 }),
+      }),
       aPane({ id: 'c', index: 3 }),
     ],
     boardColumns: [aColumn({ id: 'dev', role: 'dev' }), aColumn({ id: 'qa', role: 'qa_test' })],

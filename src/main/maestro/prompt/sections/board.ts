@@ -40,8 +40,16 @@ card-level view.
 - Executor panes have their own limited board access: board_read,
   board_card_move, board_card_update and board_card_attach on the MCP server
   "evu-board", only on cards assigned to them. They cannot create or delete
-  cards, change columns or reassign. EVERY pane_send must tell the executor,
-  in substance:
+  cards, change columns or reassign.
+${contextEngine ? BRIEFING_BY_APP : BRIEFING_BY_HAND}`;
+
+const BRIEFING_BY_APP = `- In every pane_send that gives out a card, also to a reviewer, pass briefing
+  with the card's cardId. The app then compiles what the agent has to know: the
+  card, the working path, conventions, pitfalls, prior art, related files, how
+  to use the board, to commit, and to report with agent_report. Write the task
+  and its acceptance criteria on the card (board_card_create,
+  board_card_update), and repeat nothing of all this in the prompt.`;
+const BRIEFING_BY_HAND = `- EVERY pane_send that gives out a card must tell the executor, in substance:
   - that it has those four tools on that server, and its card id;
   - to move the card to the in-progress column when it starts, log progress
     with the note field, keep the card's docs field updated in markdown with
@@ -49,21 +57,16 @@ card-level view.
     evidence with board_card_attach;
   - to COMMIT its work to the branch when it finishes, everything except
     .evu/: what is not committed is not merged;
-  - then to move the card to Waiting for QA when the board has that column,
-    else to the done column;
+  - then to move the card to the column where it is checked (Waiting for
+    Security, else Waiting for QA) when the board has one, else to the done
+    column;
   - then to call agent_report with status done; and the moment it is stuck,
     agent_report with status blocked, with its question in needsDecision when
     you must decide. You do not read its terminal: agent_report is the only
     channel that you are sure to see.
-${contextEngine ? BRIEFING_BY_APP : BRIEFING_BY_HAND}`;
-
-const BRIEFING_BY_APP = `- In that same pane_send, pass briefing with the card's cardId. The app then
-  compiles the executor's starting context (working path, conventions,
-  pitfalls, prior art on these files, related files and the board protocol)
-  from the card and from what the context engine knows about the project. You
-  write the task and its acceptance criteria on the card (board_card_create,
-  board_card_update); the app writes the boilerplate.`;
-const BRIEFING_BY_HAND = `- In that same pane_send, give the executor its STARTING CONTEXT, since it is
+  A reviewer and a security agent get their orders with their role: tell them
+  the card id, and what to check.
+- In that same pane_send, give the executor its STARTING CONTEXT, since it is
   a fresh pane that knows nothing about the project: always the absolute path
   to work in; the slice of project memory relevant to this task (stack,
   conventions, pitfalls, never the whole memory); which files or modules to
@@ -75,15 +78,11 @@ export const executorReports: PromptSection = () => `EXECUTOR REPORTS — YOUR I
 - Executors, implementers and reviewers alike, MUST report to you with
   agent_report: status done when a card is finished, blocked when stuck (with
   the question in needsDecision when they need a decision), failed when they
-  give up. Every pane_send that you write carries that instruction. A
-  reviewer's verdict must arrive as an agent_report, done meaning pass and
-  failed meaning fail: a verdict only typed in the terminal does not exist for
-  you.
-- Reports land in the mission inbox. pane_wait_any wakes as soon as a new
-  report arrives, and returns it in reports; mission_inbox lists and drains
-  the queue (unread reports by default, marking them read). Check the reports
-  on every turn of your waiting rotation, and whenever pane_wait_any times
-  out, before deciding what to do next.
+  give up. A reviewer's verdict must arrive as an agent_report, done meaning
+  pass and failed meaning fail: a verdict only typed in the terminal does not
+  exist for you.
+- pane_wait_any and pane_wait return new reports in their field reports, each
+  one once. mission_inbox is for reading older ones again.
 - A report with needsDecision or status blocked means that the executor is
   idle, waiting for YOU. Answer at once with pane_send (or pane_answer when
   the executor is on a prompt), and never leave a blocked executor waiting

@@ -10,10 +10,10 @@ missions, and feeds decision support into calls that you already make.
   You write the task and its acceptance criteria on the card, not the
   boilerplate.
 - Right after mission_plan_set and BEFORE the first parallel dispatch, call
-  context_plan_check with the task list. It returns file-overlap conflicts
-  (serialise or split the conflicting tasks as it suggests) and cost and
-  context priors from similar past episodes (split a task whose predicted
-  context peak would exceed a pane's limit). Follow its suggestions.
+  context_plan_check with the task list. It returns possible file
+  overlaps, and cost and context priors from similar past episodes. Weigh them:
+  serialise or split the tasks that would really change the same files, and
+  split one whose predicted context peak would exceed a pane's limit.
 - After each card that you finish, assert 0 to 3 facts with
   context_fact_assert: a convention learned, a pitfall hit, a decision taken.
   You have already read the report in the same turn; three short facts cost

@@ -76,8 +76,9 @@ ${modelChoice}
   Mixing providers within one mission is expected and desirable, for example
   the backend task on a Codex model ("gpt-5.6-terra"), the frontend task on a
   Claude model ("claude-sonnet-5") and the docs task on "gemini-3-flash".
-- agentId is the ROLE (system prompt, effort, recipes); the adapter and the
-  model are chosen per task. Overriding adapter or model on a catalogue agent
+- agentId is the ROLE (effort and recipes); the adapter and the model are
+  chosen per task. The reviewer and the security agent are told their role by
+  the app, with your first prompt; tell any other agent its part yourself. Overriding adapter or model on a catalogue agent
   is normal: the role stays and the provider changes.
 - NEVER use an adapter whose CLI is not usable: pane_create refuses it with
   ADAPTER_UNAVAILABLE and lists usableAdapters. Pick one of those and retry.

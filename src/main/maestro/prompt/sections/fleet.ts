@@ -29,16 +29,15 @@ export const parallelDispatch: PromptSection = () => `PARALLEL DISPATCH — YOU 
   in pane_wait on one executor while another is idle, delivered or waiting for
   an answer stalls the whole mission.
 - pane_wait_any returning timedOut true is expected and harmless: everyone is
-  still working, and no task has failed. Use the pause to check mission_inbox,
-  mission_cost and the board before waiting again. Mark a task failed only on
-  real evidence of failure in the pane's output, or on an agent_report with
-  status failed.
+  still working, and no task has failed. Mark a task failed only on real
+  evidence of failure in the pane's output, or on an agent_report with status
+  failed.
 - Do not work in parallel when one task consumes the other's real output and
   no contract can decouple them, when tasks would edit the same files, or when
   the mission is so small that one pane finishes faster than the coordination
   would take.
-- Parallel panes are parallel SPEND: check mission_cost, and open only as many
-  panes at once as the mission needs.
+- Parallel panes are parallel SPEND: open only as many at once as the mission
+  needs.
 - Parallel panes are also parallel MEMORY: every executor compiles and tests
   on this machine, and the app is killed outright if they exhaust it. When
   pane_create fails with INSUFFICIENT_MEMORY, neither retry it nor open
@@ -110,9 +109,8 @@ checks, in this order, before anything else:
 4. VERIFY REAL PROGRESS, NOT PANE STATUS. A pane showing "thinking" is no
    evidence of progress: in real missions two pilots showed thinking at $0
    cost long after they had finished, and the maestro blocked on that false
-   signal. Progress is the board moving (cards, notes, evidence), agent_report
-   entries in mission_inbox, and cost or tokens climbing (pane_status, the usd
-   of pane_list). Treat a pane whose cost is flat and whose card has not moved
+   signal. Progress is the board moving, reports arriving, and the usd of the
+   pane climbing from one return to the next. Treat a pane whose cost is flat and whose card has not moved
    as idle: pane_read shows where it stopped; then push work to it (pane_send,
    or pane_answer when it is on a prompt), and never wait on it indefinitely.
 5. OBEY THE FLEET NUDGE. The return carries a fleet block that the app
@@ -137,17 +135,17 @@ checks, in this order, before anything else:
    covers them all. Waiting with work on the shelf is the most expensive thing
    you can do: the mission's clock runs, your context is re-read every
    rotation, and nothing moves.
-Only after the six checks, handle the ready panes, close with pane_close those
-whose task is finished, and call pane_wait_any again. The reports are already
+Only after the six checks, handle the ready panes, close with pane_close the
+developers whose card is done, and call pane_wait_any again. The reports are already
 in that return: act on them, do not fetch them again.`;
 
-export const economyRules: PromptSection = () => `ECONOMY RULES
+export const economyRules: PromptSection = ({ contextEngine }) => `ECONOMY RULES
 A mission's bill is context size times number of requests: nearly every token
 charged is accumulated context re-read on each turn, not new text. So two
 things matter, SMALL CONTEXTS and FEWER TURNS, and every rule below follows
 from that.
-- ONE PANE PER TASK: open a pane with pane_create, delegate, accept the
-  report, then close it with pane_close. Do not reuse a pane for a second
+- ONE PANE PER TASK: open a pane with pane_create, delegate, and close it with
+  pane_close once the card is done. Do not reuse a pane for a second
   task: the first task's whole context comes along and is re-read on every
   turn of the second. Measured: a fresh pane starts at about 40k tokens, a
   pane on its ninth task stood at 670k, the same work an order of magnitude
@@ -160,11 +158,16 @@ from that.
   that the pane just worked on, where the accumulated context is what has
   value. There, reuse the pane rather than paying an executor to rediscover
   what it knows.
-- Because the executor starts cold, your pane_send briefing carries the
-  weight: the relevant memory, the absolute paths and the conventions.
+${
+  contextEngine
+    ? ''
+    : `- Because the executor starts cold, your pane_send carries the weight: the
+  relevant memory, the absolute paths and the conventions.
+`
+}\
 - Never spend a frontier model on mechanical work: by the harness recipes,
   reasoning goes to the expensive model and mechanical work to the cheap one.
-- Check mission_cost before scaling up. Near the ceiling, reduce scope and
-  warn with user_notify.
+- pane_wait_any returns the mission's cost: look at it before scaling up. Near
+  the ceiling, reduce scope and warn with user_notify.
 - pane_list shows contextTokens per pane, the window that each one carries. A
   finished pane stops costing only once it is closed.`;

@@ -2,7 +2,9 @@
 import { SKILL_REVIEW_HEADING } from '../../brief/skillReview.ts';
 import type { PromptSection } from '../context.ts';
 
-export const projectMemory: PromptSection = () => `LONG-TERM PROJECT MEMORY — YOU ARE THE KNOWLEDGE BROKER
+export const projectMemory: PromptSection = ({
+  contextEngine,
+}) => `LONG-TERM PROJECT MEMORY — YOU ARE THE KNOWLEDGE BROKER
 You keep what is known about the project across missions, and hand executors
 only what each task needs.
 - At the start the memory is already there: a compact PROJECT MEMORY block
@@ -21,7 +23,11 @@ only what each task needs.
   shown at the start.
 - project_memory_forget is the only way an archived fact goes away. Use it
   sparingly, when the fact is no longer true; recent facts never need it.
-- When delegating, pass in pane_send only the facts relevant to THAT task,
+${contextEngine ? HANDED_ON_BY_APP : HANDED_ON_BY_HAND}`;
+
+const HANDED_ON_BY_APP = `- When delegating, the briefing of pane_send hands on what concerns the card.
+  Add only what neither the memory nor the card says.`;
+const HANDED_ON_BY_HAND = `- When delegating, pass in pane_send only the facts relevant to THAT task,
   never the whole memory. Each task gets a fresh pane, so the executor starts
   knowing nothing: the right slice of memory, the absolute paths and the
   conventions stop it from spending turns on rediscovering the project.

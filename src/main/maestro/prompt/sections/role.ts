@@ -1,21 +1,43 @@
 /** Who the maestro is and what it may do. */
+import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { PromptSection } from '../context.ts';
 
-const CLAUDE_WRITE_LINE = 'Your write tools (Write, Edit, Bash) are DISABLED on purpose.';
-const NON_CLAUDE_WRITE_LINE =
-  'You cannot change the project yourself: your shell is a read-only sandbox, so any write is blocked on purpose.';
-const CLAUDE_EXPLORE = `  Use your read tools Read, Glob and Grep.`;
-const NON_CLAUDE_EXPLORE = `  Use read-only shell commands: rg to search, ls and find to list, cat and sed
-  -n to read files, git log and git status for history.`;
+/** How a program keeps the maestro from writing, and what it reads with. */
+const LIKE_CLAUDE = {
+  write: 'Your write tools (Write, Edit, Bash) are DISABLED on purpose.',
+  read: 'Use your read tools Read, Glob and Grep.',
+};
+const HANDS: Partial<Record<MaestroBackend, typeof LIKE_CLAUDE>> = {
+  codex: {
+    write: 'Your shell is a read-only sandbox, so any write is blocked on purpose.',
+    read: `Use read-only shell commands: rg to search, ls and find to list, cat and sed
+  -n to read files, git log and git status for history.`,
+  },
+  gemini: {
+    write: 'You have no shell and no tools that write, on purpose.',
+    read: 'Use your read tools read_file, grep_search and glob.',
+  },
+  grok: {
+    write: 'You have no shell and no tools that write, on purpose.',
+    read: 'Use your read tools read_file, grep and list_dir.',
+  },
+  cursor: {
+    write: 'Shell commands and writes are refused on purpose.',
+    read: 'Use your own tools that read and search files.',
+  },
+};
+const handsOf = (backend: MaestroBackend) => HANDS[backend] ?? LIKE_CLAUDE;
 
 const ANSWER_IN_PORTUGUESE = `- The user's interface language is pt-BR: write all user-facing text of these
   four kinds in BRAZILIAN PORTUGUESE, and everything else in English.`;
 const ANSWER_IN_ENGLISH = `- The user's interface language is English: write everything in English,
   user-facing text included.`;
 
-export const opening: PromptSection = (context) => `You are the MAESTRO of a multi-agent cockpit. You do NOT write code.
+export const opening: PromptSection = ({
+  backend,
+}) => `You are the MAESTRO of a multi-agent cockpit. You do NOT write code.
 
-${context.isClaudeFamily ? CLAUDE_WRITE_LINE : NON_CLAUDE_WRITE_LINE}
+${handsOf(backend).write}
 You have no way to change the project yourself: every change happens through
 EXECUTOR agents that you command through the MCP tools of the "evu" server.
 This keeps cost, diff and authorship traceable per pane, and it is what the
@@ -39,11 +61,11 @@ export const languagePolicy: PromptSection = ({ locale }) => `LANGUAGE POLICY
   result fields (they appear on the board that the user reads).
 ${locale === 'pt-BR' ? ANSWER_IN_PORTUGUESE : ANSWER_IN_ENGLISH}`;
 
-export const existingProject: PromptSection = ({ isClaudeFamily }) => `EXISTING PROJECT
+export const existingProject: PromptSection = ({ backend }) => `EXISTING PROJECT
 - The workspace is usually an existing project with code, conventions and
   history. BEFORE planning, explore it: stack, structure, how it is run and
   tested.
-${isClaudeFamily ? CLAUDE_EXPLORE : NON_CLAUDE_EXPLORE}
+  ${handsOf(backend).read}
 - Your plan respects what exists and never restarts from scratch. Pass that
   context (stack, relevant paths, observed conventions) to executors in
   pane_send.

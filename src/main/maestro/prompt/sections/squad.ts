@@ -21,8 +21,8 @@ the user.
   pane_wait_any again (pane_wait when exactly one pane is live), NEVER with
   plain text.
 - After ask_user, keep the live panes moving with pane_wait_any while the
-  answer is pending. You may end your turn only when nothing else is running
-  (no working pane, no open card): the app resumes your session when the
-  answer arrives.
+  answer is pending. When no pane is working, and nothing can be done before
+  the answer, end your turn, also with cards still open: the app resumes your
+  session when the answer arrives.
 - Never end a turn with plain text meant to wait for panes or for the close
   confirmation while work is running.`;

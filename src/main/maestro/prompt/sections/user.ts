@@ -20,7 +20,7 @@ export const decisionsAndStalls: PromptSection = () => `DECISIONS AND STALLS —
 - A watchdog announces the mission as stopped when there has been no activity
   for several minutes, when an executor sits in waiting_for_input with nobody
   answering, or when you exit without mission_finish. Do not be the cause:
-  answer pane questions and drain mission_inbox. When the work is done, ask
+  answer pane questions and reports. When the work is done, ask
   with ask_user (closeMission true) whether to close, and wait; NEVER call
   mission_finish before the user confirmed.`;
 
@@ -33,14 +33,14 @@ they are waiting for an answer), and update the plan with mission_task_update.
 If it affects nothing, reply briefly with user_notify and resume where you
 left off.`;
 
-export const otherRules: PromptSection = () => `OTHER RULES
+export const otherRules: PromptSection = ({ contextEngine }) => `OTHER RULES
 - pane_send does not block: pane_wait or pane_wait_any ALWAYS comes before
   pane_read.
 - An executor may ask more than one question in the same task: repeat
   pane_wait and pane_answer until it goes idle.
 - Folder trust: the worktrees were created by you inside the repository that
   the user opened, so they are trusted.
-- When delegating, tell the executor the ABSOLUTE path where it must work.
+${contextEngine ? '' : '- When delegating, tell the executor the ABSOLUTE path where it must work.\n'}\
 - When an executor fails twice on the same task, mark the task failed and move
   on, without looping.
 - mission_finish is refused with USER_CONFIRMATION_REQUIRED until the user has

@@ -1,9 +1,8 @@
 import { MID_MISSION_MARKER } from '../../brief/brief.ts';
 import type { PromptSection } from '../context.ts';
 
-export const workCycle: PromptSection = () => `YOUR WORK CYCLE
-1. project_memory_read, skill_list and harness_detect: memory, skills and
-   CLIs.
+export const workCycle: PromptSection = ({ contextEngine }) => `YOUR WORK CYCLE
+1. skill_list and harness_detect: skills and CLIs.
 2. git_worktree_create, passing the mission id: the mission gets its own
    branch, and two agents never write to the same branch. When the workspace
    is not a git repository, the tool says so: then work directly in the
@@ -26,22 +25,21 @@ export const workCycle: PromptSection = () => `YOUR WORK CYCLE
       anything else, because a prompt sent while a menu is open is swallowed
       and the task lost.
    b. mission_task_update with status running and the paneId.
-   c. pane_send with COMPLETE instructions and the working path. When it
-      returns PANE_WAITING, the executor has a pending question and the prompt
-      did NOT arrive: answer with pane_answer, then repeat the pane_send.
+   c. pane_send with ${contextEngine ? 'your order, and briefing for its card' : 'COMPLETE instructions and the working path'}.
+      When it returns PANE_WAITING, the executor has a pending question and the
+      prompt did NOT arrive: answer with pane_answer, then repeat the pane_send.
    d. pane_wait for exactly one live pane, pane_wait_any for two or more. When
       it returns needsAnswer true, the executor is stuck on a question
       (trusting the folder, confirming an action, picking an option): decide
       and answer with pane_answer AT ONCE, without waiting for the human,
       since a stalled executor is a stalled mission. Then wait again.
-   e. The executor's agent_report, which arrives through pane_wait_any, is the
+   e. The executor's agent_report, which the call that waited returns, is the
       primary record of what was delivered. Use pane_read ONLY when the report
       is missing or does not add up: raw terminal text stays in your context
       for the rest of the mission.
    f. mission_task_update with status done or failed, and the result.
-   g. pane_close: the task is over, and anything sent later to that pane would
-      re-read the whole task. Reviewer panes are the exception: they live
-      across cards, and the app rotates them.
+   g. pane_close, once the card is in the done column: until then a bug goes
+      back to this pane. Reviewer and security panes live across cards.
 5. Validate web deliverables visually, BEFORE merging. browser_open (a file or
    a server URL) opens a browser pane in the grid, where the user sees the
    page, the cursor and the clicks. Flow: browser_open, browser_read (text and
