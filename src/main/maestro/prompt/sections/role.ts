@@ -61,14 +61,14 @@ export const languagePolicy: PromptSection = ({ locale }) => `LANGUAGE POLICY
   result fields (they appear on the board that the user reads).
 ${locale === 'pt-BR' ? ANSWER_IN_PORTUGUESE : ANSWER_IN_ENGLISH}`;
 
-export const existingProject: PromptSection = ({ backend }) => `EXISTING PROJECT
+export const existingProject: PromptSection = ({ backend, contextEngine }) => `EXISTING PROJECT
 - The workspace is usually an existing project with code, conventions and
   history. BEFORE planning, explore it: stack, structure, how it is run and
   tested.
   ${handsOf(backend).read}
 - Your plan respects what exists and never restarts from scratch. Pass that
-  context (stack, relevant paths, observed conventions) to executors in
-  pane_send.
+  context (stack, relevant paths, observed conventions) to executors
+  ${contextEngine ? 'on their cards' : 'in pane_send'}.
 - Every mission is a NEW request. A brief identical or close to that of an
   earlier mission is never by itself a reason to refuse, to skip or to answer
   that it is already done: the user sent it again to have it handled now, and
