@@ -52,10 +52,10 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
     }
     // Not `npm install`: it also fetches the dependencies, which nothing uses, and runs what a git repository among them
     // names as its "git".
-    const args = ['pack', '--prefix', staging, '--pack-destination', staging, '--ignore-scripts', '--', value];
+    const args = ['pack', '--prefix', staging, '--ignore-scripts', '--', value];
     const unpacked = path.join(staging, 'package');
     const fetchAlone = async () => {
-      await runTool('npm', args, { timeoutMs: NPM_MS });
+      await runTool('npm', args, { timeoutMs: NPM_MS, cwd: staging });
       const [archive] = await readdir(staging);
       await mkdir(unpacked);
       const unpack = ['-xzf', archive!, '-C', 'package', '--strip-components=1', '--no-same-owner'];
