@@ -6,7 +6,8 @@ export const MEMORY_PATH = '.evu/memory/PROJECT.md';
 export const MEMORY_SECTIONS = ['Stack', 'Architecture', 'Conventions', 'Decisions', 'Pitfalls', 'Glossary'] as const;
 type MemorySection = (typeof MEMORY_SECTIONS)[number];
 
-const ARCHIVED_HEADING = '### Archived';
+export const ARCHIVED_HEADING = '### Archived';
+export const UPDATED_AT = /^_Updated at (.*)_[^\S\n]*$/m;
 /** Headings of an older layout. */
 const LEGACY_SECTIONS = new Map<string, MemorySection>([
   ['Arquitetura', 'Architecture'],
@@ -21,20 +22,36 @@ type SectionLines = { recent: string[]; archived: string[] };
 /** In the order in which the file names them. */
 export type Sections = Map<string, SectionLines>;
 
-export const parseSections = (text: string): Sections => {
-  const sections: Sections = new Map();
-  let lines: string[] | undefined;
-  let section: SectionLines | undefined;
-  for (const line of text.split('\n')) {
+/** What the lines of a file are, but for blank ones and those that belong to no section. */
+export type Line = { at: number; text: string; section: string } & (
+  | { is: 'heading' | 'archivedHeading' }
+  | { is: 'item'; tier: keyof SectionLines }
+);
+
+export const readLines = (text: string): Line[] => {
+  let section: string | undefined;
+  let tier: keyof SectionLines = 'recent';
+  return text.split('\n').flatMap((line, at): Line[] => {
     const heading = /^##\s+(.*\S)/.exec(line)?.[1];
     if (heading) {
-      section = sectionOf(sections, LEGACY_SECTIONS.get(heading) ?? heading);
-      lines = section.recent;
-    } else if (line.trim() === ARCHIVED_HEADING) {
-      lines = section?.archived;
-    } else if (line.trim()) {
-      lines?.push(line.trimEnd());
+      section = LEGACY_SECTIONS.get(heading) ?? heading;
+      tier = 'recent';
+      return [{ at, text: line, section, is: 'heading' }];
     }
+    if (section === undefined || !line.trim() || UPDATED_AT.test(line)) return [];
+    if (line.trim() === ARCHIVED_HEADING) {
+      tier = 'archived';
+      return [{ at, text: line, section, is: 'archivedHeading' }];
+    }
+    return [{ at, text: line.trimEnd(), section, is: 'item', tier }];
+  });
+};
+
+export const parseSections = (text: string): Sections => {
+  const sections: Sections = new Map();
+  for (const line of readLines(text)) {
+    const section = sectionOf(sections, line.section);
+    if (line.is === 'item') section[line.tier].push(line.text);
   }
   return sections;
 };
@@ -44,17 +61,6 @@ export const sectionOf = (sections: Sections, name: string): SectionLines => {
   const section = sections.get(name) ?? { recent: [], archived: [] };
   sections.set(name, section);
   return section;
-};
-
-export const renderSections = (sections: Sections, now: Date): string => {
-  const names = new Set([...MEMORY_SECTIONS, ...sections.keys()]);
-  const blocks = [...names].flatMap((name) => {
-    const { recent, archived } = sections.get(name) ?? { recent: [], archived: [] };
-    if (recent.length + archived.length === 0) return [];
-    return [`## ${name}`, ...recent, ...(archived.length > 0 ? ['', ARCHIVED_HEADING, ...archived] : []), ''];
-  });
-  const text = ['# Project memory', '', `_Updated at ${now.toISOString()}_`, '', ...blocks].join('\n');
-  return `${text.replace(/\n{3,}/g, '\n\n').trimEnd()}\n`;
 };
 
 /** What the maestro is told at the start of each mission: the beginning of the recent lines, all archived ones. */
@@ -72,7 +78,7 @@ export const summarizeSections = (sections: Sections, maxCharsPerSection: number
 const MARKER = /^(?:[-*]\s+)+/;
 
 export const toTree = (raw: string): ProjectMemoryTree => ({
-  updatedAt: /^_Updated at (.*)_[^\S\n]*$/m.exec(raw)?.[1]?.trim() ?? null,
+  updatedAt: UPDATED_AT.exec(raw)?.[1]?.trim() ?? null,
   sections: [...parseSections(raw)].map(([name, { recent, archived }]) => ({
     name,
     items: recent.map((line) => line.replace(MARKER, '')),
@@ -88,6 +94,9 @@ export const toItems = (content: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
     .map((line) => (line.startsWith('- ') ? line : `- ${line}`));
+
+/** Agents write one line for each fact. All else, such as a paragraph, a person has written. */
+export const isListItem = (line: string): boolean => /^\s*[-*]\s/.test(line);
 
 /** Two lines with the same key say the same. */
 export const factKey = (line: string): string => line.trim().replace(MARKER, '').trim();

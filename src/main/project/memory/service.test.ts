@@ -7,51 +7,55 @@ import { ProjectMemoryService } from './service.ts';
 
 const file = (root: string) => join(root, '.evu/memory/PROJECT.md');
 
-test('what people and older versions wrote is kept, in one order', async () => {
+test('a note adds its lines, and leaves all that a person or an older version wrote as and where it is', async () => {
   const { root, write } = testRepository();
-  write(
-    '.evu/memory/PROJECT.md',
-    [
-      '# Mine',
-      'lost',
-      '## Team',
-      'Ana',
-      '## Decisões',
-      '* Use SQLite  ',
-      '',
-      '### Archived',
-      '- Never Java',
-      '## Stack',
-    ]
-      .concat(['- Node', '## Decisions', '  - Nested', '## decisions', '- Other'])
-      .join('\r\n'),
-  );
+  const written = [
+    '# Mine',
+    'Ask Ada before you change the prices.  ',
+    '',
+    '## Team',
+    'Ana',
+    '## Decisões',
+    '* Use SQLite  ',
+    '',
+    '',
+    'Why: it is one file.',
+    '',
+    '### Archived',
+    '- Never Java',
+    '## Stack',
+    '- Node',
+    '## Decisions',
+    '  - Nested',
+    '## decisions',
+    '- Other',
+  ];
+  write('.evu/memory/PROJECT.md', written.join('\r\n'));
   const memory = new ProjectMemoryService(root);
   await memory.note({ section: 'Stack', content: ' React \n\n- Vite' });
-  expect(readFileSync(file(root), 'utf8').replace(/at .*_/, 'at now_')).toBe(
-    `# Project memory
-
-_Updated at now_
-
-## Stack
-- Node
-- React
-- Vite
-
-## Decisions
-* Use SQLite
-  - Nested
-
-### Archived
-- Never Java
-
-## Team
-Ana
-
-## decisions
-- Other
-`,
+  const now = () =>
+    readFileSync(file(root), 'utf8')
+      .replace(/at .*_/, 'at now_')
+      .split('\r\n');
+  const stamped = written.toSpliced(3, 0, '_Updated at now_', '').toSpliced(17, 0, '- React', '- Vite');
+  expect(now()).toEqual(stamped);
+  await memory.note({ section: 'Decisions', content: 'Use WAL', replace: true });
+  await memory.note({ section: 'Pitfalls', content: 'x' });
+  expect(now()).toEqual(
+    stamped
+      .flatMap((line) => {
+        if (line === '* Use SQLite  ') return [];
+        return line === '  - Nested' ? ['- Use WAL'] : [line];
+      })
+      .concat('', '## Pitfalls', '- x'),
   );
+});
+
+test('lines are known whatever their marker', async () => {
+  const { root, write } = testRepository();
+  write('.evu/memory/PROJECT.md', '## Decisions\n* Use SQLite\n  - Nested\n### Archived\n- Never Java\n');
+  const memory = new ProjectMemoryService(root);
+  await memory.note({ section: 'Stack', content: 'Node' });
   const { updatedAt, sections } = await memory.readTree();
   expect(Date.parse(updatedAt!)).toBeGreaterThan(0);
   expect(sections[1]).toEqual({ name: 'Decisions', items: ['Use SQLite', '  - Nested'], archived: ['Never Java'] });

@@ -4,11 +4,12 @@ import { join } from 'node:path';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { folderWithin, isWithin } from '../../common/folderWithin.ts';
 import { inTurn } from '../../common/inTurn.ts';
+import { writeSections } from './edit.ts';
 import {
   factKey,
+  isListItem,
   MEMORY_PATH,
   parseSections,
-  renderSections,
   sectionOf,
   summarizeSections,
   toItems,
@@ -55,12 +56,15 @@ export class ProjectMemoryService {
   async note({ section, content, replace = false }: Entry & { replace?: boolean }) {
     return this.#change((sections) => {
       const target = sectionOf(sections, section);
-      const lines = [...(replace ? [] : target.recent), ...toItems(content)];
+      const before = replace ? target.recent.filter((line) => !isListItem(line)) : target.recent;
+      const lines = [...before, ...toItems(content)];
       let length = lines.join('\n').length;
       const truncated = length > MAX_RECENT_SECTION_CHARS;
-      let dropped = 0;
-      while (length > MAX_RECENT_SECTION_CHARS && dropped < lines.length - 1) length -= lines[dropped++]!.length + 1;
-      target.recent = lines.slice(dropped);
+      target.recent = lines.filter((line, place) => {
+        const isKept = length <= MAX_RECENT_SECTION_CHARS || place === lines.length - 1 || !isListItem(line);
+        if (!isKept) length -= line.length + 1;
+        return isKept;
+      });
       return { ok: true, truncated } as const;
     });
   }
@@ -110,9 +114,10 @@ export class ProjectMemoryService {
 
   #change<Result extends { ok: true; removed?: number }>(change: (sections: Sections) => Result): Promise<Result> {
     return inTurn(this.#file, async () => {
-      const sections = parseSections(await this.#load());
+      const text = await this.#load();
+      const sections = parseSections(text);
       const result = change(sections);
-      if (result.removed !== 0) await this.#write(renderSections(sections, new Date()));
+      if (result.removed !== 0) await this.#write(writeSections(text, sections, new Date()));
       return result;
     });
   }
