@@ -68,9 +68,8 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
       state.ctxHook((hooks) => hooks.onProjectMemoryChanged({ workspaceId, workspacePath, tree, at: now() }));
     },
 
-    memorySet({ key, value, missionId, updatedAt: at }: MemoryEntry): void {
-      const workspaceId =
-        missionId === null ? snapshot.activeWorkspaceId : state.contextFeed.missionWorkspaceId(missionId);
+    memorySet({ key, value, scope, workspaceId, missionId: author, updatedAt: at }: MemoryEntry): void {
+      const missionId = scope === 'mission' ? author : null;
       if (workspaceId) state.ctxHook((hooks) => hooks.onMemorySet({ workspaceId, missionId, key, value, at }));
     },
 

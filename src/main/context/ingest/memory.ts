@@ -95,7 +95,8 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
       const subject = cutText(key, MAX_SUBJECT);
       if (!subject) return;
       queue(() => {
-        const old = store.findActiveFact(workspaceId, 'note', subject, missionId);
+        // Notes of the workspace once belonged to the mission that wrote them.
+        const old = store.findActiveFact(workspaceId, 'note', subject, missionId ?? undefined);
         const note = { workspaceId, missionId, subject, statement: cutText(value, MAX_STATEMENT), validFrom: at };
         if (value)
           replaceFact(store, old, newFact({ ...note, kind: 'note', source: 'maestro', sourceRef: `memory:${key}` }));

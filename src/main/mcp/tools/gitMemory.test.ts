@@ -60,6 +60,17 @@ test('notes are found by a part of their text, or by the context engine', async 
   expect(await call('memory_search', { query: 'pOR' })).toMatchObject({ entries: [entry] });
   expect(await call('memory_search', { query: '5' })).toEqual({ ok: true, entries: [] });
 
+  const projects = { workspaces: [aWorkspace(), aWorkspace({ id: 'w2' })] };
+  const two = testTools(sharedMemoryTools, {
+    ...projects,
+    missions: [aMission(), aMission({ id: 'm2', workspaceId: 'w2' })],
+  });
+  const of = (missionId: string) => (name: string, input: object) => two.call(name, input, { missionId });
+  await of('m1')('memory_set', { key: 'Port', value: '3000' });
+  await of('m2')('memory_set', { key: 'Port', value: '80' });
+  expect(await of('m1')('memory_get', { key: 'Port' })).toMatchObject({ value: '3000' });
+  expect(await of('m1')('memory_search', { query: 'port' })).toMatchObject({ entries: [{ value: '3000' }] });
+
   const facts: Record<string, object> = {
     a: { kind: 'note', subject: 'Host', statement: 'localhost', missionId: null, updatedAt: 7 },
     b: { kind: 'decision' },

@@ -1,6 +1,6 @@
-/** What agents remember: notes under a key that all missions share, and the memory file of the project. */
+/** What agents remember: notes under a key that all missions of a project share, and the memory file of the project. */
 import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
-import { MemoryScope } from '@halvek/shared/domain/memory';
+import { findNote, MemoryScope } from '@halvek/shared/domain/memory';
 import { z } from 'zod';
 import { MEMORY_SECTIONS } from '../../project/memory/format.ts';
 import type { ProjectMemoryService } from '../../project/memory/service.ts';
@@ -10,6 +10,8 @@ import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 /** Notes that one search gives. */
 const MAX_FOUND = 20;
+/** Of all facts, as the notes are among them. */
+const MAX_SEARCHED = 50;
 
 export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor, missionIdFor }: ToolKit) => {
   const callerWorkspace = (ctx: ToolCallContext) => {
@@ -45,8 +47,8 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
       description: 'Retrieves a value stored earlier.',
       input: z.object({ key: z.string() }),
       halvek: true,
-      handler({ key }) {
-        const entry = state.get().memory.find((known) => known.key === key);
+      handler({ key }, ctx) {
+        const entry = findNote(state.get().memory, key, callerWorkspace(ctx)?.id);
         return entry ? { ok: true, value: entry.value } : fail('NOT_FOUND', 'Key does not exist.');
       },
     }),
@@ -58,9 +60,9 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
       input: z.object({ query: z.string() }),
       halvek: true,
       async handler({ query }, ctx) {
-        const workspace = contextAtStart && query.trim() ? callerWorkspace(ctx) : null;
-        if (engine && workspace && !engine.status().degraded) {
-          const wanted = { workspaceId: workspace.id, text: query, kinds: ['fact'], limit: MAX_FOUND };
+        const workspace = callerWorkspace(ctx);
+        if (engine && contextAtStart && query.trim() && workspace && !engine.status().degraded) {
+          const wanted = { workspaceId: workspace.id, text: query, kinds: ['fact'], limit: MAX_SEARCHED };
           const { hits } = await engine.search(ContextQuery.parse(wanted));
           const entries = hits.flatMap(({ id }) => {
             const fact = engine.store.getFact(id);
@@ -68,12 +70,13 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
             const { subject: key, statement: value, missionId, updatedAt } = fact;
             return [{ key, value, scope: missionId === null ? 'workspace' : 'mission', missionId, updatedAt }];
           });
-          return { ok: true, entries };
+          return { ok: true, entries: entries.slice(0, MAX_FOUND) };
         }
         const wanted = query.toLowerCase();
         const entries = state
           .get()
-          .memory.filter(({ key, value }) => [key, value].some((part) => part.toLowerCase().includes(wanted)))
+          .memory.filter(({ workspaceId: owner }) => !owner || !workspace || owner === workspace.id)
+          .filter(({ key, value }) => [key, value].some((part) => part.toLowerCase().includes(wanted)))
           .slice(0, MAX_FOUND);
         return { ok: true, entries };
       },

@@ -5,22 +5,23 @@ import type { StateContext } from '../core/context.ts';
 
 /** The notes that agents keep under a key, and the memory of a project. */
 export interface Memory {
-  /** The key is unique over all missions and workspaces: a second write replaces the entry with its scope. */
+  /** The key is unique over all missions of a workspace: a second write replaces the entry with its scope. */
   setMemory(key: string, value: string, scope: MemoryScope, missionId: string | null): void;
   /** The memory of this workspace or the active one; null without one. The context engine learns of what it writes. */
   projectMemory(workspaceId?: string | null): ProjectMemoryService | null;
   projectMemoryHistory(workspaceId?: string | null): ProjectMemoryHistoryService | null;
 }
 
-export const createMemory = ({ state, store, now }: StateContext<'observers' | 'workspaces'>): Memory => {
+export const createMemory = ({ state, store, now }: StateContext<'missions' | 'observers' | 'workspaces'>): Memory => {
   const workspaceOf = (workspaceId?: string | null) =>
     state.workspaces.findWorkspace(workspaceId ?? store.snapshot.activeWorkspaceId);
 
   return {
     setMemory(key, value, scope, missionId) {
       const { memory } = store.snapshot;
-      const written = { key, value, scope, missionId, updatedAt: now() };
-      const entry = memory.find((known) => known.key === key);
+      const workspaceId = state.missions.findMission(missionId)?.workspaceId ?? store.snapshot.activeWorkspaceId;
+      const written = { key, value, scope, missionId, workspaceId: workspaceId ?? undefined, updatedAt: now() };
+      const entry = memory.find((known) => known.key === key && known.workspaceId === written.workspaceId);
       if (entry) Object.assign(entry, written);
       else memory.push(written);
       store.changed({ show: [], save: { memory: 'all' } });

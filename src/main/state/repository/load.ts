@@ -114,6 +114,9 @@ export const loadSnapshot = async (
     onboarded: readMeta('onboarded') === true,
     closedPanes: ClosedPanes.array().safeParse(readMeta('closedPanes')).data ?? [],
   };
+  // Of an earlier version, which did not ask whose they are.
+  for (const note of snapshot.memory)
+    note.workspaceId ??= snapshot.missions.find(({ id }) => id === note.missionId)?.workspaceId;
   snapshot.botConversations = reconcileHeaders(db, snapshot.botConversations as BotConversation[]);
 
   if (misfits.length > 0) {

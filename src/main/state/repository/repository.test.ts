@@ -108,7 +108,11 @@ test('a new file loads as the default state; a saved state comes back whole and 
     tasks: [aTask({ order: 1 }), aTask({ id: 't2', order: 2 })],
     boardColumns: [aColumn()],
     boardCards: [aCard({ id: 'z', order: 0 }), aCard({ id: 'a', order: 0 })],
-    memory: [{ key: 'k', value: 'v', scope: 'mission', missionId: null, updatedAt: 1 }],
+    memory: [
+      { key: 'k', value: 'v', scope: 'mission', missionId: null, updatedAt: 1 },
+      { key: 'k', value: 'of w1', scope: 'workspace', missionId: null, workspaceId: 'w1', updatedAt: 1 },
+      { key: 'k', value: 'of w2', scope: 'workspace', missionId: null, workspaceId: 'w2', updatedAt: 1 },
+    ],
     bots: [aBot('b')],
     botGrants: [{ fromBotId: 'b', toBotId: 'c', mode: 'deny', createdAt: 1, updatedAt: 1 }],
     plugins: [aPlugin({ token: 'secret' })],

@@ -113,20 +113,25 @@ const missions = table(
   },
 );
 
+/** Between a workspace's id and the key of its note: the table's own key was made when all workspaces shared one. */
+const KEY_SEPARATOR = '\u001f';
+
 const memory = table('memory', 'memory', MemoryEntry, () => ({}), {
   key: ['key'],
   cells: (entry) => ({
-    key: entry.key,
+    key: [entry.workspaceId, entry.key].filter((part) => part !== undefined).join(KEY_SEPARATOR),
     value: entry.value,
     scope: entry.scope,
     mission_id: entry.missionId,
+    workspace_id: entry.workspaceId ?? null,
     updated_at: entry.updatedAt,
   }),
   read: (row) => ({
-    key: row.key,
+    key: row.workspace_id ? String(row.key).slice(`${row.workspace_id}${KEY_SEPARATOR}`.length) : row.key,
     value: row.value,
     scope: row.scope,
     missionId: row.mission_id,
+    ...(row.workspace_id && { workspaceId: row.workspace_id }),
     updatedAt: row.updated_at,
   }),
 });

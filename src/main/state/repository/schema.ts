@@ -94,6 +94,7 @@ const ADDED_COLUMNS = {
     app_url: 'TEXT',
   },
   missions: { figma_source_ids_json: 'TEXT' },
+  memory: { workspace_id: 'TEXT' },
 };
 
 /** Opens the state file, and makes it when it is missing. Only its owner can read it, as SQLite's side files. */
