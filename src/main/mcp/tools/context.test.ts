@@ -187,7 +187,7 @@ describe('a prompt with a briefing', () => {
       briefing: { cardId: 'card1', task: { files: ['a'] } },
     });
     expect(sent).toMatchObject({ sent: true, briefing: { id: 'b1', tokensEstimate: 3 } });
-    expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'TASK Card\n\nGo' }]);
+    expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'Go', background: 'TASK Card' }]);
     const task = { title: 'Card', description: 'Do it', acceptance: [], files: ['a'] };
     const request = { cardId: 'card1', paneId: 'p1', budgetTokens: 1200, task };
     expect(engine.store.saveBriefing).toHaveBeenCalledWith(
