@@ -127,7 +127,7 @@ const memory = table('memory', 'memory', MemoryEntry, () => ({}), {
     updated_at: entry.updatedAt,
   }),
   read: (row) => ({
-    key: row.workspace_id ? String(row.key).slice(`${row.workspace_id}${KEY_SEPARATOR}`.length) : row.key,
+    key: String(row.key).slice(row.workspace_id ? String(row.workspace_id).length + KEY_SEPARATOR.length : 0),
     value: row.value,
     scope: row.scope,
     missionId: row.mission_id,
