@@ -56,6 +56,8 @@ export const TIMINGS = {
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
   /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
   FLOW_LOOK_MS: 700,
+  /** A question that was seen once is looked at again this soon, so that it is known within a second. */
+  SECOND_LOOK_MS: 150,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   /** How long the key that stops a turn is given, before it is pressed again. */
@@ -245,6 +247,8 @@ export class TerminalSession {
     void this.#watcher?.look?.();
     const [before, now] = [this.#seenQuestion, questionOn(this.#rows())];
     this.#seenQuestion = now;
+    const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
+    if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
     if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.#lookForPrompt();
   };
 

@@ -16,7 +16,7 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
     if (host.clientWidth > 0 && host.clientHeight > 0) {
       try {
         const place = fit.proposeDimensions();
-        if (place?.cols && place.rows) terminal.resize(place.cols, Math.max(place.rows, leastRows(paneId)));
+        if (place?.cols && place.rows) terminal.resize(place.cols, Math.max(place.rows, leastRows(paneId, place.cols)));
         end.measure();
       } catch {
         // The next change of size tries again.

@@ -3,14 +3,15 @@ import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 
 /**
- * An agent draws a question with its choices in up to 24 rows. With fewer it leaves some out, and neither the person nor
- * we can tell what it asks.
+ * An agent draws a question with its choices in up to 24 rows of 80 columns. With less it leaves some out, and neither the
+ * person nor we can tell what it asks.
  */
-const AGENT_ROWS = 24;
+const AGENT_SIZE = { cols: 80, rows: 24 };
 
-export const leastRows = (paneId: string): number => {
+export const leastRows = (paneId: string, cols: number): number => {
   const pane = useApp.getState().panes.find(({ id }) => id === paneId);
-  return pane?.engine === 'real' && !terminalTraits(pane.adapter).isPlain ? AGENT_ROWS : 1;
+  if (pane?.engine !== 'real' || terminalTraits(pane.adapter).isPlain) return 1;
+  return Math.ceil(AGENT_SIZE.rows * Math.max(1, AGENT_SIZE.cols / cols));
 };
 
 /**
@@ -44,8 +45,8 @@ export class EndOfTerminal {
   /** The terminal or its place has another size. */
   measure(): void {
     this.#height = this.#host.clientHeight;
-    const screen = this.#terminal.element?.querySelector('.xterm-screen');
-    this.#rowHeight = (screen?.clientHeight ?? 0) / this.#terminal.rows;
+    const row = this.#terminal.element?.querySelector('.xterm-rows > div');
+    this.#rowHeight = row?.getBoundingClientRect().height ?? 0;
     this.#isHeld = false;
     this.#follow();
   }

@@ -74,7 +74,7 @@ test('a pane that comes into focus by itself leaves the keyboard to the question
 test.each([
   ['hidden', 'pane-shell-6', 0, { cols: 120, rows: 30 }],
   ['low', 'pane-shell-6', 400, { cols: 57, rows: 9 }],
-  ['low for an agent', 'pane-pilot-2', 400, { cols: 57, rows: 24 }], // its questions need them
+  ['low for an agent', 'pane-pilot-2', 400, { cols: 57, rows: 34 }], // its questions need them
 ])('the program of a terminal that starts %s is told a size that it can draw for', async (_, paneId, pixels, size) => {
   const bridge = createSampleBridge();
   bridge.install();
