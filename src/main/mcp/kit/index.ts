@@ -5,6 +5,7 @@ import type { ToolCallContext } from '../tool.ts';
 import { callerGuards } from './callers.ts';
 import { cardGuards } from './cards.ts';
 import { memoryGates } from './memoryGate.ts';
+import { paneNews } from './paneNews.ts';
 import { contextGuards } from './projectContext.ts';
 import type { ToolServices } from './services.ts';
 
@@ -20,6 +21,7 @@ export const createToolKit = (state: AppState, services: ToolServices = {}) => {
     engine,
     /** Whether the tools of the context engine exist; a later change of its setting counts from the next start. */
     contextAtStart: engine?.enabled === true,
+    news: paneNews(state),
     ...callers,
     ...cardGuards(state, callers),
     ...contextGuards(state, engine),

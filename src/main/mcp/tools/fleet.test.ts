@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { aCard, aColumn, aMission, aPane, testTools } from '../kit/testing.ts';
 import type { ToolServices } from '../kit/services.ts';
@@ -76,6 +77,26 @@ describe('pane_wait_any', () => {
       },
     ]);
     expect(time()).toBe(2400);
+  });
+
+  test('a pane that rests ends one wait, and no other until it has worked again', async () => {
+    const kit = waiting({ panes: [busy('a'), busy('b')] }, { 9000: () => become('b', 'idle') });
+    const become = (paneId: string, status: PaneStatus) =>
+      kit.state.panes.onPaneEvent({ type: 'status', paneId, status });
+    become('b', 'thinking');
+    become('a', 'idle');
+    const wait = () => kit.wait({ settleMs: 0, timeoutMs: 5000 });
+    expect(await wait()).toMatchObject({ timedOut: false, ready: [{ paneId: 'a' }] });
+    expect(await wait()).toMatchObject({ timedOut: true, hint: expect.stringContaining('still busy') });
+    become('a', 'thinking');
+    become('a', 'idle');
+    expect(await wait()).toMatchObject({ timedOut: false, ready: [{ paneId: 'a' }] });
+    expect(kit.time()).toBe(5000);
+    expect(await wait()).toMatchObject({
+      ready: [{ paneId: 'a' }, { paneId: 'b' }],
+      hint: expect.stringContaining('None'),
+    });
+    expect(await wait()).toMatchObject({ timedOut: true, hint: expect.stringContaining('None') });
   });
 
   test('a report wakes, and is given once', async () => {
@@ -214,6 +235,14 @@ describe('orders to the maestro', () => {
     ],
     ['work without hands', order([card('backlog')], [pane('a', 'thinking')]), /e nenhum executor livre: abra pane/],
     ['hands without work', order([], [pane('a')]), /^1 executor\(es\) parado\(s\) sem card/],
+    ['those who check', order([], [pane('security'), pane('reviewer')]), /^$/],
+    [
+      'a developer whose card is checked',
+      order([{ ...card('qa_wait', 'r'), previousAssigneePaneId: 'a' }], [pane('a'), pane('r', 'thinking')], {
+        reviewerLoad: load('r'),
+      }),
+      /^$/,
+    ],
     [
       'silence',
       order([], [pane('a', 'thinking')], { silentMs: () => 301_000 }),

@@ -105,7 +105,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_wait_any',
       title: 'Wait for any pane of the fleet',
       description:
-        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. Panes that are already idle return at once, so name in `paneIds` those that work. After the first ready pane it waits a little for others that are about to land. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
+        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. A pane that has been idle since you last heard of it does not end the wait. After the first ready pane it waits a little for others that are about to land. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
       input: z.object({
         paneIds: z
           .array(z.string())
@@ -129,9 +129,10 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const boardAtEntry = boardSignature(missionId);
         const pressure = await contextOf(ctx);
 
+        const isAtRest = () => readyAmong(watched).length === watched.length;
         const needsMaestro = () =>
-          watched.length === 0 ||
-          readyAmong(watched).length > 0 ||
+          readyAmong(watched).some((pane) => 'needsAnswer' in pane || kit.news.isNews(pane.paneId)) ||
+          (isAtRest() && kit.news.isNews(...watched)) ||
           (missionId !== null &&
             (state.inbox.inboxUnread(missionId).length > 0 ||
               (boardSignature(missionId) !== boardAtEntry && 'nudge' in fleetDigest(workOf(missionId)))));
@@ -154,6 +155,8 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const memory = missionId === null ? undefined : await hostMemory();
         // The reports would be read for nobody. The next call finds them, as nothing is awaited from here on.
         if (signal?.aborted) return fail('CANCELLED', 'Nobody waits for this call any more.');
+        for (const { paneId } of readyAmong(watched)) kit.news.tell(paneId);
+        if (isAtRest()) kit.news.tell(...watched);
         const shown = {
           ok: true,
           ready: isNeeded ? readyAmong(watched) : [],
@@ -163,6 +166,11 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           ...pressure,
           ignored: [...wanted].filter((id) => !watched.includes(id)),
         };
+        if (isAtRest() && !shown.ready.some((pane) => 'needsAnswer' in pane)) {
+          const hint =
+            'None of these panes is working, so there is nothing to wait for: give out work, or end your turn if only the user can go on.';
+          return { ...shown, timedOut: !isNeeded, hint };
+        }
         if (isNeeded) return { ...shown, timedOut: false };
         return {
           ...shown,

@@ -1,5 +1,6 @@
 /** Where a mission stands, and what the maestro has to do about it; told from plain records. */
 import type { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
+import { gateOf } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 import type { GateLoad } from '../../state/board/index.ts';
@@ -59,6 +60,8 @@ const fleetLists = (work: MissionWork) => {
   const { executors, cards, reviewerLoad, securityLoad } = work;
   const { sorted, roleOf, inRole } = cardsByRole(work);
   const holders = new Set(cards.map(({ assigneePaneId }) => assigneePaneId));
+  // While a card is judged, its developer waits for what comes back.
+  for (const card of cards) if (roleOf(card) !== 'done') holders.add(card.previousAssigneePaneId ?? null);
   const idle = executors.filter(({ id, status }) => (status === 'idle' || status === 'done') && !holders.has(id));
   const working = executors.filter(({ status }) => status !== 'error');
   const workingIds = new Set(working.map(({ id }) => id));
@@ -79,7 +82,7 @@ const fleetLists = (work: MissionWork) => {
         motivo: executors.some(({ id }) => id === card.assigneePaneId) ? 'pane em erro' : 'pane não existe mais',
       })),
     idleExecutors: idle
-      .filter(({ agentId }) => agentId !== 'reviewer')
+      .filter(({ agentId }) => gateOf(agentId) === null)
       .map(({ id, label, agentLabel }) => ({ paneId: id, label, agent: agentLabel })),
     stalledPanes: working.flatMap(({ id, label, status }) => {
       const silentMs = BUSY.has(status) ? work.silentMs(id) : null;

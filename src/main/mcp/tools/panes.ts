@@ -109,6 +109,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           if (PANE_IDLE.has(status)) {
             const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
+            kit.news.tell(paneId);
             const reports = ctx.missionId
               ? state.inbox.inboxList(ctx.missionId, { unreadOnly: true, markRead: true })
               : [];

@@ -20,6 +20,7 @@ export const paneEvents = (
   const onStatus = (pane: Pane, status: PaneStatus) => {
     const previous = pane.status;
     pane.status = status;
+    if (status !== previous) facts.paneStatusChanges.set(pane.id, (facts.paneStatusChanges.get(pane.id) ?? 0) + 1);
     state.observers.paneStatusChanged(pane, previous);
     if (status === 'idle') applyPendingEffort(pane.id);
   };

@@ -6,6 +6,8 @@ export class PaneFacts {
   readonly paneOffsets = new Map<string, number>();
   /** When each last reported anything. */
   readonly paneActivityAt = new Map<string, number>();
+  /** How often each has begun or ended to work, or asked something. */
+  readonly paneStatusChanges = new Map<string, number>();
   /** Efforts that wait until the current turn ends. */
   readonly pendingEffortApply = new Map<string, Effort>();
   /** The files that each one's tools have named. */
@@ -15,6 +17,7 @@ export class PaneFacts {
 
   forget(paneId: string): void {
     this.paneOffsets.delete(paneId);
+    this.paneStatusChanges.delete(paneId);
     this.pendingEffortApply.delete(paneId);
     this.paneFilesTouched.delete(paneId);
     this.checkpointNudged.delete(paneId);

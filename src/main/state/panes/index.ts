@@ -55,6 +55,8 @@ export interface Panes {
   answerPane(paneId: string, choice: number | null, text: string | null): Promise<boolean>;
   /** Since the pane's last event of any kind; null when it has had none. */
   paneSilentMs(paneId: string): number | null;
+  /** In this run of the app. */
+  paneStatusChanges(paneId: string): number;
   /** The files that the pane's tools have named, as they named them. */
   paneFilesTouched(paneId: string): readonly string[];
 

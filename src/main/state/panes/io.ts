@@ -18,6 +18,7 @@ type PaneIo = Pick<
   | 'whenPaneReady'
   | 'answerPane'
   | 'paneSilentMs'
+  | 'paneStatusChanges'
   | 'paneFilesTouched'
 >;
 
@@ -42,5 +43,6 @@ export const paneIo = ({ panes, now }: StateContext, facts: PaneFacts): PaneIo =
     const at = facts.paneActivityAt.get(paneId);
     return at === undefined ? null : now() - at;
   },
+  paneStatusChanges: (paneId) => facts.paneStatusChanges.get(paneId) ?? 0,
   paneFilesTouched: (paneId) => [...(facts.paneFilesTouched.get(paneId) ?? [])],
 });

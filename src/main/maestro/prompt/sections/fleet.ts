@@ -20,10 +20,9 @@ export const parallelDispatch: PromptSection = () => `PARALLEL DISPATCH — YOU 
   compact status of every watched pane. Handle whoever came back (pane_answer
   for a blocked one; pane_read and QA dispatch for a delivered one), then call
   pane_wait_any again with the panes still running.
-- Wait for every pane that is WORKING, developers and reviewers in one call.
-  Leave out idle panes until you have sent them work: the call returns at once
-  for them. If nothing is working and you wait for the user, end your turn:
-  the answer starts the next one.
+- Wait for every pane that is WORKING, developers and reviewers in one call. If
+  nothing is working and you wait for the user, end your turn: the answer
+  starts the next one.
 - NEVER block on one pane while others are live: pane_wait is for exactly one
   live pane; with two or more, pane_wait_any is the only waiting call. Sitting
   in pane_wait on one executor while another is idle, delivered or waiting for
@@ -120,7 +119,7 @@ checks, in this order, before anything else:
    - qaWaitingNoReviewer: cards waiting for QA with no reviewer
    - bugsNoOwner: bugs that came back and nobody picked up
    - orphanCards: cards owned by a pane that no longer exists
-   - idleExecutors: panes with no card
+   - idleExecutors: developers with no card, not even one that is being checked
    - stalledPanes: panes in a busy status after a long silence, likely stuck
    When nudge is present it is an ORDER, not a hint: the fleet is under-used,
    stuck or losing cards. Carry it out in this turn, before waiting again; a
