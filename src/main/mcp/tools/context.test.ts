@@ -187,7 +187,7 @@ describe('a prompt with a briefing', () => {
       briefing: { cardId: 'card1', task: { files: ['a'] } },
     });
     expect(sent).toMatchObject({ sent: true, briefing: { id: 'b1', tokensEstimate: 3 } });
-    expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'Go', background: 'TASK Card' }]);
+    expect(panes.sent).toMatchObject([{ paneId: 'p1', prompt: 'Go', background: 'TASK Card' }]);
     const task = { title: 'Card', description: 'Do it', acceptance: [], files: ['a'] };
     const request = { cardId: 'card1', paneId: 'p1', budgetTokens: 1200, task };
     expect(engine.store.saveBriefing).toHaveBeenCalledWith(
@@ -202,6 +202,6 @@ describe('a prompt with a briefing', () => {
       sent: true,
       briefingError: { code: 'BRIEFING_COMPILE_FAILED', message: 'card "other" is not on this mission\'s board' },
     });
-    expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'Go' }]);
+    expect(panes.sent.map(({ prompt, background }) => [prompt, background])).toEqual([['Go', undefined]]);
   });
 });

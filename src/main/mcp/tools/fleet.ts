@@ -23,6 +23,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
     paneIds.flatMap((paneId) => {
       const pane = compact(paneId);
       if (pane.status !== 'gone' && !PANE_IDLE.has(pane.status)) return [];
+      if (pane.status === 'idle' && state.panes.waitingPrompts(paneId) > 0) return []; // it goes on at once
       if (pane.status !== 'waiting_for_input') return [pane];
       const pending = state.panes.pendingPrompt(paneId);
       const asked = pending ? describePending(pending) : { question: '(question not captured)', choices: [] };

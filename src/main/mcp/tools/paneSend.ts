@@ -13,7 +13,11 @@ import type { AgentEvolution } from '../kit/services.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import type { ContextEngineForTools } from './contextPorts.ts';
 
-const Prompt = z.object({ paneId: z.string(), prompt: z.string() });
+const Prompt = z.object({
+  paneId: z.string(),
+  prompt: z.string(),
+  interrupt: z.boolean().optional().describe('true breaks off what the pane does now, so that it reads this at once'),
+});
 
 const BriefingWish = z.object({
   cardId: z.string(),
@@ -40,14 +44,14 @@ export const paneSendTool = (kit: ToolKit) => {
   return defineTool({
     name: 'pane_send',
     title: 'Send a prompt to a pane',
-    description: `Injects a prompt into the pane, without blocking: wait with pane_wait or pane_wait_any. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
+    description: `Hands the pane a prompt, without blocking: wait with pane_wait or pane_wait_any. A pane that works finishes first: the prompt waits in line, and \`placeInLine\` says where. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
       kit.contextAtStart
         ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria."
         : ''
     }`,
     input,
     destructive: true,
-    async handler({ paneId, prompt, briefing: wish }, ctx) {
+    async handler({ paneId, prompt, interrupt, briefing: wish }, ctx) {
       const pane = kit.guardPane(ctx, paneId, { writes: true });
       const { contextTokens } = pane.metrics;
       const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
@@ -63,14 +67,23 @@ export const paneSendTool = (kit: ToolKit) => {
       const overlay = await overlayFor(services.evolution?.(), paneId);
       const role = introduced.has(paneId) || overlay?.hasRole ? '' : roleOfChecker(pane);
       const background = [role, overlay?.text, text].filter(Boolean).join('\n\n');
-      const delivery = await state.panes.sendToPane(paneId, prompt, { ...(background && { background }) });
-      if (delivery === 'taken') {
+      const options = background ? { background } : {};
+      const onTaken = () => {
         introduced.add(paneId);
-        await Promise.try(() => overlay?.commit()).catch((error) =>
+        void Promise.try(() => overlay?.commit()).catch((error) =>
           console.error('[evolution] profile delivery not recorded:', error),
         );
         state.evolutionFeed.noteMaestroPaneMessage(paneId);
-        return { ok: true, sent: true, ...compiled };
+      };
+      const delivery = interrupt
+        ? await state.panes.sendToPane(paneId, prompt, options)
+        : await state.panes.sendInTurn(paneId, prompt, options, onTaken);
+      if (interrupt && delivery === 'taken') onTaken();
+      if (delivery === 'taken') return { ok: true, sent: true, ...compiled };
+      if (typeof delivery === 'object') {
+        const hint =
+          'The pane is working. It gets this prompt when it has finished what was sent before: do not send it again.';
+        return { ok: true, sent: false, placeInLine: delivery.place, hint, ...compiled };
       }
       const pending = state.panes.pendingPrompt(paneId);
       if (delivery === 'takenBack') {

@@ -106,7 +106,8 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           const pane = state.panes.findPane(paneId);
           if (!pane) return fail('NO_PANE', `Pane "${paneId}" is gone.`);
           const { status, metrics } = pane;
-          if (PANE_IDLE.has(status)) {
+          const goesOn = status === 'idle' && state.panes.waitingPrompts(paneId) > 0;
+          if (PANE_IDLE.has(status) && !goesOn) {
             const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
             kit.news.tell(paneId);
@@ -163,6 +164,13 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       destructive: true,
       async handler({ paneId, force }, ctx) {
         const { status } = kit.guardPane(ctx, paneId, { writes: true });
+        const waiting = state.panes.waitingPrompts(paneId);
+        if (!force && waiting > 0) {
+          return fail(
+            'PANE_BUSY',
+            `${waiting} prompt(s) still wait in this pane's line. Wait until it has done them, or call again with force=true to drop them.`,
+          );
+        }
         if (force || PANE_IDLE.has(status)) return { ok: true, closed: await state.panes.closePane(paneId) };
         return fail(
           'PANE_BUSY',

@@ -59,7 +59,7 @@ export const paneEvents = (
     }
     facts.checkpointNudged.add(pane.id);
     state.panes
-      .sendToPane(pane.id, decision.prompt)
+      .sendToPane(pane.id, decision.prompt, { mayInterrupt: false })
       .catch((error) => console.error(`[panes] ${pane.label} was not told to save its work:`, error));
   };
 

@@ -12,6 +12,7 @@ import { paneEffort } from './effort.ts';
 import { paneEvents } from './events.ts';
 import { paneIo } from './io.ts';
 import { PaneFacts } from './facts.ts';
+import { paneLine } from './line.ts';
 
 export type PaneRequest = z.input<typeof PaneCreateInput>;
 
@@ -39,6 +40,19 @@ export interface Panes {
     prompt: string,
     options?: SendOptions & { attachments?: readonly Attachment[] | undefined },
   ): Promise<Delivery>;
+  /**
+   * Like `sendToPane`, but interrupts nothing: at a pane that works, the prompt waits in line, at this place counted from 1.
+   * `onTaken` is called once the agent has it. One that never gets there is reported to the maestro.
+   */
+  sendInTurn(
+    paneId: string,
+    prompt: string,
+    options: SendOptions,
+    onTaken: () => void,
+  ): Promise<Exclude<Delivery, 'busy'> | { place: number }>;
+  /** How many prompts wait in the pane's line. */
+  waitingPrompts(paneId: string): number;
+  takeBackWaitingPrompts(paneId: string, why: string): void;
   writeToPane(paneId: string, data: string): void;
   sendSecretToPane(paneId: string, secret: string): Promise<boolean>;
   interruptPane(paneId: string): Promise<boolean>;
@@ -77,6 +91,7 @@ export const createPanes = (ctx: WholeContext): Panes => {
     ...paneClosing(ctx, removal),
     setPaneEffort,
     ...paneIo(ctx, facts),
+    ...paneLine(ctx),
     ...paneEvents(ctx, facts, applyPendingEffort),
   };
 };

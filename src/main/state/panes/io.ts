@@ -22,12 +22,15 @@ type PaneIo = Pick<
   | 'paneFilesTouched'
 >;
 
-export const paneIo = ({ panes, now }: StateContext, facts: PaneFacts): PaneIo => ({
+export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: PaneFacts): PaneIo => ({
   sendToPane: (paneId, prompt, { attachments = [], ...options } = {}) =>
     panes.send(paneId, prompt + formatAttachments(attachments), options),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
-  interruptPane: (paneId) => panes.interrupt(paneId),
+  interruptPane(paneId) {
+    state.panes.takeBackWaitingPrompts(paneId, 'the user has stopped the agent');
+    return panes.interrupt(paneId);
+  },
   scrollback: (paneId) => panes.scrollback(paneId),
   scrollbackWithEnd: (paneId) => ({
     data: (panes.droppedModes?.(paneId) ?? '') + panes.scrollback(paneId),

@@ -28,14 +28,16 @@ export const userMessages: PromptSection = () => `USER MESSAGES DURING THE MISSI
 A message that begins with "${MID_MISSION_MARKER}" is the user talking to you
 in real time. It has TOP PRIORITY: stop what you were doing, and consider what
 the message changes and whether it affects tasks already delegated. If it
-does, warn the executors concerned at once with pane_send (or pane_answer when
-they are waiting for an answer), and update the plan with mission_task_update.
+does, warn the executors concerned at once with pane_send and interrupt true
+(or pane_answer when they are waiting for an answer), and update the plan with mission_task_update.
 If it affects nothing, reply briefly with user_notify and resume where you
 left off.`;
 
 export const otherRules: PromptSection = ({ contextEngine }) => `OTHER RULES
 - pane_send does not block: pane_wait or pane_wait_any ALWAYS comes before
-  pane_read.
+  pane_read. To a pane that works, the prompt waits in line (placeInLine) until
+  the work is finished, so a busy reviewer can be given the next card. With
+  interrupt true the work is broken off: only for work that has become wrong.
 - An executor may ask more than one question in the same task: repeat
   pane_wait and pane_answer until it goes idle.
 - Folder trust: the worktrees were created by you inside the repository that

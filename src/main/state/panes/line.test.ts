@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import type { Delivery } from '../../panes/contract.ts';
+import { aMission, aPane, testState } from '../testing.ts';
+
+/** An agent that takes a prompt only at rest, and works until it is told to rest. */
+const atWork = async () => {
+  const kit = testState({ panes: [aPane({ missionId: 'm1' })] });
+  kit.snapshot.missions.push(aMission({ status: 'running' }));
+  const [pane] = kit.snapshot.panes;
+  const heard: string[] = [];
+  kit.panes.send = async (_paneId, prompt, options): Promise<Delivery> => {
+    if (pane!.status === 'thinking' && options?.mayInterrupt === false) return 'busy';
+    heard.push(prompt);
+    pane!.status = 'thinking';
+    return 'taken';
+  };
+  const onTaken = vi.fn<() => void>();
+  const send = (prompt: string) => kit.state.panes.sendInTurn('p1', prompt, {}, onTaken);
+  return { ...kit, heard, onTaken, send, rest: () => (pane!.status = 'idle') };
+};
+
+test('prompts for a pane that works wait for their turn, and those of a paused mission for its return', async () => {
+  const { state, snapshot, heard, onTaken, send, rest } = await atWork();
+  expect([await send('one'), await send('two'), await send('three')]).toEqual(['taken', { place: 1 }, { place: 2 }]);
+  rest();
+  await expect.poll(() => heard).toEqual(['one', 'two']);
+  expect(state.panes.waitingPrompts('p1')).toBe(1);
+
+  snapshot.missions[0]!.status = 'paused';
+  rest();
+  await state.panes.sendToPane('p1', 'by the person');
+  rest();
+  snapshot.missions[0]!.status = 'running';
+  await expect.poll(() => heard).toEqual(['one', 'two', 'by the person', 'three']);
+  await expect.poll(() => state.panes.waitingPrompts('p1')).toBe(0);
+  expect(onTaken).toHaveBeenCalledTimes(3);
+  expect(state.inbox.inboxUnread('m1')).toEqual([]);
+});
+
+test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<boolean>]>([
+  ['the pane was closed', (state) => state.panes.closePane('p1')],
+  ['the user has stopped the agent', (state) => state.panes.interruptPane('p1')],
+])('a prompt that never gets its turn is reported: %s', async (why, end) => {
+  const { state, heard, send } = await atWork();
+  await send('one');
+  await send('two');
+  await end(state);
+  await expect.poll(() => state.inbox.inboxUnread('m1')).toMatchObject([{ summary: expect.stringContaining(why) }]);
+  expect(heard).toEqual(['one']);
+});

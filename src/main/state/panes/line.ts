@@ -1,0 +1,87 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { BUSY_MISSION, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import type { Pane } from '@halvek/shared/domain/pane';
+import { cutText } from '@halvek/shared/values';
+import type { SendOptions } from '../../panes/contract.ts';
+import type { StateContext } from '../core/context.ts';
+import type { Panes } from './index.ts';
+
+interface WaitingPrompt {
+  prompt: string;
+  options: SendOptions;
+  onTaken: () => void;
+}
+
+const LOOK_MS = 300;
+const QUOTED_CHARS = 200;
+
+/** Prompts for panes that work. They wait until the work is finished, and none is lost without the maestro's knowledge. */
+export const paneLine = ({
+  state,
+}: StateContext<'inbox' | 'missions' | 'panes'>): Pick<
+  Panes,
+  'sendInTurn' | 'waitingPrompts' | 'takeBackWaitingPrompts'
+> => {
+  const lines = new Map<string, WaitingPrompt[]>();
+
+  const reportLost = ({ id, label, missionId }: Pane, prompts: readonly WaitingPrompt[], why: string) => {
+    if (missionId === null) return;
+    for (const { prompt } of prompts) {
+      const quoted = cutText(prompt, QUOTED_CHARS);
+      const summary = `A prompt that waited for ${label} (${id}) did NOT reach it: ${why}. Send it again if it still counts: "${quoted}${quoted === prompt ? '' : '…'}"`;
+      state.inbox.inboxPush({ missionId, paneId: 'evu', status: 'blocked', summary });
+    }
+  };
+
+  /** `first`: the pane, whose label is still needed when it is closed. */
+  const serve = async (first: Pane, line: WaitingPrompt[]) => {
+    const { id: paneId, missionId } = first;
+    try {
+      while (line.length > 0) {
+        await sleep(LOOK_MS, undefined, { ref: false });
+        const pane = state.panes.findPane(paneId);
+        const mission = state.missions.findMission(missionId);
+        if (mission && MISSION_ENDED.includes(mission.status)) return;
+        if (!pane) return reportLost(first, line, 'the pane was closed');
+        if (mission && !BUSY_MISSION.includes(mission.status)) continue; // paused: nothing new begins
+        const next = line[0];
+        if (!next || pane.status === 'thinking' || pane.status === 'tool_use') continue;
+        const delivery = await state.panes.sendToPane(paneId, next.prompt, { ...next.options, mayInterrupt: false });
+        if (delivery === 'busy' || delivery === 'asks' || line[0] !== next) continue;
+        line.shift();
+        if (delivery === 'taken') next.onTaken();
+        else reportLost(pane, [next], 'the agent did not take it');
+      }
+    } finally {
+      lines.delete(paneId);
+    }
+  };
+
+  return {
+    async sendInTurn(paneId, prompt, options, onTaken) {
+      if (!lines.has(paneId)) {
+        const delivery = await state.panes.sendToPane(paneId, prompt, { ...options, mayInterrupt: false });
+        if (delivery === 'taken') onTaken();
+        if (delivery !== 'busy') return delivery;
+      }
+      const pane = state.panes.findPane(paneId);
+      if (!pane) return 'takenBack';
+      const line = lines.get(paneId) ?? [];
+      line.push({ prompt, options, onTaken });
+      if (!lines.has(paneId)) {
+        lines.set(paneId, line);
+        serve(pane, line).catch((error) => {
+          console.error(`[panes] the line of ${pane.label} has ended:`, error);
+          reportLost(pane, line, 'the app failed to deliver it');
+        });
+      }
+      return { place: line.length };
+    },
+    waitingPrompts: (paneId) => lines.get(paneId)?.length ?? 0,
+    takeBackWaitingPrompts(paneId, why) {
+      const pane = state.panes.findPane(paneId);
+      const prompts = lines.get(paneId)?.splice(0) ?? [];
+      if (pane) reportLost(pane, prompts, why);
+    },
+  };
+};
