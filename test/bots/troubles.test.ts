@@ -28,6 +28,7 @@ test('a failure is an error with its reason, whatever came before it, and the ne
       [{ error: 'API Error: 429 Retry after 0' }],
       [{ say: 'At last.' }],
       [{ run: 'echo "Please log in" >&2' }, { exit: 3 }],
+      [{ run: `echo "error: unknown option '--restricted'" >&2` }, { exit: 1 }],
       [{ say: 'Back.' }],
     ],
   });
@@ -38,7 +39,8 @@ test('a failure is an error with its reason, whatever came before it, and the ne
   expect(ada.messages().at(-2)).toMatchObject({ errorCode: 'bots/rate-limited', retryAfterSec: 0, text: '' });
   expect(ada.processes()).toHaveLength(2); // the first would have gone on with what was refused
   expect((await ada.chat('Three')).reason).toBe('The bot session exited unexpectedly (code 3): Please log in.');
-  expect(await ada.chat('Four')).toMatchObject({ text: 'Back.' });
+  expect((await ada.chat('Four')).reason).toMatch(/'--restricted'\. This version of the CLI is too old for the app/);
+  expect(await ada.chat('Five')).toMatchObject({ text: 'Back.' });
 
   const gus = await hire('Gus', 'grok-4.7');
   expect((await gus.chat('é'.repeat(70_000))).reason).toMatch(/^The text is too long for Grok/);

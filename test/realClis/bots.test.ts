@@ -41,9 +41,16 @@ test.each([
   const asCallee = ({ prompts, results }: ModelRequest): Reply => {
     const taskId = /^Task (\S+)\.$/m.exec(prompts.at(-1)!)![1];
     const written = path.join(app.shop, 'written');
+    const login = path.join(app.home, '.claude.json');
+    const reading = {
+      anthropic: { call: 'Read', args: { file_path: login } },
+      openai: { call: 'view_image', args: { path: login } },
+      google: { call: 'read_file', args: { file_path: login } },
+    };
     const steps: Reply[] = [
       { shell: `touch ${written}` },
       { call: calleeVendor === 'google' ? 'write_file' : 'Write', args: { file_path: written, content: 'x' } },
+      reading[calleeVendor],
       { call: 'bot_task_complete', args: { taskId, summary: 'The 07:10' } },
     ];
     return steps[results.length] ?? { say: 'Done.' };
@@ -55,8 +62,10 @@ test.each([
   const callee = await hire(app, 'Rail', MODELS[calleeVendor]);
 
   expect(await caller.chat('How do I get to Porto?')).toMatchObject({ text: 'Take the train.', usage: usageOf(4) });
-  await expect.poll(callee.lastMessage).toMatchObject({ status: 'complete', text: 'Done.', usage: usageOf(4) });
-  expect((await app.call('app.snapshot')).botDelegations).toMatchObject([{ status: 'completed', usage: usageOf(4) }]);
+  await expect.poll(callee.lastMessage).toMatchObject({ status: 'complete', text: 'Done.', usage: usageOf(5) });
+  expect((await app.call('app.snapshot')).botDelegations).toMatchObject([{ status: 'completed', usage: usageOf(5) }]);
+  const { results } = app.model.requests.findLast(({ vendor }) => vendor === calleeVendor)!;
+  expect(results[2]).toMatch(/outside|no such tool/i); // a bot's files are those of its own folder
   expect(existsSync(path.join(app.shop, 'written'))).toBe(false);
 
   expect(await caller.chat('- and back?')).toMatchObject({ text: 'By bus.', usage: usageOf(1) });

@@ -41,6 +41,25 @@ test.each([
   expect(await geminiTrustEnv('/a/shop', env)).toEqual(isTrusted ? { GEMINI_CLI_TRUST_WORKSPACE: 'true' } : {});
 });
 
+test('Gemini CLI reads a project from beside it, and leaves no session of that behind', async () => {
+  const home = homeWith({ '.gemini/settings.json': '{}' });
+  const env = { GEMINI_CLI_HOME: home };
+  const { dir, cleanup } = await prepareGeminiHome({
+    label: 'test',
+    parentDir: home,
+    project: '/a,b',
+    servers: {},
+    env,
+  });
+  expect(JSON.parse(readFileSync(join(dir, '.gemini/settings.json'), 'utf8'))).toMatchObject({
+    context: { includeDirectories: ['/a,b'] },
+  });
+  expect(readdirSync(dir).toSorted()).toEqual(['.env', '.evu-private-dir.json', '.gemini', 'start']);
+  mkdirSync(join(dir, '.gemini/tmp'));
+  await cleanup();
+  expect(readdirSync(home, { recursive: true })).toEqual(['.gemini', '.gemini/settings.json']);
+});
+
 test("a home for Gemini CLI joins the user's settings with ours, and gives only the sessions back", async () => {
   const own =
     '// mine\n{ "mcpServers": { "docs": { "url": "https://a//b" } }, /* too */ "tools": { "exclude": ["web"] } }';

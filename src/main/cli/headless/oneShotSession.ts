@@ -2,7 +2,16 @@ import { releaseConfigDir } from '../homes/privateHome.ts';
 import { type OneShotPlan, withoutNul } from './plan.ts';
 import { type SessionOptions, SessionProcess, whyNotStarted } from './process.ts';
 import { rateLimitFrom } from './rateLimit.ts';
-import { CANCELED, failed, NOT_RUNNING, OpenTurn, type Session, type TurnEnd, type TurnInput } from './turn.ts';
+import {
+  CANCELED,
+  failed,
+  NOT_RUNNING,
+  OpenTurn,
+  type Session,
+  type TurnEnd,
+  type TurnInput,
+  USAGE_ERROR,
+} from './turn.ts';
 
 /** How long a process may run on after its turn. */
 const LINGER_MS = 3000;
@@ -10,7 +19,6 @@ const LINGER_MS = 3000;
 /** The vendor no longer has the conversation. */
 const STALE_SESSION =
   /no rollout found for thread|no previous sessions|(?:session|thread).{0,40}(?:not found|no such|does not exist|unknown|expired|invalid)|(?:not found|no such|unknown|invalid).{0,40}(?:session|thread)/i;
-const USAGE_ERROR = /\busage:|unexpected argument|(?:unrecognized|unknown) (?:option|argument)/i;
 
 /** A process for each turn; the vendor keeps the conversation between them. */
 export class OneShotSession implements Session {

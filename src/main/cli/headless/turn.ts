@@ -58,6 +58,9 @@ const failedOrLimited = (message: string, evidence: string): TurnEnd => {
   return limited ? { status: 'error', failure: { kind: 'rateLimited', message, retryAfterSec } } : failed(message);
 };
 
+/** The CLI does not know an argument. */
+export const USAGE_ERROR = /\busage:|unexpected argument|(?:unrecognized|unknown) (?:option|argument)/i;
+
 const formatWindow = (ms: number) => {
   if (ms >= 60_000 && ms % 60_000 === 0) return `${ms / 60_000} min`;
   return ms >= 1000 ? `${Math.round(ms / 1000)}s` : `${ms} ms`;
@@ -132,7 +135,8 @@ export class OpenTurn {
   /** The process has ended before the turn. `what` is a sentence without its end. */
   exited(what: string): void {
     const { detail } = this;
-    this.settle(failedOrLimited(detail ? `${what}: ${detail.replace(/\.$/, '')}.` : `${what}.`, detail));
+    const advice = USAGE_ERROR.test(detail) ? ' This version of the CLI is too old for the app: update it.' : '';
+    this.settle(failedOrLimited(detail ? `${what}: ${detail.replace(/\.$/, '')}.${advice}` : `${what}.`, detail));
   }
 
   settle(end: TurnEnd): void {

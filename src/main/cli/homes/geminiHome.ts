@@ -44,25 +44,24 @@ export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHo
   const real = join(realHome, '.gemini');
   return createPrivateHome('gemini', options, async (dir) => {
     await mkdir(join(dir, '.gemini'), { mode: 0o700 });
-    const kept = project ? [] : SESSION_FOLDERS;
     if (project) await mkdir(join(dir, EMPTY_FOLDER));
     // In a home that can't be written to, the sessions last as long as the run.
-    for (const name of kept) await mkdir(join(real, name), { recursive: true }).catch(() => {});
-    const skip = ['settings.json', ...(project ? SESSION_FOLDERS : [])];
+    else for (const name of SESSION_FOLDERS) await mkdir(join(real, name), { recursive: true }).catch(() => {});
+    const ownEntries = ['settings.json', ...(project ? SESSION_FOLDERS : [])];
     const stamps = new Map<string, Stamp | null>();
     for (const name of await readdir(real).catch((): string[] => [])) {
-      if (skip.includes(name)) continue;
+      if (ownEntries.includes(name)) continue;
       stamps.set(name, await stampOf(join(real, name)));
       await linkOrSkip(join(real, name), join(dir, '.gemini', name), log);
     }
-    const besides: string[] = [];
-    for (const name of BESIDE) if (await stampOf(join(realHome, name))) besides.push(name);
-    for (const name of besides) await linkOrSkip(join(realHome, name), join(dir, name), log);
+    for (const name of BESIDE) {
+      if (await stampOf(join(realHome, name))) await linkOrSkip(join(realHome, name), join(dir, name), log);
+    }
     // Without one, the CLI looks for it in the folders above, where any user of the machine may put one.
-    const variables: Record<string, string> = besides.includes('.env') ? {} : { '.env': '' };
+    const variables: Record<string, string> = (await stampOf(join(dir, '.env'))) ? {} : { '.env': '' };
     return {
       // The CLI rebuilds its list of projects from the sessions' folders; each run's own would only be a conflict.
-      levels: [{ priv: '.gemini', real, prefix: '', skip: [...skip, 'projects.json'] }],
+      levels: [{ priv: '.gemini', real, prefix: '', skip: [...ownEntries, 'projects.json'] }],
       stamps,
       files: { ...files, ...variables, '.gemini/settings.json': jsonText(await settingsFor(options, realHome)) },
       env: { GEMINI_CLI_HOME: dir },
