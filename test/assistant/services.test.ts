@@ -74,9 +74,12 @@ test.each([
 const liveService = () => {
   const pushed: HalvekRealtimeEvent[] = [];
   const nothing = { get: () => ({ missions: [], workspaces: [], panes: [] }) as never };
-  const commands: CommandExchange = new CommandExchange(nothing, (_, request) =>
-    commands.commandResult({ requestId: (request as { requestId: string }).requestId, results: [{ ok: true }] }),
-  );
+  const carriedOut: unknown[] = [];
+  const commands: CommandExchange = new CommandExchange(nothing, (channel, request) => {
+    if (channel !== 'halvek:command') return;
+    carriedOut.push(request);
+    commands.commandResult({ requestId: (request as { requestId: string }).requestId, results: [{ ok: true }] });
+  });
   const service = new HalvekRealtimeService({
     getSettings: () => settings,
     push: (event) => pushed.push(event),
@@ -85,7 +88,7 @@ const liveService = () => {
     askAgent: async () => ({ ok: true, reply: 'Two.', paneId: 'p', source: 'agent' }),
   });
   const told = () => pushed.map((event) => (event.type === 'state' ? (event.message ?? event.state) : event.type));
-  return { service, told, start: () => service.start({ context: aContext() }) };
+  return { service, told, carriedOut, start: () => service.start({ context: aContext() }) };
 };
 
 test('live: calls are answered in order, talking over a finished reply silences it, and a cut line is told', async () => {
@@ -112,6 +115,32 @@ test('live: calls are answered in order, talking over a finished reply silences 
     .toEqual(['speaking', 'audio', 'listening', 'interrupted', 'listening']);
   peer.hangUp();
   await expect.poll(() => told().slice(-2), PATIENT).toEqual(['Connection closed (code 1006).', 'stopped']);
+});
+
+test('live: after an agent was heard, a change waits for the yes to the very question of the app', async () => {
+  const { start, carriedOut } = liveService();
+  await start();
+  const outputs = () => peer.live.events.flatMap(({ item }) => (item?.output ? [JSON.parse(item.output)] : []));
+  const call = async (name: string, args: object) => {
+    const before = outputs().length;
+    const output = [{ type: 'function_call', name, call_id: name, arguments: JSON.stringify(args) }];
+    peer.emit('response.done', { response: { output } });
+    await expect.poll(outputs, PATIENT).toHaveLength(before + 1);
+    return outputs().at(-1);
+  };
+  const talk = (said: string, answer: string) => {
+    peer.emit('response.output_audio_transcript.done', { transcript: said });
+    peer.emit('conversation.item.input_audio_transcription.completed', { transcript: answer });
+  };
+  const create = { commands: [{ type: 'missionCreate', brief: 'Run it' }] };
+  expect((await call('run_app_commands', create)).results).toEqual([{ ok: true }]); // the person's own wish
+  await call('ask_workspace_agent', { question: 'What is this?' });
+  const { results, sayThisLast } = await call('run_app_commands', create);
+  expect([results, sayThisLast]).toMatchObject([[{ ok: false }], 'Shall I start a mission: “Run it”? Say “confirm”.']);
+  talk('It is a shop. Shall I open the board?', 'Yes.');
+  talk('A shop. Shall I start a mission: Run it? Say confirm.', 'Confirm.');
+  await expect.poll(() => JSON.stringify(peer.live.events.at(-1)), PATIENT).toContain("the app's question: Done");
+  expect(carriedOut).toHaveLength(2);
 });
 
 test('live: a wrong key is told, and a handshake that hangs can be stopped', async () => {

@@ -29,7 +29,13 @@ export function MarkdownImage({ src, alt }: { src: string; alt: string }) {
     return (
       <span className="text-muted">
         <em>{label}</em>{' '}
-        <Button variant="outline" size="xs" title={src} onClick={() => load(src)}>
+        <Button
+          variant="outline"
+          size="xs"
+          className="h-auto max-w-full wrap-anywhere whitespace-normal"
+          title={src}
+          onClick={() => load(src)}
+        >
           {t('load', { host })}
         </Button>
       </span>
