@@ -95,8 +95,11 @@ describe.each([
     expect(await find(engine)).toEqual([]);
     ask['contextEngine:factUpdate']({ factId, confidence: 0.2, invalidate: false });
     const page = { includeInvalid: false, staleOnly: false, limit: 9, offset: 0 };
-    expect(ask['contextEngine:facts'](page).facts).toMatchObject([{ pinned: true, confidence: 0.2 }]);
-    expect(ask['contextEngine:facts']({ ...page, staleOnly: true })).toEqual({ facts: [], total: 1 });
+    expect((await ask['contextEngine:facts'](page)).facts).toMatchObject([{ pinned: true, confidence: 0.2 }]);
+    expect(await ask['contextEngine:facts']({ ...page, staleOnly: true })).toEqual({ facts: [], total: 1 });
+    expect((await ask['contextEngine:facts']({ ...page, text: 'nowhere to be found' })).facts).toEqual([]);
+    const { subject: text } = engine.store.getFact(factId)!;
+    expect((await ask['contextEngine:facts']({ ...page, text })).facts).toMatchObject([{ id: factId }]);
 
     expect(ask['contextEngine:reset']).toThrow('while a mission is running');
     mission.status = 'paused';

@@ -10,6 +10,9 @@ import { say } from './texts.ts';
 
 class ContextEngineError extends DomainError {}
 
+/** As many as a search gives. */
+const FACT_SEARCH = { kinds: ['fact' as const], includeStale: true, limit: 50, maxCharsPerHit: 80 };
+
 export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppState, 'get'>) => {
   const store = () => engine().store;
   /** With the workspace that it names, else the active one, else none. */
@@ -28,9 +31,15 @@ export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppStat
       const { workspaceId, ...query } = scoped(input);
       return workspaceId ? engine().search({ ...query, workspaceId }) : { hits: [], partial: false, tookMs: 0 };
     },
-    'contextEngine:facts': (input) => {
-      const { workspaceId, staleOnly, ...filter } = scoped(input);
+    'contextEngine:facts': async (input) => {
+      const { workspaceId, staleOnly, text, ...filter } = scoped(input);
       if (!workspaceId) return { facts: [], total: 0 };
+      if (text) {
+        const { missionId } = filter;
+        const { hits } = await engine().search({ ...FACT_SEARCH, workspaceId, missionId, text });
+        const facts = hits.flatMap(({ id }) => store().getFact(id) ?? []);
+        return { facts, total: facts.length };
+      }
       const { facts, total } = store().listFacts({ ...filter, workspaceId });
       return { facts: staleOnly ? facts.filter((fact) => stalePaths(fact).length > 0) : facts, total };
     },
@@ -44,12 +53,20 @@ export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppStat
       const { workspaceId, ...filter } = scoped(input);
       return workspaceId ? store().listEpisodes({ ...filter, workspaceId }) : [];
     },
-    'contextEngine:briefings': (filter) => store().listBriefings(filter),
+    'contextEngine:briefings': (input) => {
+      const { workspaceId, ...filter } = scoped(input);
+      return workspaceId ? store().listBriefings({ ...filter, workspaceId }) : [];
+    },
     'contextEngine:blocks': (input) => {
       const { workspaceId, missionId = null } = scoped(input);
       return workspaceId ? store().getBlocks(workspaceId, missionId) : [];
     },
-    'contextEngine:recycles': (filter) => store().listRecycles(filter),
+    'contextEngine:recycles': (input) => {
+      const { workspaceId, missionId, limit } = scoped(input);
+      const ofWorkspace = state.get().missions.filter((mission) => mission.workspaceId === workspaceId);
+      const missionIds = ofWorkspace.map(({ id }) => id).filter((id) => missionId === undefined || id === missionId);
+      return store().listRecycles({ missionIds, limit });
+    },
     'contextEngine:events': (filter) => store().listEvents(filter),
     'contextEngine:prune': (input) => {
       const { dbBytes, ...removed } = store().prune({ ...scoped(input), now: Date.now() });

@@ -4,9 +4,11 @@ import { Badge, useQuery } from '../kit/index.ts';
 import { Entries, LongText, Records, type Scope } from './parts.tsx';
 import { useText } from './texts.ts';
 
-export function BriefingsTab({ missionId }: Scope) {
+export function BriefingsTab({ workspaceId, missionId }: Scope) {
   const t = useText();
-  const loaded = useQuery(`briefings:${missionId}`, () => evu.contextEngine.briefings({ missionId, limit: 100 }));
+  const loaded = useQuery(`briefings:${workspaceId}:${missionId}`, () =>
+    evu.contextEngine.briefings({ workspaceId, missionId, limit: 100 }),
+  );
   return (
     <Records {...loaded} icon={FileText} empty={t('contextEngine.briefings.empty')}>
       {(briefings) => (

@@ -1,6 +1,6 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { Lightbulb, Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
-import { memo, useCallback } from 'react';
+import { memo, useCallback, useState } from 'react';
 import { Badge, RequestButton, SearchField, useQuery } from '../kit/index.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
 import { Records, type Scope } from './parts.tsx';
@@ -9,21 +9,26 @@ import { useFactSearch } from './useFactSearch.ts';
 
 type Patch = Parameters<typeof evu.contextEngine.factUpdate>[0];
 
+const PAGE = 200;
+
 export function FactsTab({ workspaceId, missionId }: Scope) {
   const t = useText();
-  const { data, error, change } = useQuery(
-    `facts:${workspaceId}:${missionId}`,
-    async () => (await evu.contextEngine.facts({ workspaceId, missionId, includeInvalid: true, limit: 200 })).facts,
-  );
-  const { text, type, matches } = useFactSearch({ workspaceId, missionId });
-  const onPatch = useCallback(
-    async (patch: Patch) => {
-      const changed = await evu.contextEngine.factUpdate(patch);
-      change((facts) => facts.map((fact) => (fact.id === changed.id ? changed : fact)));
-    },
-    [change],
-  );
-  const visible = data && data.filter(({ id }) => matches?.has(id) ?? true);
+  const read = (offset: number) =>
+    evu.contextEngine.facts({ workspaceId, missionId, includeInvalid: true, limit: PAGE, offset });
+  const { data, error, change } = useQuery(`facts:${workspaceId}:${missionId}`, () => read(0));
+  const { text, type, found } = useFactSearch({ workspaceId, missionId });
+  /** As they are since the person has changed them here. */
+  const [corrected, setCorrected] = useState<ReadonlyMap<string, ContextFact>>(new Map());
+  const onPatch = useCallback(async (patch: Patch) => {
+    const fact = await evu.contextEngine.factUpdate(patch);
+    setCorrected((before) => new Map(before).set(fact.id, fact));
+  }, []);
+  const readMore = async () => {
+    const { facts, total } = await read(data!.facts.length);
+    const isNew = ({ id }: ContextFact) => !data!.facts.some((known) => known.id === id); // the order may have changed
+    change({ facts: [...data!.facts, ...facts.filter(isNew)], total: facts.length > 0 ? total : data!.facts.length });
+  };
+  const visible = (found ?? data?.facts)?.map((fact) => corrected.get(fact.id) ?? fact) ?? null;
 
   return (
     <div className="flex h-full flex-col">
@@ -36,13 +41,27 @@ export function FactsTab({ workspaceId, missionId }: Scope) {
         />
       </div>
       <div className="page">
-        <Records data={visible} error={error} icon={Lightbulb} empty={t('contextEngine.facts.empty')}>
+        <Records
+          data={visible}
+          error={error}
+          icon={Lightbulb}
+          empty={t(`contextEngine.facts.${found ? 'noneFound' : 'empty'}`)}
+        >
           {(facts) => (
-            <ul>
-              {facts.map((fact) => (
-                <FactRow key={fact.id} fact={fact} onPatch={onPatch} />
-              ))}
-            </ul>
+            <>
+              <ul>
+                {facts.map((fact) => (
+                  <FactRow key={fact.id} fact={fact} onPatch={onPatch} />
+                ))}
+              </ul>
+              {!found && data && data.facts.length < data.total && (
+                <div className="p-4 text-center">
+                  <RequestButton variant="outline" request={readMore}>
+                    {t('contextEngine.facts.showMore')}
+                  </RequestButton>
+                </div>
+              )}
+            </>
           )}
         </Records>
       </div>

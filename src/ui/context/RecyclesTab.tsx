@@ -6,9 +6,11 @@ import { useText } from './texts.ts';
 
 const OUTCOME_COLOR = { restarted: 'var(--color-online)', refused: 'var(--color-error)', paused: 'var(--color-warn)' };
 
-export function RecyclesTab({ missionId }: Scope) {
+export function RecyclesTab({ workspaceId, missionId }: Scope) {
   const t = useText();
-  const loaded = useQuery(`recycles:${missionId}`, () => evu.contextEngine.recycles({ missionId, limit: 100 }));
+  const loaded = useQuery(`recycles:${workspaceId}:${missionId}`, () =>
+    evu.contextEngine.recycles({ workspaceId, missionId, limit: 100 }),
+  );
   const details = ({ briefText }: ContextRecycle) => (
     <>
       <p className="label">{t('contextEngine.recycles.briefLabel')}</p>

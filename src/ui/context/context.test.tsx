@@ -1,4 +1,4 @@
-import type { ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
+import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { createFakeBridge, refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
@@ -47,21 +47,41 @@ test('a fact is corrected in its place, and what a model wrote stays text', asyn
   screen.getByText(/<b>add<\/b>/);
 });
 
-test('one search is under way at a time, and the list fits the last text', async () => {
-  const answers: ((result: ContextSearchResult) => void)[] = [];
-  const bridge = await open('Facts', { 'contextEngine:search': () => new Promise((answer) => answers.push(answer)) });
+test('one search is under way at a time, and finds facts that are not in the list', async () => {
+  const all = [0, 1, 2, 3, 4].map(sampleFact);
+  const answers: ((facts: ContextFact[]) => void)[] = [];
+  const bridge = await open('Facts', {
+    'contextEngine:facts': ({ text }) =>
+      text
+        ? new Promise((answer) => answers.push((facts) => answer({ facts, total: facts.length })))
+        : { facts: all, total: 5 },
+  });
   await screen.findByText('Prices');
   const type = (value: string) => fireEvent.change(screen.getByRole('searchbox'), { target: { value } });
-  const answer = (place: number, id: string) =>
-    act(async () => answers[place]!({ hits: [{ id } as never], partial: false, tookMs: 0 }));
+  const answer = (place: number, fact: ContextFact) => act(async () => answers[place]!([fact]));
   ['t', 'te', 'tes'].forEach(type);
-  await answer(0, 'fact-0');
-  await answer(1, 'fact-2');
-  expect(bridge.inputs('contextEngine:search')).toMatchObject([{ text: 't' }, { text: 'tes' }]);
-  expect(subjects()).toEqual(['Tests']);
+  await answer(0, all[0]!);
+  await answer(1, { ...all[2]!, id: 'old', subject: 'Old tests' });
+  expect(bridge.inputs('contextEngine:facts').flatMap(({ text }) => text ?? [])).toEqual(['t', 'tes']);
+  expect(subjects()).toEqual(['Old tests']);
   ['test', ' '].forEach(type);
-  await answer(2, 'fact-2');
+  await answer(2, all[2]!);
   expect(subjects()).toHaveLength(5);
+});
+
+test('older facts come page by page', async () => {
+  const all = Array.from({ length: 203 }, (_, place) => ({
+    ...sampleFact(0),
+    id: `${place}`,
+    subject: `Fact ${place}`,
+  }));
+  await open('Facts', {
+    'contextEngine:facts': ({ offset }) => ({ facts: all.slice(offset, offset + 200), total: 203 }),
+  });
+  await screen.findByText('Fact 199');
+  fireEvent.click(screen.getByText('Show older facts'));
+  await screen.findByText('Fact 202');
+  expect(screen.queryByText('Show older facts')).toBeNull();
 });
 
 test('a tab follows the chosen mission, and lets go of one that is deleted', async () => {
@@ -72,7 +92,9 @@ test('a tab follows the chosen mission, and lets go of one that is deleted', asy
   fireEvent.change(screen.getByLabelText('Filter by mission'), { target: { value: 'runner' } });
   await screen.findByText('No briefings compiled yet.');
   act(() => useApp.setState(({ missions }) => ({ missions: missions.filter(({ id }) => id !== 'runner') })));
-  await waitFor(() => expect(bridge.inputs('contextEngine:briefings').at(-1)).toEqual({ limit: 100 }));
+  await waitFor(() =>
+    expect(bridge.inputs('contextEngine:briefings').at(-1)).toEqual({ workspaceId: expect.any(String), limit: 100 }),
+  );
 });
 
 test('a reset needs two clicks in a row, and its refusal is shown', async () => {

@@ -157,23 +157,13 @@ export const knowledgeReplies = (): Replies => {
         { id: 'G4', state: 'unknown', reading: '2 recycles recorded', threshold: '>= 5 mis-sequenced compositions' },
       ],
     },
-    'contextEngine:facts': () => ({ facts: [...facts()], total: facts().length }),
-    'contextEngine:search': ({ text }) => ({
-      hits: facts()
-        .filter(({ subject, invalidAt }) => invalidAt === null && subject.toLowerCase().includes(text.toLowerCase()))
-        .map((fact) => ({
-          ...fact,
-          kind: 'fact',
-          title: fact.subject,
-          text: '',
-          score: 1,
-          why: [],
-          stale: false,
-          paths: [],
-        })),
-      partial: false,
-      tookMs: 1,
-    }),
+    'contextEngine:facts': ({ text, limit, offset }) => {
+      const asked = text?.toLowerCase();
+      const found = facts().filter(
+        ({ subject, invalidAt }) => !asked || (invalidAt === null && subject.toLowerCase().includes(asked)),
+      );
+      return { facts: found.slice(offset, offset + limit), total: found.length };
+    },
     'contextEngine:factUpdate': ({ factId, invalidate, ...patch }) => {
       const at = facts().findIndex(({ id }) => id === factId);
       return (facts()[at] = ContextFact.parse({

@@ -70,7 +70,9 @@ export const createRecycleSupport = (store: ContextStore): RecycleSupport => {
     },
 
     canRecycle(missionId, now) {
-      const restarts = store.listRecycles({ missionId, limit: 1000 }).filter(({ outcome }) => outcome === 'restarted');
+      const restarts = store
+        .listRecycles({ missionIds: [missionId], limit: 1000 })
+        .filter(({ outcome }) => outcome === 'restarted');
       if (restarts.length >= MAX_RESTARTS) {
         const message = `This mission has already recycled its maestro ${restarts.length} times — pausing it to avoid a runaway loop. Check on it, then resume it manually.`;
         return { ok: false, code: 'MISSION_PAUSED', message };

@@ -172,7 +172,10 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
         .map(({ id }) => ({ id, bm25: -1 }));
     },
 
-    listBriefings: ({ missionId, paneId, limit }) => having(briefingsOf(missionId), { paneId }).slice(0, limit),
+    listBriefings: ({ workspaceId, missionId, paneId, limit }) =>
+      having(briefingsOf(missionId), { paneId })
+        .filter(({ request }) => workspaceId === undefined || request.workspaceId === workspaceId)
+        .slice(0, limit),
     hasBriefing: (id) => byId(records.briefings, id) !== null,
     latestBriefingForPane: (paneId) => having(records.briefings, { paneId }).at(-1) ?? null,
     saveBriefing(briefing) {
@@ -180,7 +183,8 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
     },
     setBriefingMeasured: (id, measuredContextTokens) =>
       void change(byId(records.briefings, id), { measuredContextTokens }),
-    listRecycles: ({ missionId, limit }) => having(records.recycles, { missionId }).slice(0, limit),
+    listRecycles: ({ missionIds, limit }) =>
+      records.recycles.filter(({ missionId }) => missionIds.includes(missionId)).slice(0, limit),
     insertRecycle: (recycle) => append(records.recycles, { ...recycle, id: newId('recycle') }),
     listEvents: ({ kind, limit }) => having(records.events, { kind }).slice(0, limit),
     logEvent: (event) => void append(records.events, { ...event, id: records.events.length + 1 }),

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
 import { parseStored } from '../../state/repository/rows.ts';
-import { columnsOf, type Connection, where } from './connection.ts';
+import { columnsOf, type Connection, LIST, where } from './connection.ts';
 import type { ContextStore } from './contract.ts';
 import { storedList } from './storedList.ts';
 
@@ -15,9 +15,13 @@ type Row = Omit<Briefing, Json> & Record<`${Json}Json`, string>;
 const RECYCLE = columnsOf('id missionId at contextTokens limit briefText briefTokens outcome reason');
 
 export const briefingStore = (file: Connection) => {
-  const listBriefings: ContextStore['listBriefings'] = ({ missionId, paneId, limit }) =>
+  const listBriefings: ContextStore['listBriefings'] = ({ workspaceId, missionId, paneId, limit }) =>
     file.read([], () => {
-      const { sql, values } = where({ 'mission_id = ?': missionId, 'pane_id = ?': paneId });
+      const { sql, values } = where({
+        'workspace_id = ?': workspaceId,
+        'mission_id = ?': missionId,
+        'pane_id = ?': paneId,
+      });
       return file
         .all<Row>(`SELECT ${BRIEFING} FROM ctx_briefings ${sql} ORDER BY created_at DESC, id LIMIT ?`, ...values, limit)
         .map(({ requestJson, sectionsJson, sourcesJson, omittedJson, warningsJson, ...row }): Briefing => ({
@@ -63,9 +67,9 @@ export const briefingStore = (file: Connection) => {
       file.run('UPDATE ctx_briefings SET measured_context_tokens = ? WHERE id = ?', contextTokens, briefingId);
     },
 
-    listRecycles: ({ missionId, limit }: Parameters<ContextStore['listRecycles']>[0]) =>
+    listRecycles: ({ missionIds, limit }: Parameters<ContextStore['listRecycles']>[0]) =>
       file.read([], () => {
-        const { sql, values } = where({ 'mission_id = ?': missionId });
+        const { sql, values } = where({ [`mission_id IN ${LIST}`]: JSON.stringify(missionIds) });
         return file.all<ContextRecycle>(
           `SELECT ${RECYCLE} FROM ctx_recycles ${sql} ORDER BY at DESC, id LIMIT ?`,
           ...values,

@@ -179,10 +179,10 @@ export interface ContextStoreRead {
   /** The terms must be words without a quote in them. */
   countTerms(terms: readonly string[]): TermCounts;
   ftsQuery(table: FtsTable, match: string, workspaceId: string, limit: number): ContextFtsHit[];
-  listBriefings(filter: { missionId?: Id; paneId?: Id; limit: number }): Briefing[];
+  listBriefings(filter: { workspaceId?: Id; missionId?: Id; paneId?: Id; limit: number }): Briefing[];
   hasBriefing(id: string): boolean;
   latestBriefingForPane(paneId: string): Briefing | null;
-  listRecycles(filter: { missionId?: Id; limit: number }): ContextRecycle[];
+  listRecycles(filter: { missionIds: readonly string[]; limit: number }): ContextRecycle[];
   listEvents(filter: { kind?: ContextEventKind | undefined; limit: number }): ContextEvent[];
   pilotCharsUsed(paneId: string): number;
   stats(filter: { workspaceId?: Id; missionId?: Id }): ContextEngineStats;

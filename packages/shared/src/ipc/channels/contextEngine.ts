@@ -29,6 +29,7 @@ export const contextEngineChannels = {
     z.object({
       workspaceId,
       missionId,
+      text: z.string().min(1).optional(), // only those that it finds, the best first; of these there is one page
       kind: ContextFactKind.optional(),
       includeInvalid: z.boolean().default(false),
       staleOnly: z.boolean().default(false),
@@ -51,11 +52,14 @@ export const contextEngineChannels = {
     z.array(ContextEpisode),
   ),
   'contextEngine:briefings': channel(
-    z.object({ missionId, paneId: z.string().optional(), limit: limit(100, 20) }),
+    z.object({ workspaceId, missionId, paneId: z.string().optional(), limit: limit(100, 20) }),
     z.array(Briefing),
   ),
   'contextEngine:blocks': channel(z.object({ workspaceId, missionId }), z.array(ContextBlock)),
-  'contextEngine:recycles': channel(z.object({ missionId, limit: limit(100, 20) }), z.array(ContextRecycle)),
+  'contextEngine:recycles': channel(
+    z.object({ workspaceId, missionId, limit: limit(100, 20) }),
+    z.array(ContextRecycle),
+  ),
   'contextEngine:events': channel(
     z.object({ kind: ContextEventKind.optional(), limit: limit(500, 100) }),
     z.array(ContextEvent),

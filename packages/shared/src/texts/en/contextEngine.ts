@@ -69,6 +69,8 @@ export const contextEngine = {
   facts: {
     searchPlaceholder: 'Search facts…',
     empty: 'No facts recorded yet.',
+    noneFound: 'No fact says that.',
+    showMore: 'Show older facts',
     pinned: 'Pinned',
     stale: 'Stale',
     invalidated: 'Invalidated',

@@ -72,6 +72,8 @@ export const contextEngine: Translation<typeof en> = {
   facts: {
     searchPlaceholder: 'Buscar fatos…',
     empty: 'Nenhum fato registrado ainda.',
+    noneFound: 'Nenhum fato diz isso.',
+    showMore: 'Mostrar fatos mais antigos',
     pinned: 'Fixado',
     stale: 'Obsoleto',
     invalidated: 'Invalidado',
