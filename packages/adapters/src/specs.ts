@@ -19,10 +19,8 @@ export interface TerminalTraits {
   interruptKey: string;
   /** We recognise its menus and its input line, and wait for them. */
   hasKnownScreen: boolean;
-  /** Begins its window's title while it works. The title tells more surely than the screen, which may be scrolled. */
+  /** Begins its window's title while it works, also where the screen is too low or scrolled away to tell. */
   workingTitle?: RegExp;
-  /** Begins it while it does not. */
-  restingTitle?: RegExp;
   /** Stands in its output while it waits for a prompt. */
   composer?: RegExp;
   /** Until its files tell its status, its output does, and its silence. The others' files tell it from the start. */
@@ -39,6 +37,12 @@ export interface TerminalTraits {
   runsBang?: true;
   /** After an early Escape, the stopped prompt is back in the input line. */
   restoresPrompt?: true;
+  /** Drops a prompt from the conversation when its turn is stopped before any answer. */
+  forgetsStoppedPrompt?: true;
+  /** What its empty input line shows, where its letters are not faint. */
+  placeholder?: RegExp;
+  /** Take what the person has begun to type out of the input line, and bring it back: there may be several steps to it. */
+  draftKeys?: { away: string; back: string };
   /** How a menu is left in which several choices can be ticked. */
   leavesTicks?: 'right' | 'lastRow';
 }
@@ -68,12 +72,12 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       ...AGENT,
       hasKnownScreen: true,
       workingTitle: /^[◐-◓\u2801-\u28ff]/,
-      restingTitle: /^✳/,
       hasGapsInFiles: true,
       takesPaste: true,
       doubtsPastes: true,
       runsBang: true,
       restoresPrompt: true,
+      draftKeys: { away: '\x13', back: '\x13' }, // Ctrl-S; it also comes back by itself
       leavesTicks: 'right',
     },
   },
@@ -87,11 +91,12 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       ...AGENT,
       hasKnownScreen: true,
       workingTitle: /^[\u2801-\u28ff]/,
-      restingTitle: /^[^\u2801-\u28ff]/,
       composer: /Ask Codex|›\s*$/im,
       isQuiescent: true,
       takesPaste: true,
       runsBang: true,
+      placeholder: /^Ask Codex/,
+      draftKeys: { away: '\x03', back: '\x1b[A' }, // Ctrl-C, and through its history
     },
   },
   gemini: {
@@ -104,11 +109,13 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       ...AGENT,
       hasKnownScreen: true,
       workingTitle: /^✦/,
-      restingTitle: /^◇/,
       composer: /Type your message|>\s*$/im,
       isQuiescent: true,
       startsLate: true,
       takesPaste: true,
+      forgetsStoppedPrompt: true,
+      placeholder: /^(?:Type your (?:message|shell command)|Press '(?:Esc|i)' for )/,
+      draftKeys: { away: '\x03', back: '\x1bz' }, // Ctrl-C, and Alt-Z undoes
       leavesTicks: 'lastRow',
     },
   },

@@ -19,6 +19,7 @@ test.each([
     /^Claude has written up a plan.*\nWould you like to proceed\?$/,
     [expect.stringMatching(/^Yes, and/), 'Yes, manually approve edits', 'Tell Claude what to change'],
   ],
+  ['claudeServers', /^2 new MCP servers/, ['[✔] docs', '[✔] tickets', 'Enable selected']],
   ['codexModelNotice', /^Meet GPT-6 Sol/, ['Try new model', 'Use existing model']],
   [
     'codexQuestion',
@@ -34,7 +35,7 @@ test.each([
     question: expect.stringMatching(question),
     choices,
     pointer: 0,
-    firstNumber: 1,
+    firstNumber: name === 'claudeServers' ? null : 1,
     isCut: false,
   };
   expect(menuOn(sample(name))).toEqual(menu);
@@ -65,6 +66,8 @@ test.each(['claude', 'codex', 'gemini'])('%s at rest and at work', (cli) => {
 
 test.each([
   ['Trust it?\n\n   No, exit\n ❯ Yes, I trust\n\n Enter to\n confirm', { pointer: 1, firstNumber: null }],
+  ['Servers\n    [✔] docs\n  ❯    Enable selected\n Esc to reject', { pointer: 1, firstNumber: null }],
+  ['A new kind of question\n  ❯ This\n    That\n  Tab to do as you like', { pointer: 0, firstNumber: null }],
   ['Model\n↑ 3. Fable\n❯ 4. Sonnet\nEsc to cancel', { pointer: 1, firstNumber: 3 }],
   ['Would you like to proceed?\n❯ 1. Yes\n  2. No\n\n  ctrl+g to edit in Vim', { pointer: 0, firstNumber: 1 }],
   ['❯ 1. Yes\n  2. No\nEnter to confirm\n────\n❯', null], // above an input line

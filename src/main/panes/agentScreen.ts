@@ -15,10 +15,12 @@ export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null)
   a !== null && b !== null && a.question === b.question && a.choices.join('\n') === b.choices.join('\n');
 
 /** Begins an input line or a menu's present choice. Outside of a box, "●" begins Claude's answers. */
-const MARKED = /^\s*[❯›▶](?: |$)|^ ?[>*](?: |$)|^\s*│ +[●>*❯](?: |$)/;
+const MARKED = /^\s*[❯›▶](?: |$)|^ ?[>*!](?: |$)|^\s*│ +[●>*❯](?: |$)/;
 const NUMBERED = /^(\s*(?:[❯›▶●>↑↓] +)?)(\d+)[.)] +(\S.*)$/;
 const RULE = /^\s*[─▔╭]─*▔*╮?$/;
 const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|ctrl\+g to edit|↵/i;
+/** No input line and no prompt of the transcript is indented, so this is a menu, whatever its hint says. */
+const INDENTED_POINTER = /^\s+[❯›] +\S/;
 /** Above a dialog of Claude, which has no hint when it asks about its plan. The input line is hidden then. */
 const CLAUDE_DIALOG = /^▔{9}/;
 const QUESTION_ROWS = 10;
@@ -44,6 +46,7 @@ export const menuOn = (screen: readonly string[]): Menu | null => {
   const below = rows.slice(last.row + 1).join(' ');
   const isMenu =
     HINT.test(below.replace(/\s+/g, ' ')) ||
+    INDENTED_POINTER.test(screen[at]!) ||
     /│ +●/.test(screen[at]!) ||
     (first.label === 'Submit answers' && !below.trim()) ||
     rows.slice(0, first.row).some((row) => CLAUDE_DIALOG.test(row));
@@ -117,28 +120,49 @@ const numberedAround = (rows: readonly string[], at: number): Choice[] | null =>
   return [...walk(-1).toReversed(), pointed, ...walk(1)];
 };
 
-/** Without numbers, they stand directly below each other. */
+const TICKED = /^\s*(?:[❯›] +)?\[.\] /;
+
+/** Without numbers, they stand directly below each other. What hands in several ticks stands below them, further in. */
 const unnumberedAround = (rows: readonly string[], at: number): Choice[] => {
   const column = /^\s*[❯›] +(?=\S)/.exec(rows[at]!)?.[0].length;
   if (column === undefined) return [];
-  const isChoice = (row: number) => rows[row]?.search(/\S/) === column;
+  const pointer = rows[at]!.search(/\S/);
+  const isTicked = (row: number) => TICKED.test(rows[row] ?? '');
+  const isChoice = (row: number) => {
+    const indent = rows[row]?.search(/\S/) ?? -1;
+    return indent === column || (indent > pointer && (isTicked(row) || isTicked(row - 1)));
+  };
   let [from, to] = [at, at];
   while (isChoice(from - 1)) from--;
   while (isChoice(to + 1)) to++;
-  return rows.slice(from, to + 1).map((row, index) => ({ row: from + index, label: row.slice(column), number: null }));
+  return rows.slice(from, to + 1).map((row, index) => ({
+    row: from + index,
+    label: row.replace(/^\s*(?:[❯›] +)?/, ''),
+    number: null,
+  }));
 };
 
-/** The input line's row and what it shows, which may be a suggestion; null when there is none. */
-export const inputLineOn = (screen: readonly string[]): { row: number; text: string } | null => {
+export interface InputLine {
+  row: number;
+  /** What it shows, which may be a suggestion. */
+  text: string;
+  /** What is typed runs in a shell. */
+  isShell: boolean;
+}
+
+/** null when there is none. */
+export const inputLineOn = (screen: readonly string[]): InputLine | null => {
   const row = lastMarked(screen);
-  return row < 0 || menuOn(screen) ? null : { row, text: withoutBox(screen[row]!).trim().slice(1).trim() };
+  if (row < 0 || menuOn(screen)) return null;
+  const marked = withoutBox(screen[row]!).trim();
+  return { row, text: marked.slice(1).trim(), isShell: marked.startsWith('!') };
 };
 
 /** Claude says below its input line that it works, the others within these rows above it. */
 const STATUS_ROWS = 8;
 
 /** With vim keys, Claude says so only by the line that ends with how long it has worked: "✽ Pondering… (3s · ↓ 163 tokens)". */
-const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*] \S.*… \(\d+[hms]/i;
+const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*●] \S.*… \(\d+[hms]/i;
 
 /** Whether it says around its input line, or without one anywhere, that it works. */
 export const showsWork = (screen: readonly string[]): boolean => {

@@ -83,12 +83,13 @@ export class Screen {
     return Array.from({ length: this.#emulator.rows }, rowAt).map((row) => row.replaceAll('\u00a0', ' ').trimEnd());
   }
 
-  /** Whether a row in sight has faint letters, as a suggestion in an empty input line does. */
-  hasFaintText(row: number): boolean {
+  /** A row in sight up to its first faint letter: what follows in an input line is a suggestion. */
+  solidRow(row: number): string {
     const { active } = this.#emulator.buffer;
     const line = active.getLine(active.baseY + row);
     const cells = Array.from({ length: this.#emulator.cols }, (_, column) => line?.getCell(column));
-    return cells.some((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
+    const end = cells.findIndex((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
+    return line?.translateToString(true, 0, end < 0 ? undefined : end).replaceAll('\u00a0', ' ') ?? '';
   }
 
   /** All lines that are kept. What the terminal has wrapped is one line again. */

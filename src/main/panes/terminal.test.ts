@@ -120,7 +120,8 @@ describe('prompts', () => {
     await expect.poll(() => texts('prompt')).toEqual(['a']);
     expect(await Promise.all([panes.send('pane', 'b'), panes.send('pane', 'c')])).toEqual(['taken', 'taken']);
     await expect.poll(output).toMatch(/Interrupted[^]*Interrupted[^]*third/);
-    expect(texts('prompt')).toEqual(['a', 'b', 'c']);
+    // Each was still unanswered, and had been reported as taken: none may vanish from the conversation.
+    expect(texts('prompt')).toEqual(['a', 'a\n\nb', 'a\n\nb\n\nc']);
   });
 
   test('an interrupted turn stays so, though what it wrote before is read only now', async () => {

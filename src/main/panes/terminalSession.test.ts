@@ -155,3 +155,51 @@ test('once output was dropped, the scrollback still draws the whole screen', () 
   expect(reloaded.rows().filter(Boolean)).toEqual(['Working', 'Not read yet', 'Live', '› Ask Codex']);
   expect(session.scrollback).toContain('\x1b[?25l');
 });
+
+/** An agent at work, which the key that stops a turn reaches only after it has done this many other things. */
+const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
+  vi.useRealTimers();
+  const screen = new Screen({ cols: 80, rows: 24 });
+  const events: PaneEvent[] = [];
+  const typed: string[] = [];
+  const print = (text: string) => session.onData(text);
+  const terminal = {
+    running: true,
+    write(key: string) {
+      typed.push(key);
+      if (typed.length > deafTo) print('\x1b]0;✳ Claude Code\x07');
+    },
+    async end() {
+      terminal.running = false;
+      session.onExit(143);
+    },
+  };
+  const session: TerminalSession = new TerminalSession({
+    paneId: 'pane',
+    adapter: adapterFor('claude'),
+    terminal: terminal as unknown as Terminal,
+    screen,
+    sink: (event) => events.push(event),
+    scrollbackCap: 10_000,
+    timings: { ...TIMINGS, STOP_PRESS: { quiet: 5, atMost: 20 }, SILENCE_POLL_MS: 5, ...timings },
+    release: async () => {},
+  });
+  print('\x1b]0;◐ Claude Code\x07❯ ');
+  const statuses = () => events.flatMap((event) => (event.type === 'status' ? [event.status] : []));
+  return { session, typed, statuses, screen };
+};
+
+test('an agent is idle only once it has stopped, though the first keys did something else', async () => {
+  const { session, typed, statuses, screen } = agentAtWork(2);
+  await expect.poll(() => screen.title).toContain('◐');
+  expect(await session.interrupt()).toBe(true);
+  expect(typed).toEqual(['\x1b', '\x1b', '\x1b']);
+  expect(statuses()).toEqual(['idle']);
+});
+
+test('an agent that does not stop is ended', async () => {
+  const { session, statuses, screen } = agentAtWork(Infinity, { STOP_MAX_MS: 60 });
+  await expect.poll(() => screen.title).toContain('◐');
+  await session.interrupt();
+  expect(statuses()).toEqual(['error']);
+});

@@ -60,8 +60,14 @@ export const TIMINGS = {
   SECOND_LOOK_MS: 150,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   AFTER_STEER: { quiet: 400, atMost: 3000 },
+  /** A person who has typed this lately is still typing, and prompts wait for him. */
+  TYPING_PAUSE_MS: 3000,
+  TYPING_MAX_WAIT_MS: 60_000,
   /** How long the key that stops a turn is given, before it is pressed again. */
   STOP_PRESS: { quiet: 150, atMost: 800 },
+  WORK_SILENCE_MS: 2000,
+  /** An agent has begun to work on a prompt this long after it has taken it. */
+  TURN_START_MS: 1500,
   /** An agent that still works after this is ended. */
   STOP_MAX_MS: 5000,
 };
@@ -107,10 +113,12 @@ export class TerminalSession {
   #hasShownInput = false;
   #seenQuestion: PendingPrompt | null = null;
   #isTyping = false;
+  /** At the last look since the status has changed. */
+  #hasSeenWork = false;
   /** Since the turn began. */
   #hasShownWork = false;
-  /** By our own Escape, and nothing was sent since. */
-  #hasStoppedTurn = false;
+  /** By our own Escape, and nothing was sent since: when, and what the person had begun to type. */
+  #stoppedTurn: { at: number; draft: string | undefined } | undefined;
   #pending: PendingPrompt | null = null;
   #lastStatus: PaneStatus = 'starting';
   /** How much was printed since the last answer. An older question on the screen is answered already. */
@@ -120,7 +128,13 @@ export class TerminalSession {
   /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
   #isInterrupted = false;
   #interrupts = 0;
+  /** By the person, in the terminal. */
+  #lastKeyAt = -Infinity;
+  /** What he types while a prompt of ours stands in the input line. */
+  #heldKeys: string[] | undefined;
   #stopping: Promise<void> | undefined;
+  /** The last prompt, until the CLI writes of an answer. */
+  #unanswered: { text: string; takenAt: number } | undefined;
   #closed = false;
 
   constructor(options: SessionOptions) {
@@ -169,12 +183,16 @@ export class TerminalSession {
   }
 
   readonly #emit = (event: PaneEvent): void => {
-    if (event.type === 'status') this.#lastStatus = event.status;
+    if (event.type === 'status') {
+      this.#lastStatus = event.status;
+      this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
+    }
     this.#options.sink(event);
   };
 
   /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
   readonly onWatched = (event: PaneEvent): void => {
+    if (event.type === 'metrics' || event.type === 'tool_use') this.#unanswered = undefined;
     if (event.type === 'status') this.#statusFromFiles = true;
     // The line of the call that asks is often read after its menu is on the screen.
     if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.#rows())) return;
@@ -183,12 +201,22 @@ export class TerminalSession {
     if (event.type === 'status' && this.#isBusy) this.#idle.touch(); // the screen may have come to rest long before
   };
 
+  /** An agent at work never stands still. Where its screen does, the words may be those of a text that it shows. */
   get #isAtWork(): boolean {
-    const { screen } = this.#options;
+    const { screen, timings } = this.#options;
     if (!screen) return false;
-    const { workingTitle, restingTitle } = this.#cli;
-    if (workingTitle?.test(screen.title)) return true;
-    return !restingTitle?.test(screen.title) && showsWork(screen.rows());
+    if (this.#cli.workingTitle?.test(screen.title)) return true;
+    return this.#typist.silentMs < timings.WORK_SILENCE_MS && showsWork(screen.rows());
+  }
+
+  /** Whether a prompt would come in the middle of a turn. One that has only just begun shows a moment later. */
+  async #isInTurn(): Promise<boolean> {
+    if (this.#cli.isPlain) return false;
+    if (!this.#isBusy || this.#stoppedTurn) return this.#isAtWork;
+    const isFree = () => this.#hasShownInput && this.#cli.hasKnownScreen && waitsForPrompt(this.#rows());
+    const sinceTaken = performance.now() - (this.#unanswered?.takenAt ?? 0);
+    await this.#typist.until(() => this.#isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
+    return this.#isAtWork || !isFree();
   }
 
   #setStatus(status: PaneStatus) {
@@ -245,12 +273,24 @@ export class TerminalSession {
   readonly #onFlow = () => {
     this.#flowTimer = undefined;
     void this.#watcher?.look?.();
+    this.#lookForWork();
     const [before, now] = [this.#seenQuestion, questionOn(this.#rows())];
     this.#seenQuestion = now;
     const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
     if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
     if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.#lookForPrompt();
   };
+
+  /** An agent also begins by itself, as when a command in its background ends: it is never called idle then. */
+  #lookForWork() {
+    const wasAtWork = this.#hasSeenWork;
+    this.#hasSeenWork = this.#isAtWork;
+    if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#stopping || this.#isTyping) return;
+    this.#isInterrupted = false;
+    this.#setStatus('thinking');
+    this.#statusFromFiles = false; // until they tell more
+    this.#idle.touch();
+  }
 
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
@@ -311,15 +351,20 @@ export class TerminalSession {
   /** Hands over one prompt. Those of one pane go one after the other. */
   send(prompt: string, options: SendOptions = {}): Promise<Delivery> {
     const interrupts = this.#interrupts;
-    const turn = this.#sends.then(() => this.#send(prompt, options, () => this.#interrupts > interrupts));
-    this.#sends = turn.catch(() => {});
-    return turn;
+    const isWithdrawn = () => this.#interrupts > interrupts;
+    const { promise, resolve, reject } = Promise.withResolvers<Delivery>();
+    this.#sends = this.#sends
+      .then(() => this.#send(prompt, options, isWithdrawn, () => resolve('taken')))
+      .then(resolve, reject);
+    return promise;
   }
 
   async #send(
     prompt: string,
     { mayInterrupt = true, background }: SendOptions,
     isWithdrawn: () => boolean,
+    /** The caller need not wait until the person's own text is back. */
+    onTaken: () => void,
   ): Promise<Delivery> {
     const { timings } = this.#options;
     const typist = this.#typist;
@@ -329,35 +374,73 @@ export class TerminalSession {
     };
 
     await this.#ready.promise;
+    const isTyping = () => performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS;
+    if (!this.#cli.isPlain)
+      await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopping;
     if (refusal()) return refusal()!;
+    if (!mayInterrupt && (this.#isBusy || this.#isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
-    if (!this.#cli.isPlain && ((this.#isBusy && !this.#hasStoppedTurn) || this.#isAtWork)) {
-      if (!mayInterrupt) return 'busy';
+    if (await this.#isInTurn()) {
       await this.#stopTurn();
       await typist.silence(timings.AFTER_STEER);
       if (refusal()) return refusal()!;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const awaitsInputLine = this.#hasShownInput && this.#cli.hasKnownScreen;
-    const takesKeys = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
+    const isInSight = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
+    // The pane may be too low for the line.
+    const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
     if (!refusal() && (isQuiet() || questionOn(this.#rows()))) this.#lookForPrompt();
     if (refusal()) return refusal()!;
-    if (this.#hasStoppedTurn && this.#cli.restoresPrompt) await typist.clearInput();
-    this.#hasStoppedTurn = false;
-    await typist.enterText(prompt, { background, shellPastes: prompt.includes('\t') && this.#shellTakesPaste() });
-    if (!refusal() && menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
-    if (this.#pending) return 'asks';
+    this.#heldKeys = [];
+    try {
+      const returned = await this.#returnedPrompt();
+      const draft = returned ? undefined : await typist.setAside();
+      const forgotten = this.#stoppedTurn && this.#cli.forgetsStoppedPrompt ? this.#unanswered?.text : undefined;
+      const known = [forgotten, background].filter(Boolean).join('\n\n');
+      const isTaken = await this.#submit(returned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
+      if (isTaken && !isWithdrawn()) onTaken();
+      if (!isTaken && !this.#pending) await typist.clearInput();
+      if (draft && !this.#pending) await typist.bringBack(draft);
+      return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? 'takenBack');
+    } finally {
+      const held = this.#heldKeys;
+      this.#heldKeys = undefined;
+      for (const keys of held) this.write(keys);
+    }
+  }
+
+  /**
+   * Claude puts a prompt whose turn was stopped early back into its input line. When an interruption has stopped it, it is
+   * cleared away; when a newer prompt has, it stays, and they go together: it was reported as taken.
+   */
+  async #returnedPrompt(): Promise<boolean> {
+    const stoppedAt = this.#stoppedTurn;
+    if (!stoppedAt || !this.#cli.restoresPrompt || this.#lastKeyAt > stoppedAt.at) return false;
+    const { typed } = this.#typist;
+    if (!typed || typed.text === stoppedAt.draft) return false;
+    if (this.#isInterrupted) await this.#typist.clearInput();
+    return !this.#isInterrupted;
+  }
+
+  async #submit(prompt: string, background: string, isWithdrawn: () => boolean): Promise<boolean> {
+    const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
+    const isSeen = await this.#typist.enterText(prompt, { background, shellPastes });
+    if (menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
+    if (!isSeen || this.#pending || isWithdrawn()) return false;
+    this.#stoppedTurn = undefined;
     if (!isEffortCommand(prompt)) this.#startTurn();
-    const isAtWork = () => this.#isAtWork;
-    const isTaken = await this.#whileTyping(() => typist.pressEnter(isAtWork, isWithdrawn));
-    if (isTaken && !isWithdrawn()) return 'taken';
-    await typist.clearInput();
+    const isTaken = await this.#whileTyping(() => this.#typist.pressEnter(() => this.#isAtWork, isWithdrawn));
+    if (isTaken) {
+      this.#unanswered = { text: [background, prompt].filter(Boolean).join('\n\n'), takenAt: performance.now() };
+      return true;
+    }
     if (!isWithdrawn() && this.#terminal.running && !this.#isAtWork) this.#setStatus('idle');
     this.#lookForPrompt();
-    return refusal() ?? 'takenBack';
+    return false;
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
@@ -370,7 +453,7 @@ export class TerminalSession {
     const { timings, paneId } = this.#options;
     const typist = this.#typist;
     const end = performance.now() + timings.STOP_MAX_MS;
-    this.#hasStoppedTurn = true;
+    this.#stoppedTurn = { at: performance.now(), draft: typist.typed?.text };
     do {
       this.#terminal.write(this.#cli.interruptKey);
       this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet; one that outlives it is drawn again
@@ -460,7 +543,12 @@ export class TerminalSession {
     if (!this.#terminal.running) return;
     // The terminal on screen also talks by itself: focus, cursor position. That answers nothing.
     if (!isTerminalReport(data)) {
-      if (data.includes('\r')) this.#isInterrupted = this.#hasStoppedTurn = false;
+      if (this.#heldKeys) return void this.#heldKeys.push(data);
+      this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
+      if (data.includes('\r')) {
+        this.#isInterrupted = false;
+        this.#stoppedTurn = undefined;
+      }
       const cancels = data === ESC || data === CTRL_C;
       if (cancels || data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
       if (cancels || this.#pending) this.#watchScreenForIdle();
@@ -478,7 +566,9 @@ export class TerminalSession {
     this.#interrupts++;
     const earlierSends = this.#sends;
     this.#isInterrupted = true;
-    await this.#stopTurn();
+    this.#unanswered = undefined;
+    // In an idle agent, the key could clear what the person has typed.
+    if (this.#cli.isPlain || this.#pending || this.#isBusy || this.#isAtWork) await this.#stopTurn();
     await earlierSends;
     if (this.#isAtWork) await this.#stopTurn();
     if (this.#terminal.running) this.#setStatus('idle');

@@ -68,3 +68,18 @@ test('of a prompt without end, only the end comes in small pastes', () => {
   expect(pastes.join('')).toBe(prompt);
   expect(pastes.length).toBeLessThan(30);
 });
+
+test("the person's own text makes room for a prompt, and comes back", async () => {
+  const history = ['draft of mine', 'ours'];
+  const { rows, typist, typed, show } = geminiCli((key, draw) => {
+    if (key === '\x03') draw(' *   Type your message');
+    if (key === '\x1bz') draw(` * ${history.pop()}`);
+  });
+  show(' * draft of mine');
+  await expect.poll(() => inputLineOn(rows())?.text).toBe('draft of mine');
+  const draft = await typist.setAside();
+  expect(typist.typed).toBeUndefined();
+  await typist.bringBack(draft!);
+  expect(typist.typed?.text).toBe('draft of mine');
+  expect(typed).toEqual(['\x03', '\x1bz', '\x1bz']);
+});

@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
-import { inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
+import { type InputLine, inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
@@ -13,16 +13,21 @@ const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 
 const ENTER_TRIES = 3;
 const MOST_CHOICES = 20;
+const MOST_DRAFT_STEPS = 6;
 
 export const TYPING_TIMINGS = {
   PASTE_SETTLE_MS: 150,
   TYPING_SETTLE_MS: 60,
   /** On a busy machine Gemini CLI is deaf for seconds, and an Enter that it reads together with a paste is a line feed. */
   ECHO_MAX_WAIT_MS: 10_000,
+  /** While it starts, a CLI can draw its input line long before it reads it: Codex did so 15 s earlier. */
+  FIRST_ECHO_MAX_WAIT_MS: 30_000,
   AFTER_ECHO: { quiet: 150, atMost: 2000 },
   /** For how long a menu must outlast its digit to be one that wants Enter too. */
   MENU_SETTLE_MS: 300,
   SILENCE_POLL_MS: 50,
+  /** For each key that may bring the person's own text back. */
+  DRAFT_STEP_MS: 400,
 };
 
 /**
@@ -71,6 +76,13 @@ const freeTextChoice = ({ choices }: Menu): number =>
 export const takesOwnWords = (menu: Menu): boolean =>
   freeTextChoice(menu) >= 0 || menu.question.startsWith('Answer Questions');
 
+/** What the person had begun to type. */
+interface Draft {
+  text: string;
+  /** The program takes the next text for a command too, until it is told otherwise. */
+  staysInShell: boolean;
+}
+
 interface TypistOptions {
   adapter: AdapterId;
   terminal: Terminal;
@@ -82,10 +94,12 @@ export class Typist {
   readonly #options: TypistOptions;
   readonly #cli: TerminalTraits;
   #lastOutputAt = performance.now();
+  #echoMaxWaitMs: number;
 
   constructor(options: TypistOptions) {
     this.#options = options;
     this.#cli = terminalTraits(options.adapter);
+    this.#echoMaxWaitMs = options.timings.FIRST_ECHO_MAX_WAIT_MS;
   }
 
   /** The program has printed something, or is about to. */
@@ -120,21 +134,25 @@ export class Typist {
     return input ? rows.slice(input.row).join('\n') : this.#lastOutputAt;
   }
 
-  /** Types keys, and waits until the program has drawn what they do. */
-  async #typeSeen(...keys: string[]): Promise<void> {
+  /** Types keys, and waits until the program has drawn what they do. False: it has not. */
+  async #typeSeen(...keys: string[]): Promise<boolean> {
     const { terminal, timings } = this.#options;
     for (const [index, key] of keys.entries()) {
       const before = this.#shown();
+      const isSeen = () => this.#shown() !== before;
       terminal.write(key);
       // The end of a long text may look the same after each part. Once the first is seen, the program listens.
-      await this.until(() => this.#shown() !== before, index > 0 ? timings.PASTE_SETTLE_MS : timings.ECHO_MAX_WAIT_MS);
+      await this.until(isSeen, index > 0 ? timings.PASTE_SETTLE_MS : this.#echoMaxWaitMs);
+      if (index === 0 && !isSeen()) return false;
+      this.#echoMaxWaitMs = timings.ECHO_MAX_WAIT_MS;
     }
     this.heard();
     await this.silence(timings.AFTER_ECHO);
+    return true;
   }
 
-  /** Types a text as one submission, but for its Enter. */
-  async enterText(text: string, { background = '', shellPastes = false } = {}): Promise<void> {
+  /** Types a text as one submission, but for its Enter. False: the program does not show it. */
+  async enterText(text: string, { background = '', shellPastes = false } = {}): Promise<boolean> {
     const { adapter, terminal, timings } = this.#options;
     const pastes = pastesFor(adapter, text, background).map((part) => `${ESC}[200~${part}${ESC}[201~`);
     if (this.#cli.hasKnownScreen) return this.#typeSeen(...pastes);
@@ -142,6 +160,7 @@ export class Typist {
     const whole = [background, text].filter(Boolean).join('\n\n');
     terminal.write(takesPaste ? pastes.join('') : this.#cli.isPlain ? whole : promptText(adapter, whole));
     await sleep(takesPaste ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
+    return true;
   }
 
   /**
@@ -166,10 +185,46 @@ export class Typist {
     return false;
   }
 
+  /** The input line, when something is typed into it, be it only the "!" before a command. */
+  get typed(): InputLine | undefined {
+    const { screen } = this.#options;
+    const rows = this.#rows();
+    const at = this.#cli.hasKnownScreen && inputLineOn(rows)?.row;
+    if (!screen || typeof at !== 'number') return undefined;
+    const input = inputLineOn(rows.with(at, screen.solidRow(at)));
+    if (!input || !this.#cli.placeholder?.test(input.text)) return input?.text || input?.isShell ? input : undefined;
+    return input.isShell ? { ...input, text: '' } : undefined;
+  }
+
   /** Takes a prompt that was not taken, or came back, out of the input line. A second Ctrl-C would end the CLI. */
   async clearInput(): Promise<void> {
-    const input = this.#cli.hasKnownScreen && inputLineOn(this.#rows());
-    if (input && input.text && !this.#options.screen!.hasFaintText(input.row)) await this.#typeSeen(CTRL_C);
+    if (this.typed?.text) await this.#typeSeen(CTRL_C);
+  }
+
+  /** Takes what the person has begun to type out of the input line. */
+  async setAside(): Promise<Draft | undefined> {
+    const draft = this.typed;
+    if (!draft || !this.#cli.draftKeys) return undefined;
+    await this.#typeSeen(this.#cli.draftKeys.away);
+    const staysInShell = this.typed?.isShell === true;
+    if (staysInShell) await this.#typeSeen(ESC);
+    return { text: draft.text, staysInShell };
+  }
+
+  /** Puts it back: with all that was pasted into it, if the program has kept it, else as it was seen. */
+  async bringBack({ text, staysInShell }: Draft): Promise<void> {
+    const { timings, terminal } = this.#options;
+    const isBack = () => (this.typed?.text ?? '') === text;
+    const settle = () => this.until(isBack, timings.DRAFT_STEP_MS);
+    await settle();
+    if (staysInShell) await this.#typeSeen('!');
+    for (let steps = 0; steps < MOST_DRAFT_STEPS && !isBack(); steps++) {
+      terminal.write(this.#cli.draftKeys!.back);
+      await settle();
+    }
+    if (isBack()) return;
+    await this.clearInput();
+    terminal.write(`${ESC}[200~${text}${ESC}[201~`);
   }
 
   /** Mostly the digit alone chooses, and an Enter behind it would answer the next question with its default. */
@@ -192,7 +247,7 @@ export class Typist {
     const now = menuOn(this.#rows());
     if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !this.#cli.hasKnownScreen))
       terminal.write('\r');
-    if (menu.choices[index]!.startsWith('[ ]')) await this.#leaveTicked();
+    if (menu.firstNumber !== null && menu.choices[index]!.startsWith('[ ]')) await this.#leaveTicked();
   }
 
   /** Where several can be ticked, the menu stays until it is left. */

@@ -8,13 +8,17 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
     panes: [
       aPane({ id: 'busy', missionId: 'm1' }),
       aPane({ id: 'free', missionId: 'm1' }),
+      aPane({ id: 'asks', missionId: 'm1' }),
+      aPane({ id: 'shell', missionId: 'm1', adapter: 'shell' }),
       aPane({ id: 'elsewhere', status: 'thinking' }),
     ],
   });
   // A start pauses what was running, and has no busy panes.
   snapshot.missions[0]!.status = 'running';
   snapshot.panes[0]!.status = 'thinking';
-  snapshot.panes[1]!.status = 'idle';
+  snapshot.panes[1]!.status = 'idle'; // a prompt may be on its way to it
+  snapshot.panes[2]!.status = 'waiting_for_input';
+  snapshot.panes[3]!.status = 'idle';
   const spend = (paneId: string, usd: number) =>
     state.panes.onPaneEvent({ type: 'metrics', paneId, metrics: { ...emptyMetrics(), usd } });
 
@@ -32,8 +36,16 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   expect(snapshot.missions[0]).toMatchObject({ usd: 1.2, status: 'aborted' });
   expect(pushed('user:notify')).toMatchObject([{ missionId: 'm1', message: expect.stringContaining('Budget cap') }]);
   await Promise.resolve();
-  expect(panes.interrupted).toEqual(['busy']);
-  expect(snapshot.panes).toHaveLength(3);
+  expect(panes.interrupted).toEqual(['busy', 'free']);
+  expect(snapshot.panes).toHaveLength(5);
+});
+
+test.each(['pauseMission', 'abortMission'] as const)('%s stops the executors, and keeps their panes', async (end) => {
+  const { state, snapshot, panes } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1' })] });
+  snapshot.panes[0]!.status = 'thinking';
+  await state.missions[end]('m1');
+  expect(panes.interrupted).toEqual(['p1']);
+  expect(panes.closed).toEqual([]);
 });
 
 test('the requests of a maestro add up, and are saved', async () => {

@@ -1,3 +1,4 @@
+import { terminalTraits } from '@halvek/adapters/specs';
 import { BUDGET_ABORT_SUMMARY } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
@@ -12,7 +13,7 @@ export interface Costs {
    * changed and has to be saved with the panes.
    */
   retirePaneSpend(pane: Pane): boolean;
-  /** Interrupts the busy executors of a mission; nothing is closed. */
+  /** Interrupts a mission's executors, also those that are just being told to work; nothing is closed. */
   haltExecutorSpend(missionId: string): Promise<void>;
   applyMaestroUsage(paneId: string, usage: RequestUsage): void;
   /** Counts a request of the assistant's pane. */
@@ -47,14 +48,15 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
     rollUpMissionCost,
     retirePaneSpend: (pane) => retireSpend(store.snapshot.missions, pane) !== undefined,
     async haltExecutorSpend(missionId) {
-      const busy = store.snapshot.panes.filter(
-        ({ missionId: owner, engine, closedAt, status }) =>
+      const executors = store.snapshot.panes.filter(
+        ({ missionId: owner, adapter, engine, closedAt, status }) =>
           owner === missionId &&
           engine !== 'maestro' &&
           closedAt === null &&
-          (status === 'thinking' || status === 'tool_use'),
+          // A question costs nothing, and an idle shell may run what the person has started.
+          (terminalTraits(adapter).isPlain ? status === 'thinking' : status !== 'waiting_for_input'),
       );
-      await Promise.allSettled(busy.map(({ id }) => ctx.panes.interrupt(id)));
+      await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id)));
     },
     applyMaestroUsage: applyUsage,
     applyPaneUsage: applyUsage,

@@ -64,7 +64,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext<Us
         state.tasks.taskChanged(task);
       }
       endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });
-      if (byBudget) void state.costs.haltExecutorSpend(missionId);
+      void state.costs.haltExecutorSpend(missionId);
       state.observers.missionFinished(mission, { outcome: 'aborted', at });
       return mission;
     },
