@@ -49,6 +49,7 @@ export const NoopDecisionSupport: DecisionSupport = {
 
 export const NoopRecycleSupport: RecycleSupport = {
   check: () => null,
+  notes: () => '',
   brief: (_live, resumeText) => briefOf(resumeText),
   record: nothing,
   canRecycle: () => ({ ok: false, code: 'MISSION_PAUSED', message: 'context engine: recycle support unavailable' }),

@@ -70,6 +70,8 @@ export interface MaestroStartOptions {
   scheduled: boolean;
   /** False for the mission's first launch only. */
   resuming: boolean;
+  /** The brief for a later turn that knows nothing of those before it. `next` follows it, and is not told twice. */
+  briefAnew: (next: string) => string;
   /** Asked by backends that run one process for each turn. */
   keepAlive: MaestroKeepAlive;
   /** Every piece of output, in order, and the lines that we add to it ourselves. */
@@ -92,6 +94,10 @@ export interface MaestroTurnState {
 export interface MaestroHandle {
   /** A user message during the mission. False: it can't take it any more. Never throws. */
   send(text: string): boolean;
+  /** Whether a message waits that the running turn has not heard. */
+  hasUnheard(): boolean;
+  /** Hands those messages over: they are given once. Also after the end, for the maestro that follows. */
+  takeUnheard(): string[];
   /** No further message will come: the CLI may end after its turn. */
   endInput(): void;
   stop(): void;

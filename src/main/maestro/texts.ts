@@ -14,8 +14,8 @@ export const say = sentences({
     pt: 'retomando o maestro {{label}} com a nova mensagem…',
   },
   queued: {
-    en: 'the {{label}} maestro cannot be steered live: the message is queued and goes in when this turn ends.',
-    pt: 'steering ao vivo indisponível no maestro {{label}}: a mensagem foi enfileirada e entra quando o turno atual terminar.',
+    en: 'the {{label}} maestro gets your message with its next step.',
+    pt: 'o maestro {{label}} recebe sua mensagem no próximo passo.',
   },
   resumingWithQueued: {
     en: 'resuming the {{label}} maestro with the queued message…',
@@ -38,8 +38,8 @@ export const say = sentences({
     pt: 'turno do maestro {{label}} terminou com a missão aberta — continuando…',
   },
   notDelivered: {
-    en: 'your message was not delivered — the {{label}} maestro has ended and there is no session to resume.',
-    pt: 'mensagem do usuário não entregue — o maestro {{label}} terminou e não há sessão para retomar.',
+    en: 'your message was not delivered yet — the {{label}} maestro has ended; it gets it when the mission goes on.',
+    pt: 'mensagem do usuário não entregue — o maestro {{label}} terminou; ele a recebe quando a missão continuar.',
   },
   noServer: { en: 'none', pt: 'nenhum' },
   agentStarted: { en: '▸ {{label}} started', pt: '▸ {{label}} iniciado' },

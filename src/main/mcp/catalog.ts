@@ -2,6 +2,7 @@ import type { AppState } from '../state/index.ts';
 import { createToolKit, type ToolKit } from './kit/index.ts';
 import { answeringRefusals } from './kit/refusal.ts';
 import type { ToolServices } from './kit/services.ts';
+import { handingOverMessages } from './kit/unheard.ts';
 import type { ToolDefinition } from './tool.ts';
 import { assistantTools } from './tools/assistant.ts';
 import { boardTools } from './tools/board.ts';
@@ -51,5 +52,8 @@ export const buildToolCatalog = (
 ): ToolDefinition[] => {
   const kit = createToolKit(state, services);
   const families: ToolFamily[] = [...FAMILIES, ...ofCapabilities];
-  return families.flatMap((family) => family(kit)).map(answeringRefusals);
+  return families
+    .flatMap((family) => family(kit))
+    .map(answeringRefusals)
+    .map(handingOverMessages(state));
 };

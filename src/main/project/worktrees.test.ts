@@ -84,6 +84,23 @@ test('a merge that conflicts leaves everything as it was', async () => {
   expect(await worktrees.defaultBranch()).toBe('HEAD');
 });
 
+test('a branch is merged once a branch of the user has all of its work', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  expect(await worktrees.isMerged('mission/a')).toBe(true); // there is none
+  const { path } = await worktrees.create('mission/a');
+  expect(await worktrees.isMerged('mission/a')).toBe(true);
+  writeFileSync(join(path, 'a.html'), 'a');
+  expect(await worktrees.isMerged('mission/a')).toBe(false); // not even committed
+  commit('a.html', 'a', path);
+  await worktrees.create('mission/b', 'mission/a'); // holds it, but is no branch of the user's
+  expect(await worktrees.isMerged('mission/a')).toBe(false);
+  git('branch', 'next');
+  await worktrees.merge('mission/a', 'next');
+  git('checkout', '-q', 'main');
+  expect(await worktrees.isMerged('mission/a')).toBe(true);
+});
+
 test('a merge lands on a branch, or does not take place', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);

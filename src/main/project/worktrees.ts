@@ -103,6 +103,18 @@ export class WorktreeService {
     });
   }
 
+  /** Whether a branch of the user's has all work of this one. One that is gone, or was never made, has none. */
+  async isMerged(branch: string): Promise<boolean> {
+    const ref = `refs/heads/${branch}`;
+    if (!(await this.#succeeds('show-ref', '--verify', '--quiet', ref))) return true;
+    const current = await this.#currentBranch();
+    const ofMissions = (await this.list()).map((worktree) => worktree.branch).filter((name) => name !== current);
+    const holders = (await this.#git('for-each-ref', '--format=%(refname:lstrip=2)', '--contains', ref, 'refs/heads'))
+      .split('\n')
+      .filter((name) => name && name !== branch && !ofMissions.includes(name));
+    return holders[0] !== undefined && (await this.#leftOut(branch, `refs/heads/${holders[0]}`)) === null;
+  }
+
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */
   async defaultBranch(): Promise<string> {
     return (await this.#currentBranch().catch(() => 'main')) || 'HEAD';

@@ -58,6 +58,7 @@ export const say = sentences({
   unnamedMission: { en: 'mission', pt: 'missão' },
   tasksDone: { en: '{{done}}/{{all}} tasks done', pt: '{{done}}/{{all}} tarefas concluídas' },
   tasksFailed: { en: '{{failed}} failed', pt: '{{failed}} falharam' },
+  notMerged: { en: 'the branch {{branch}} is not merged', pt: 'a branch {{branch}} não foi mesclada' },
   spent: { en: '{{amount}} spent', pt: '{{amount}} gastos' },
   aborted: { en: 'aborted', pt: 'abortada' },
   maestroStalled: {

@@ -37,6 +37,9 @@ export const CLIS: Record<BotAdapter, { label: string; createRenderer: () => Mae
 /** Without the web too: it reads files that others wrote, and nobody watches where it might send them. */
 const DENIED_TOOLS = ['Write', 'Edit', 'NotebookEdit', 'Bash', 'WebSearch', 'WebFetch'];
 
+/** Lines of the conversation: ten questions with their answers. */
+const MOST_REMEMBERED = 20;
+
 interface AgentOptions extends Pick<PlanOptions, 'servers' | 'model' | 'env'> {
   adapter: BotAdapter;
   workspace: { name: string; path: string };
@@ -52,6 +55,8 @@ export class AgentSession implements HalvekSession {
   /** The end of every CLI that this session has opened. */
   readonly #closings: Promise<unknown>[] = [];
   #cli: Session | undefined;
+  /** For a CLI that forgets them. */
+  #said: string[] = [];
   #isAsking = false;
   #isStopped = false;
 
@@ -65,7 +70,11 @@ export class AgentSession implements HalvekSession {
     let [reply, beforeTool] = ['', ''];
     this.#isAsking = true;
     const end = await cli.run({
-      text: () => buildMessage(transcript, context, workspace),
+      text: (isFresh) => {
+        const message = buildMessage(transcript, context, workspace);
+        if (!isFresh || this.#said.length === 0) return message;
+        return ['[conversation so far]', ...this.#said, '[/conversation so far]', '', message].join('\n');
+      },
       signal: AbortSignal.timeout(askTimeoutMs),
       silenceMs: 2 * askTimeoutMs,
       onDelta: (text) => (reply += text),
@@ -75,7 +84,11 @@ export class AgentSession implements HalvekSession {
     this.#isAsking = false;
 
     if (this.#isStopped) throw stopped();
-    if (end.status === 'complete') return (reply || beforeTool).trim();
+    if (end.status === 'complete') {
+      const answer = (reply || beforeTool).trim();
+      this.#said = [...this.#said, `user: ${transcript}`, `you: ${answer}`].slice(-MOST_REMEMBERED);
+      return answer;
+    }
     if (end.status !== 'error') {
       // A CLI that keeps one process has ended with its turn. So its late answer can't be taken for the next one's.
       if (!cli.isAlive) this.#cli = undefined;

@@ -53,10 +53,8 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (sessionId, text) => ({
-      args: sessionId ? ['--resume', sessionId, ...shared] : shared,
-      stdinText: asNoCommand(text),
-    }),
+    turn: (_sessionId, text) => ({ args: shared, stdinText: asNoCommand(text) }),
+    forgets: true, // after `--resume`, 0.61 sends every result of a tool twice, which Google's service refuses
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,
   };

@@ -80,7 +80,7 @@ export class OneShotSession implements Session {
       onEvent: (event) => {
         const id = plan.sessionIdOf(event);
         if (id) this.#sessionIds.add(id);
-        if (id && turn.isOpen) this.#sessionId = id;
+        if (id && turn.isOpen && !plan.forgets) this.#sessionId = id;
       },
     });
     this.#process = process;

@@ -51,6 +51,8 @@ export interface OneShotPlan extends Plan {
   /** `sessionId` is null for a new conversation. */
   turn: (sessionId: string | null, text: string, imagePaths?: readonly string[]) => Launch;
   sessionIdOf: (event: JsonObject) => string | null;
+  /** It can't go on with a conversation: each turn begins a new one, and has to tell what was said. */
+  forgets?: true;
   /** Deletes a conversation from the user's list. Never fails. */
   forget?(sessionId: string): Promise<unknown>;
 }

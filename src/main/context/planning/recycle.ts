@@ -34,6 +34,15 @@ const paneLine = (pane: ContextLiveContext['livePanes'][number]) =>
   `  - ${pane.paneId} (${pane.adapter}, ${pane.model}) — cards ${pane.cardIds.join(', ') || 'none'},` +
   ` ${pane.contextTokens} tokens${pane.pendingPrompt ? ', PENDING PROMPT — answer it before sending it anything' : ''}`;
 
+/** What the maestros of a mission have written down for the ones after them; empty without any. */
+export const missionNotes = (store: Pick<ContextStore, 'getBlock'>, workspaceId: string, missionId: string): string => {
+  const block = (title: string, label: ContextBlockLabel) => {
+    const text = store.getBlock(workspaceId, missionId, label)?.value.trim();
+    return text ? [`\n${title} (${label})\n${text}`] : [];
+  };
+  return [...block('MISSION NOTES', 'mission:notes'), ...block('MISSION DECISIONS', 'mission:decisions')].join('\n');
+};
+
 export const createRecycleSupport = (store: ContextStore): RecycleSupport => {
   const rotations = createRotations(
     (contextTokens, limit) =>
@@ -44,18 +53,15 @@ export const createRecycleSupport = (store: ContextStore): RecycleSupport => {
     check: (live, settings) =>
       rotations.check(live.missionId, live.maestro.contextTokens, settings.maestroContextLimit),
 
+    notes: (workspaceId, missionId) => missionNotes(store, workspaceId, missionId),
+
     brief({ workspaceId, missionId, livePanes }, resumeText) {
-      const block = (title: string, label: ContextBlockLabel) => {
-        const text = store.getBlock(workspaceId, missionId, label)?.value.trim();
-        return text && `\n${title} (${label})\n${text}`;
-      };
       const cards = store.listEpisodes({ workspaceId, missionId, limit: 200 }).filter(({ kind }) => kind === 'card');
       const pieces = [
         'MAESTRO CONTEXT RECYCLE — you are a fresh process. The previous one grew past its',
         'context limit and yielded; do NOT call mission_plan_set again, resume from the state below.',
         resumeText,
-        block('MISSION NOTES', 'mission:notes'),
-        block('MISSION DECISIONS', 'mission:decisions'),
+        missionNotes(store, workspaceId, missionId),
         '\nCARDS SO FAR',
         cards.map(cardLine).join('\n') || '  (none yet)',
         '\nLIVE PANES — still running, do NOT recreate them',

@@ -7,7 +7,7 @@ import type { BriefingCompiler, ContextEngine, DecisionSupport, RecycleSupport }
 import { episodeNote, liveEditorsOf } from '../facts.ts';
 import { digest } from '../planning/digest.ts';
 import { checkPlan } from '../planning/planCheck.ts';
-import { briefOf, createRotations } from '../planning/recycle.ts';
+import { briefOf, createRotations, missionNotes } from '../planning/recycle.ts';
 import { newEpisode, newFact } from '../records.ts';
 import type { NewBlock, NewFact } from '../store/contract.ts';
 import { plainBriefing } from './briefing.ts';
@@ -73,6 +73,7 @@ export class FakeContextEngine implements ContextEngine {
   readonly recycle: RecycleSupport = {
     check: (_live, settings) =>
       this.#rotations.check(ANY_MISSION, this.maestroContextTokens, settings.maestroContextLimit),
+    notes: (workspaceId, missionId) => missionNotes(this.store, workspaceId, missionId),
     brief: (_live, resumeText) => briefOf(resumeText),
     record: (recycle) => {
       this.store.insertRecycle(recycle);

@@ -24,6 +24,16 @@ export const CODEX_MAESTRO_APPROVAL_POLICY =
   'approval_policy={granular={sandbox_approval=false,rules=false,skill_approval=false,request_permissions=false,' +
   'mcp_elicitations=true}}';
 
+/**
+ * Its model calls tools from programs, which come back after 30 s, and then every 10 s: each time costs a request with
+ * the whole conversation. And it has a tool that asks the user in a window that is not there.
+ */
+const TOOL_CALLS = `HOW TOOLS WORK IN THIS PROGRAM
+- An exec program that waits (pane_wait, pane_wait_any) begins with the line
+  // @exec: {"yield_time_ms": 900000}
+- Pass on the whole result of a call: what the user writes meanwhile stands in its field userMessages.
+- Ask the user by ask_user only: nobody sees a question of request_user_input_async.`;
+
 export class CodexMaestro implements Maestro<OneShotPlan> {
   readonly id = 'codex';
   readonly capabilities = () => NO_CAPABILITIES;
@@ -46,7 +56,9 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
       'project_doc_max_bytes=0', // the reviewer could take AGENTS.md for the user's own words
       `model_reasoning_effort=${tomlString(options.effort ?? CODEX_MAESTRO_DEFAULT_EFFORT)}`,
     ];
-    return codexPlan({ ...planOptions(options, this.id), args: overrides.flatMap((override) => ['-c', override]) });
+    const plan = planOptions(options, this.id);
+    const args = overrides.flatMap((override) => ['-c', override]);
+    return codexPlan({ ...plan, prompt: `${plan.prompt}\n\n${TOOL_CALLS}`, args });
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {

@@ -28,6 +28,8 @@ export const planOptions = (options: MaestroConfigureOptions, backend: MaestroBa
 /** The run counts as over only once its private folder is gone: the app may end right after its last run. */
 const releaseWhenDone = (run: MaestroHandle, configDir: string): MaestroHandle => ({
   send: (text) => run.send(text),
+  hasUnheard: () => run.hasUnheard(),
+  takeUnheard: () => run.takeUnheard(),
   endInput: () => run.endInput(),
   stop: () => run.stop(),
   done: run.done.finally(() => releaseConfigDir(configDir)),
@@ -45,6 +47,8 @@ export const leadTurnByTurn = async (
   usageTap?: OneShotSpec['usageTap'],
 ): Promise<MaestroHandle> => {
   const { label, cwd, env, turn, sessionIdOf } = plan;
+  const beginAnew: OneShotSpec['resume'] = (_sessionId, text) =>
+    turn(null, `${buildBrief({ ...options, brief: options.briefAnew(text), resuming: true })}\n\n${text}`);
   const { onOutput, keepAlive } = options;
   const command = await findProgram(plan.command);
   const first = turn(null, buildBrief(options));
@@ -55,7 +59,7 @@ export const leadTurnByTurn = async (
     env,
     ...first,
     sessionIdOf,
-    resume: turn,
+    resume: plan.forgets ? beginAnew : turn,
     onOutput,
     keepAlive,
     usageTap,

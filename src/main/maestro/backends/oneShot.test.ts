@@ -73,6 +73,18 @@ test('messages of one turn arrive together after it', async () => {
   expect((await run.done).code).toBe(0);
 });
 
+test('what a tool has handed over is not told again after the turn', async () => {
+  const { run, logged, shows, goOn } = play(['wait'], []);
+  await shows('session');
+  expect(run.hasUnheard()).toBe(false);
+  run.send('Stop');
+  expect([run.hasUnheard(), run.takeUnheard(), run.hasUnheard()]).toEqual([true, ['Stop'], false]);
+  goOn();
+  await shows('aguardando');
+  expect(logged()).toHaveLength(1);
+  run.endInput();
+});
+
 test.each<[string, string[], boolean, number]>([
   ['fails', ['wait', 'fail'], false, 2],
   ['is stopped', ['hang'], true, 143],
@@ -92,7 +104,7 @@ test('the last turn may end, but none follows it', async () => {
   const { run, logged, goOn } = play(['wait', 'tool'], [WORKING]);
   run.endInput();
   goOn();
-  expect(await run.done).toEqual({ code: 0, output: '{"session":"s1"}\n{"type":"tool_use"}\n' });
+  expect(await run.done).toMatchObject({ code: 0, output: '{"session":"s1"}\n{"type":"tool_use"}\n' });
   expect(logged()).toHaveLength(1);
 });
 

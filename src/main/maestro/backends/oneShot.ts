@@ -1,5 +1,5 @@
 /** Lets a CLI lead a mission whose processes take one prompt and end: each turn resumes the session of the last one. */
-import { MID_MISSION_MARKER } from '../brief/brief.ts';
+import { asUserMessage } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
@@ -57,7 +57,7 @@ class OneShotRun implements MaestroHandle {
   readonly #settle: (exit: MaestroExit) => void;
   readonly #spec: OneShotSpec;
   readonly #output: RunOutput;
-  /** Messages that wait for the running turn to end. */
+  /** Messages that the running turn has not heard. */
   #queue: string[] = [];
   #sessionId: string | null = null;
   #state: 'running' | 'parked' | 'settled' = 'running';
@@ -84,10 +84,18 @@ class OneShotRun implements MaestroHandle {
   send(text: string): boolean {
     if (this.#isLast || this.#state === 'settled') return false;
     const { label } = this.#spec;
-    this.#queue.push(`${MID_MISSION_MARKER} ${text}`);
+    this.#queue.push(text);
     if (this.#state === 'parked') return this.#resumeWithQueue(say('resumingWithNew', { label }));
     this.#notice('info', say('queued', { label }));
     return true;
+  }
+
+  hasUnheard(): boolean {
+    return this.#queue.length > 0;
+  }
+
+  takeUnheard(): string[] {
+    return this.#queue.splice(0);
   }
 
   endInput(): void {
@@ -187,7 +195,7 @@ class OneShotRun implements MaestroHandle {
 
   #resumeWithQueue(notice: string): boolean {
     this.#idleTurns = 0;
-    const isResumed = this.#resume(this.#queue.join('\n\n'), notice);
+    const isResumed = this.#resume(this.#queue.map(asUserMessage).join('\n\n'), notice);
     if (isResumed) this.#queue = [];
     return isResumed;
   }

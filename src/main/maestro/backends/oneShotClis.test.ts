@@ -45,7 +45,8 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
     'GEMINI_API_KEY',
     () => ({
       first: /^--output-format stream-json --approval-mode yolo -m m missionId: m1\n/,
-      resumed: `--resume s1 --output-format stream-json --approval-mode yolo -m m ${MESSAGE}`,
+      // It can't go on with a session, so it is told all.
+      resumed: `--output-format stream-json --approval-mode yolo -m m missionId: m1\n\nUSER'S BRIEF:\nAdd a page, and what was done`,
       files: /relay-token.*660000.*run_shell_command.*You are an autonomous .*You are the MAESTRO/,
     }),
   ],
@@ -79,6 +80,7 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
   const { first: firstArgs, resumed, files } = expected(workspace);
   expect(first.args.join(' ')).toMatch(firstArgs);
   expect(second.args.join(' ').startsWith(resumed)).toBe(true);
+  expect(second.args.join(' ')).toContain(MESSAGE);
   expect(JSON.stringify(second)).toMatch(files);
 
   run.endInput();

@@ -88,6 +88,7 @@ export const configureOptions = (workspace: string): MaestroConfigureOptions => 
 export const startOptions = (onOutput: (chunk: string) => void = () => {}): MaestroStartOptions => ({
   missionId: 'm1',
   brief: 'Add a page',
+  briefAnew: () => 'Add a page, and what was done so far',
   maxUsd: null,
   e2e: false,
   scheduled: false,

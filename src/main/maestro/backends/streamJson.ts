@@ -1,5 +1,5 @@
 /** Runs a CLI that takes messages and tells events as JSON lines, in one process for the whole start of a mission. */
-import { buildBrief, MID_MISSION_MARKER } from '../brief/brief.ts';
+import { asUserMessage, buildBrief } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type Program } from '../../cli/cliProcess.ts';
@@ -47,8 +47,10 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
     send(text) {
       // The running turn ends, and the message begins the next one with all that was said before.
       if (isInTurn) cliProcess.write(interruptMessage(++interrupts));
-      return say(`${MID_MISSION_MARKER} ${text}`);
+      return say(asUserMessage(text));
     },
+    hasUnheard: () => false,
+    takeUnheard: () => [],
     endInput: () => cliProcess.endInput(),
     stop: () => cliProcess.stop(),
   };

@@ -2,6 +2,7 @@
 
 /** Stands before every later message, so that the maestro knows the user's words from ours. */
 export const MID_MISSION_MARKER = '[USER MESSAGE DURING MISSION]';
+export const asUserMessage = (text: string): string => `${MID_MISSION_MARKER} ${text}`;
 /** The maestro's standing instructions refer to this heading. */
 export const E2E_HEADING = 'END-TO-END TEST FLOW REQUESTED';
 

@@ -6,6 +6,7 @@ import type { ToolCallContext, ToolDefinition } from '../tool.ts';
 import { createToolKit, type ToolKit } from './index.ts';
 import { answeringRefusals } from './refusal.ts';
 import type { ToolServices } from './services.ts';
+import { handingOverMessages } from './unheard.ts';
 
 export * from '../../state/testRecords.ts';
 
@@ -19,7 +20,10 @@ export const testTools = (
   const harness = testState(fields, options);
   attachSupervision(harness.state, () => []);
   const tools = new Map(
-    family(createToolKit(harness.state, services)).map((tool) => [tool.name, answeringRefusals(tool)]),
+    family(createToolKit(harness.state, services))
+      .map(answeringRefusals)
+      .map(handingOverMessages(harness.state))
+      .map((tool) => [tool.name, tool]),
   );
   const call = async (name: string, args: unknown = {}, caller: Partial<ToolCallContext> = { missionId: 'm1' }) => {
     const tool = tools.get(name);

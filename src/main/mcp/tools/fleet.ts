@@ -6,6 +6,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
 import { recycleMessage } from '../kit/projectContext.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
+import { userWaits } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import { boardDigest, fleetDigest, type MissionWork } from './fleetDigest.ts';
@@ -106,7 +107,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_wait_any',
       title: 'Wait for any pane of the fleet',
       description:
-        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. A pane that has been idle since you last heard of it does not end the wait. After the first ready pane it waits a little for others that are about to land. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
+        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. A pane that has been idle since you last heard of it does not end the wait. After the first ready pane it waits a little for others that are about to land. What the user writes ends the wait too, and stands in `userMessages`. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
       input: z.object({
         paneIds: z
           .array(z.string())
@@ -132,6 +133,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
 
         const isAtRest = () => readyAmong(watched).length === watched.length;
         const needsMaestro = () =>
+          userWaits(state, ctx) ||
           readyAmong(watched).some((pane) => 'needsAnswer' in pane || kit.news.isNews(pane.paneId)) ||
           (isAtRest() && kit.news.isNews(...watched)) ||
           (missionId !== null &&
@@ -148,6 +150,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         while (
           clock.now() < settled &&
           !signal?.aborted &&
+          !userWaits(state, ctx) &&
           !readyAmong(watched).some((pane) => 'needsAnswer' in pane)
         ) {
           await pauseUntil(settled);

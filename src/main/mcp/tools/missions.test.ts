@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { aCard, aColumn, aMission, aTask, testTools } from '../kit/testing.ts';
 import { missionTools } from './missions.ts';
 
@@ -43,7 +43,7 @@ test('a mission keeps a short name and tells its cost', async () => {
 });
 
 test("a mission ends only with the user's consent and without open cards", async () => {
-  const { call, snapshot } = testTools(missionTools, {
+  const { call, snapshot, state } = testTools(missionTools, {
     missions: [aMission({ status: 'running', usd: 2 })],
     boardColumns: [aColumn({ title: 'Backlog' }), aColumn({ id: 'done', title: 'Done', order: 1 })],
     boardCards: Array.from({ length: 11 }, (_, n) => aCard({ id: `card${n}`, title: `Card ${n}` })),
@@ -58,6 +58,9 @@ test("a mission ends only with the user's consent and without open cards", async
   expect(message).toContain('"Card 9" (Backlog), …. There is NO force override.');
 
   for (const card of snapshot.boardCards) card.columnId = 'done';
+  const unmerged = vi.spyOn(state.missions, 'unmergedBranch').mockResolvedValue('mission/page');
+  expect(await finish()).toMatchObject({ code: 'NOT_MERGED', message: expect.stringContaining('"mission/page"') });
+  unmerged.mockResolvedValue(null);
   expect(await finish()).toEqual({ ok: true, usd: 2 });
   expect(snapshot.missions[0]).toMatchObject({ status: 'done', summary: 'All built' });
 });

@@ -91,10 +91,17 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
     name: 'mission_finish',
     title: 'Finish the mission',
     description:
-      'Closes the mission with a summary for the user. Refused with USER_CONFIRMATION_REQUIRED until the user has confirmed closing it (ask_user with closeMission), and with OPEN_CARDS while a card lies outside the done column. There is NO override: move a card that is delivered or obsolete to the done column, with a note that says why. When the user orders an early stop, report what remains with user_notify and leave the mission for the user to archive.',
-    input: z.object({ missionId: z.string(), summary: z.string() }),
+      'Closes the mission with a summary for the user. Refused with USER_CONFIRMATION_REQUIRED until the user has confirmed closing it (ask_user with closeMission), with OPEN_CARDS while a card lies outside the done column, and with NOT_MERGED while the project lacks work of its branch. There is NO override for open cards: move a card that is delivered or obsolete to the done column, with a note that says why. When the user orders an early stop, report what remains with user_notify and leave the mission for the user to archive.',
+    input: z.object({
+      missionId: z.string(),
+      summary: z.string(),
+      leaveBranch: z
+        .boolean()
+        .optional()
+        .describe("true when the mission's branch is to stay unmerged; name it in the summary"),
+    }),
     destructive: true,
-    handler({ missionId, summary }, ctx) {
+    async handler({ missionId, summary, leaveBranch = false }, ctx) {
       guardMission(ctx, missionId);
       const { missions, boardColumns, boardCards } = state.get();
       const mission = missions.find(({ id }) => id === missionId);
@@ -115,6 +122,13 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
         return fail(
           'OPEN_CARDS',
           `mission_finish refused: ${open.length} card(s) are still outside the done column — ${listed}${more}. There is NO force override. Either the work is pending (keep working, run QA, move each card to done when truly delivered) or a card is already delivered/obsolete (board_card_move it to the done column now, with a note saying why). If the user ordered an early stop, user_notify what remains open and leave the mission for the user to archive.`,
+        );
+      }
+      const unmerged = mission && !leaveBranch ? await state.missions.unmergedBranch(missionId) : null;
+      if (unmerged) {
+        return fail(
+          'NOT_MERGED',
+          `mission_finish refused: the project does not have all work of the branch "${unmerged}" yet. Bring it back with git_merge, then call mission_finish again. Only when the user wants the branch left as it is, or git_merge was refused because of the user's own changes, call again with leaveBranch:true and name the branch in the summary.`,
         );
       }
       const finished = state.missions.finishMissionWithSummary(missionId, summary);

@@ -4,6 +4,7 @@ import { stripAnsi } from '../../panes/detect.ts';
 import { showsAll } from '../../panes/lastAnswer.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { userWaits } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
 import { fleetTools } from './fleet.ts';
@@ -97,7 +98,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_wait',
       title: 'Wait for a pane',
       description:
-        'Blocks until one pane goes idle or the time runs out, and returns the new `reports` of executors, already marked read. Only for when a single pane is live: blocking on one pane stalls the fleet, so watch several with pane_wait_any.',
+        'Blocks until one pane goes idle, the user writes (`userMessages`) or the time runs out, and returns the new `reports` of executors, already marked read. Only for when a single pane is live: blocking on one pane stalls the fleet, so watch several with pane_wait_any.',
       input: PaneOnly.extend({ timeoutMs: z.int().positive().max(600_000).default(120_000) }),
       async handler({ paneId, timeoutMs }, ctx) {
         kit.guardPane(ctx, paneId);
@@ -116,6 +117,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
               : [];
             return { ok: true, status, usd: metrics.usd, ...question, reports };
           }
+          if (userWaits(state, ctx)) return { ok: true, status, usd: metrics.usd };
           await clock.sleep(Math.min(PANE_POLL_MS, deadline - clock.now()), ctx.signal);
         }
         return fail('TIMEOUT', `Pane still busy after ${timeoutMs}ms.`);

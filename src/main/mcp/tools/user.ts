@@ -2,6 +2,7 @@
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
+import { userWaits } from '../kit/unheard.ts';
 import { say } from '../texts.ts';
 import { defineTool, fail } from '../tool.ts';
 
@@ -50,6 +51,7 @@ export const userTools = ({ state, services }: ToolKit) => [
     input: z.object({ message: z.string(), level: z.enum(['info', 'warn', 'error']).default('info') }),
     handler({ message, level }, { missionId }) {
       state.notify(message, level, missionId === null ? undefined : { missionId });
+      if (missionId !== null) state.missions.rememberSaid(missionId, 'maestro', message);
       return { ok: true };
     },
   }),
@@ -70,12 +72,21 @@ export const userTools = ({ state, services }: ToolKit) => [
           'true when you ask whether the mission may be closed. The app records the answer "Encerrar", which unlocks mission_finish.',
         ),
     }),
-    handler({ question, choices = [], context, closeMission }, { missionId }) {
+    handler({ question, choices = [], context, closeMission }, ctx) {
+      const { missionId } = ctx;
       if (missionId === null) {
         return fail('NO_MISSION', 'ask_user needs a mission identity — the relay was started without --mission.');
       }
+      if (userWaits(state, ctx)) {
+        return {
+          ok: true,
+          asked: false,
+          hint: 'Your question was NOT asked: the user has written to you meanwhile. Read `userMessages`, and ask again only if your question still stands.',
+        };
+      }
       const asked = choices.length > 0 ? say('withChoices', { question, choices: choices.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
+      state.missions.rememberSaid(missionId, 'maestro', asked);
       state.watchdog?.askUser(missionId, question);
       state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
       if (closeMission) state.missions.markMissionCloseAsked(missionId);

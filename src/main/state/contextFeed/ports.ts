@@ -74,6 +74,8 @@ export interface ContextEnginePort {
       missionId: string,
       now: number,
     ): { ok: true } | { ok: false; code: 'MISSION_PAUSED' | 'RATE_LIMITED'; message: string };
+    /** What the mission's maestros have noted for the ones after them; empty without any. */
+    notes(workspaceId: string, missionId: string): string;
     brief(live: ContextLiveContext, resumeText: string): { text: string; tokens: number };
     record(entry: Omit<ContextRecycle, 'id'>): void;
   };

@@ -16,6 +16,8 @@ import { aWorkspace, testState } from '../testing.ts';
 class FakeRun implements MaestroHandle {
   readonly options: MaestroStartOptions;
   readonly received: string[] = [];
+  /** What a test lets wait. */
+  readonly unheard: string[] = [];
   isStopped = false;
   isInputEnded = false;
   readonly done: Promise<MaestroExit>;
@@ -29,6 +31,12 @@ class FakeRun implements MaestroHandle {
   send(text: string): boolean {
     this.received.push(text);
     return true;
+  }
+  hasUnheard(): boolean {
+    return this.unheard.length > 0;
+  }
+  takeUnheard(): string[] {
+    return this.unheard.splice(0);
   }
   endInput(): void {
     this.isInputEnded = true;

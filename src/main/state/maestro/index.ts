@@ -25,6 +25,10 @@ export interface MaestroRuns {
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
   shouldRespawnMaestro(missionId: string, handle: MaestroHandle, exit: Pick<MaestroExit, 'isKilled'>): boolean;
   liveMaestro(missionId: string): MaestroHandle | null;
+  /** Whether the user has written what the mission's maestro can't hear before its turn ends. */
+  hasUnheard(missionId: string): boolean;
+  /** Those messages, for the one who hands them over. */
+  takeUnheard(missionId: string): string[];
   /** Stops all, and waits until they are gone, but no longer than this. */
   stopAllMaestros(waitMs: number): Promise<void>;
 }

@@ -59,8 +59,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     stoppedRuns.get(missionId) !== run &&
     state.missions.findMission(missionId) !== undefined;
 
-  const stop = (handle: MaestroHandle) => {
+  const stop = (missionId: string, handle: MaestroHandle) => {
     maestrosStoppedByApp.add(handle);
+    state.missions.keepUnread(missionId, handle.takeUnheard());
     handle.stop();
   };
 
@@ -68,7 +69,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     stoppedRuns.set(missionId, runNumbers.get(missionId) ?? 0);
     const handle = maestros.get(missionId);
     maestros.delete(missionId);
-    if (handle) stop(handle);
+    if (handle) stop(missionId, handle);
   };
 
   const shouldRespawnMaestro: MaestroRuns['shouldRespawnMaestro'] = (missionId, handle, { isKilled }) => {
@@ -81,6 +82,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const onExit = (missionId: string, run: number, handle: MaestroHandle, exit: MaestroExit) => {
     const { code } = exit;
     if (maestros.get(missionId) === handle) maestros.delete(missionId);
+    state.missions.keepUnread(missionId, handle.takeUnheard());
     if (isClosing || runNumbers.get(missionId) !== run) return;
     const mission = state.missions.findMission(missionId);
     if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
@@ -144,7 +146,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       const { text, usage, say: lines = [] } = renderer.render(chunk);
       if (text) state.maestroPanes?.push(missionId, text);
       if (usage) state.costs.applyMaestroUsage(paneId, usage);
-      for (const line of lines) state.maestroSay?.(missionId, line);
+      for (const line of lines) {
+        state.missions.rememberSaid(missionId, 'maestro', line);
+        state.maestroSay?.(missionId, line);
+      }
     };
     return { onOutput, close: () => log?.end() };
   };
@@ -213,15 +218,18 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       defaultAdapter,
     });
     const output = outputSink(maestro, missionId, pane.id);
-    const start: MaestroStartOptions = {
-      missionId,
-      brief: composeMissionBrief({
+    const briefWith = (resumeContext: string) =>
+      composeMissionBrief({
         brief: mission.brief,
         stack: formatStack(mission.stack),
         attachments: formatAttachments(mission.attachments),
         memory,
-        resumeContext: resumeText,
-      }),
+        resumeContext,
+      });
+    const start: MaestroStartOptions = {
+      missionId,
+      brief: briefWith(resumeText),
+      briefAnew: (next) => briefWith(state.missions.nextTurnContext(missionId, next)),
       maxUsd: mission.maxUsd,
       e2e: mission.e2e,
       scheduled: mission.scheduled,
@@ -243,7 +251,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       output.close();
       onExit(missionId, run, handle, exit);
     });
-    if (!isWanted()) return stop(handle);
+    if (!isWanted()) return stop(missionId, handle);
     stopMaestro(missionId); // that of an overlapping start
     maestros.set(missionId, handle);
     if (resumeText && store.snapshot.tasks.some((task) => task.missionId === missionId)) {
@@ -257,6 +265,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     shouldRespawnMaestro,
     maestroNotResumed: failures.maestroNotResumed,
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
+    hasUnheard: (missionId) => maestros.get(missionId)?.hasUnheard() ?? false,
+    takeUnheard: (missionId) => maestros.get(missionId)?.takeUnheard() ?? [],
 
     attachOrchestration(backends, bridge, panes, systemLocale) {
       registry = backends;

@@ -8,12 +8,13 @@ import type { MissionEnd } from './index.ts';
 
 type Uses = 'costs' | 'maestros' | 'missions' | 'observers' | 'panes' | 'skillReview' | 'tasks';
 
-const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number): string => {
+const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number, unmerged: string | null): string => {
   const count = (status: Task['status']) => tasks.filter((task) => task.status === status).length;
   const failed = count('failed');
   return [
     say('tasksDone', { done: count('done'), all: tasks.length }),
     ...(failed > 0 ? [say('tasksFailed', { failed })] : []),
+    ...(unmerged ? [say('notMerged', { branch: unmerged })] : []),
     say('spent', { amount: `$${usd.toFixed(2)}` }),
   ].join(' · ');
 };
@@ -69,10 +70,10 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext<Us
       return mission;
     },
 
-    finishMission(missionId) {
+    finishMission(missionId, unmerged = null) {
       const mission = state.missions.requireMission(missionId);
       const at = now();
-      finish(mission, missionSummary(tasksOf(missionId), mission.usd), at);
+      finish(mission, missionSummary(tasksOf(missionId), mission.usd, unmerged), at);
       state.observers.missionFinished(mission, { outcome: 'done', at });
       return mission;
     },
@@ -99,6 +100,7 @@ export const createMissionEnd = ({ state, store, folders, now }: StateContext<Us
         state.maestros.stopMaestro(missionId);
         state.missions.clearTimers(missionId);
         const others = (row: { missionId: string | null }) => row.missionId !== missionId;
+        state.missions.forgetSaid(missionId);
         snapshot.missions = snapshot.missions.filter(({ id }) => id !== missionId);
         snapshot.tasks = snapshot.tasks.filter(others);
         snapshot.boardColumns = snapshot.boardColumns.filter(others);

@@ -40,8 +40,8 @@ export interface MissionLifecycle {
 
 export interface MissionEnd {
   abortMission(missionId: string, reason?: string, byBudget?: boolean): Promise<Mission>;
-  /** Ends the mission as done, with a summary counted from its tasks. */
-  finishMission(missionId: string): Mission;
+  /** Ends the mission as done, with a summary counted from its tasks, which names a branch that is left unmerged. */
+  finishMission(missionId: string, unmerged?: string | null): Mission;
   /** The maestro's own end of a mission. null: no such mission. */
   finishMissionWithSummary(missionId: string, summary: string): Mission | null;
   /** What every end has in common: its record, its skill review and its browser panes. */
@@ -66,7 +66,7 @@ export interface MissionMessages {
   sendUserPaneMessage(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
   /** False: no live maestro took it. */
   deliverToMaestro(missionId: string, text: string): boolean;
-  closeMissionByUser(missionId: string): Mission;
+  closeMissionByUser(missionId: string): Promise<Mission>;
   confirmMissionClose(missionId: string): Mission;
   markMissionCloseAsked(missionId: string): void;
   recordCloseAnswer(missionId: string, text: string): void;
@@ -93,6 +93,15 @@ export interface MissionResume {
   /** Tells a new maestro where the work stands. */
   resumeContext(missionId: string, budgetResume?: boolean, userMessage?: string): string;
   externalKillResumeContext(missionId: string, code: number): string;
+  /** Tells a maestro that begins its next turn without knowing of the earlier ones. `next` is what follows. */
+  nextTurnContext(missionId: string, next: string): string;
+  /** The mission's own branch, when the project still lacks work of it. */
+  unmergedBranch(missionId: string): Promise<string | null>;
+  /** Messages of the user that a maestro did not hear any more: the next one begins with them. */
+  keepUnread(missionId: string, messages: readonly string[]): void;
+  /** For the maestros that follow; kept in memory only. */
+  rememberSaid(missionId: string, from: 'user' | 'maestro', text: string): void;
+  forgetSaid(missionId: string): void;
 }
 
 export const createMissions = (ctx: WholeContext): Missions => ({

@@ -1,5 +1,5 @@
 import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aCard, aColumn, aMission, aTask } from '../testing.ts';
 import { speakPortuguese } from '../testLanguage.ts';
@@ -78,7 +78,8 @@ test('the message that reopens a mission outlives a start that fails or is pause
   state.missions.pauseMission('m1');
   await state.missions.resumeMission('m1');
   expect(maestro.runs).toHaveLength(2);
-  expect(maestro.run.options.brief).not.toContain('footer');
+  expect(maestro.run.options.brief).not.toContain('User message');
+  expect(maestro.run.options.brief).toContain('user: Add a footer\n  user: A blue one');
 });
 
 test('a finished mission without budget stays closed and says why', async () => {
@@ -109,15 +110,52 @@ test('scripted missions and skill reviews are not reopened', async () => {
 test('the user closes a mission through its maestro, or at once when there is none', async () => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });
-  expect(state.missions.closeMissionByUser('m1')).toMatchObject({ status: 'draft', closeConfirmedAt: null });
+  expect(await state.missions.closeMissionByUser('m1')).toMatchObject({ status: 'draft', closeConfirmedAt: null });
   await state.missions.startMission('m1');
-  expect(state.missions.closeMissionByUser('m1')).toMatchObject({
+  expect(await state.missions.closeMissionByUser('m1')).toMatchObject({
     status: 'planning',
     closeConfirmedAt: expect.any(Number),
   });
   expect(maestro.run.received).toEqual([expect.stringContaining('Call mission_finish now')]);
   state.missions.pauseMission('m1');
-  expect(state.missions.closeMissionByUser('m1').status).toBe('done');
+  vi.spyOn(state.missions, 'unmergedBranch').mockResolvedValue('mission/page');
+  expect(await state.missions.closeMissionByUser('m1')).toMatchObject({
+    status: 'done',
+    summary: expect.stringContaining('a branch mission/page não foi mesclada'),
+  });
+});
+
+test('a mission that is done but for its merge goes on, unless it is paused again', async () => {
+  const { state, maestro, snapshot } = maestroState({
+    missions: [aMission({ status: 'paused' })],
+    tasks: [aTask({ status: 'done' })],
+  });
+  vi.spyOn(state.missions, 'unmergedBranch').mockResolvedValue('mission/page');
+  const resumed = state.missions.resumeMission('m1');
+  state.missions.pauseMission('m1');
+  await resumed;
+  expect([maestro.runs.length, snapshot.missions[0]?.status]).toEqual([0, 'paused']);
+
+  await state.missions.resumeMission('m1');
+  expect(maestro.run.options.brief).toContain('the branch "mission/page" is NOT merged yet');
+  expect(snapshot.missions[0]?.status).toBe('running');
+});
+
+test('a maestro that follows knows what was said and noted, and what the one before has not heard', async () => {
+  const { state, maestro } = maestroState({ missions: [aMission()] });
+  state.attachContextEngine({
+    bootMemory: async () => '',
+    recycle: { notes: () => 'MISSION NOTES\nThe shop sells tea' },
+  } as never);
+  await state.missions.startMission('m1');
+  await state.missions.sendUserMessage('m1', 'Use tabs');
+  maestro.run.options.onOutput('{"text":"","usage":null,"say":["Tabs it is."]}');
+  maestro.run.unheard.push('Stop');
+  state.missions.pauseMission('m1');
+  await state.missions.resumeMission('m1');
+  expect(maestro.run.options.brief).toMatch(
+    /^Do it\n\nMISSION RESUME .*\nUser message: Stop\nSaid since[^\n]*\n  user: Use tabs\n  you: Tabs it is.\nMISSION NOTES\nThe shop sells tea$/,
+  );
 });
 
 test('a resume goes on where there is work, and ends a mission that is complete', async () => {

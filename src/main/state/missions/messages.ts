@@ -41,6 +41,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
   const deliverToMaestro = (missionId: string, text: string) => {
     const delivered = state.maestros.liveMaestro(missionId)?.send(text) ?? false;
     if (delivered) {
+      state.missions.rememberSaid(missionId, 'user', text);
       state.observers.maestroMessaged(missionId);
       state.maestroPanes?.setStatus(missionId, 'thinking');
     }
@@ -116,11 +117,14 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       return accepted;
     },
 
-    closeMissionByUser(missionId) {
+    async closeMissionByUser(missionId) {
       const mission = state.missions.requireMission(missionId);
       if (!MISSION_LIVE_STATUSES.includes(mission.status)) return mission;
       confirmMissionClose(missionId);
-      return deliverToMaestro(missionId, CLOSE_CONFIRMED) ? mission : state.missions.finishMission(missionId);
+      if (deliverToMaestro(missionId, CLOSE_CONFIRMED)) return mission;
+      const unmerged = await state.missions.unmergedBranch(missionId);
+      const isStillOpen = MISSION_LIVE_STATUSES.includes(state.missions.requireMission(missionId).status);
+      return isStillOpen ? state.missions.finishMission(missionId, unmerged) : mission;
     },
 
     markMissionCloseAsked(missionId) {

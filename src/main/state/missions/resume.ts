@@ -1,16 +1,19 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
-import { missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
+import { unmergedBranch } from './branch.ts';
+import { conversationText, remember, type Said } from './conversation.ts';
 import type { MissionResume } from './index.ts';
-import { executorPaneAlive, externalKillText, resumeText } from './resumeText.ts';
+import { executorPaneAlive, externalKillText, resumeText, type Stop } from './resumeText.ts';
 
-type Uses = 'maestros' | 'missions' | 'panes' | 'tasks';
+type Uses = 'contextEngine' | 'maestros' | 'missions' | 'panes' | 'tasks' | 'workspaces';
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store }: StateContext<Uses>): MissionResume => {
-  /** The messages that have reopened missions, until a maestro begins with them: its start can fail or be cut short. */
-  const unread = new Map<string, string>();
+  /** What no maestro has read yet, by missions: a start can fail, and a run can end before it hears a message. */
+  const unread = new Map<string, string[]>();
+  const conversations = new Map<string, Said[]>();
 
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
@@ -26,15 +29,40 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     }
   };
 
-  const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
-    resumeText(state.missions.requireMission(missionId), tasksOf(missionId), {
-      budget,
-      userMessage,
-      executorsLive: store.snapshot.panes.some((pane) => pane.missionId === missionId && executorPaneAlive(pane)),
+  const isComplete = (missionId: string) => {
+    const { boardColumns, boardCards } = store.snapshot;
+    const tasks = tasksOf(missionId);
+    const isDelivered = tasks.length > 0 && tasks.every(({ status }) => status === 'done');
+    return isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0;
+  };
+
+  const standingOf = (mission: Mission, stop: Stop) =>
+    resumeText(mission, tasksOf(mission.id), {
+      ...stop,
+      executorsLive: store.snapshot.panes.some((pane) => pane.missionId === mission.id && executorPaneAlive(pane)),
     });
+
+  const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');
+
+  /** What only the maestros before know. `next` is told beside it. */
+  const memoryOf = ({ id, workspaceId }: Mission, next: string | undefined) =>
+    join(conversationText(conversations.get(id) ?? [], next), state.contextEngine?.recycle.notes(workspaceId, id));
+
+  const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
+    join(
+      standingOf(state.missions.requireMission(missionId), { budget, userMessage }),
+      conversationText(conversations.get(missionId) ?? [], userMessage),
+    );
 
   const externalKillResumeContext = (missionId: string, code: number) =>
     externalKillText(state.missions.requireMission(missionId), store.snapshot, code);
+
+  const keepUnread: MissionResume['keepUnread'] = (missionId, messages) => {
+    if (messages.length > 0) unread.set(missionId, [...(unread.get(missionId) ?? []), ...messages]);
+  };
+
+  const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) =>
+    void conversations.set(missionId, remember(conversations.get(missionId) ?? [], { from, text }));
 
   const resumeMission: MissionResume['resumeMission'] = async (missionId, { userMessage, externalKill } = {}) => {
     const mission = state.missions.requireMission(missionId);
@@ -45,31 +73,39 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
         : mission.status === 'paused' || state.missions.missionReopenable(missionId);
     if (!mayResume) return mission;
 
-    const messages = [unread.get(missionId), userMessage].filter((text) => text !== undefined);
-    const message = messages.length > 0 ? messages.join('\n\n') : undefined;
-    if (message !== undefined) unread.set(missionId, message);
+    if (userMessage !== undefined) {
+      keepUnread(missionId, [userMessage]);
+      rememberSaid(missionId, 'user', userMessage);
+    }
+    const message = unread.get(missionId)?.join('\n\n');
+    const stop: Stop = {
+      budget: missionStoppedByBudget(mission),
+      userMessage: message,
+      wasOpen: !MISSION_ENDED.includes(mission.status),
+    };
 
-    const budgetResume = missionStoppedByBudget(mission);
     if (mission.status !== 'paused') {
       reopenTasks(missionId, externalKill !== undefined);
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
     }
-    if (message !== undefined) {
+    if (userMessage !== undefined) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
       state.maestros.stopMaestro(missionId);
     }
     store.changed({ show: [], save: { missions: [missionId] } }); // its end or its new start shows it
 
-    const tasks = tasksOf(missionId);
-    const isDelivered = tasks.length > 0 && tasks.every(({ status }) => status === 'done');
-    if (message === undefined && isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0) {
-      return state.missions.finishMission(missionId);
+    if (message === undefined && isComplete(missionId)) {
+      mission.status = 'planning'; // at once: git may take a moment
+      state.missions.missionChanged(mission);
+      stop.unmerged = await state.missions.unmergedBranch(missionId);
+      if (state.missions.findMission(missionId)?.status !== 'planning') return mission; // paused or deleted meanwhile
+      if (!stop.unmerged) return state.missions.finishMission(missionId);
     }
     if (mission.maestro === 'mock') return state.missions.startMission(missionId);
-    const text = externalKill
-      ? externalKillResumeContext(missionId, externalKill.code)
-      : resumeContext(missionId, budgetResume, message);
-    await state.maestros.runMaestroMission(mission, text, true);
+    const standing = externalKill
+      ? join(externalKillResumeContext(missionId, externalKill.code), message && `User message: ${message}`)
+      : standingOf(mission, stop);
+    await state.maestros.runMaestroMission(mission, join(standing, memoryOf(mission, message)), true);
     if (state.maestros.liveMaestro(missionId)) unread.delete(missionId);
     return mission;
   };
@@ -79,5 +115,19 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     reopenMissionWithMessage: (missionId, text) => resumeMission(missionId, { userMessage: text }),
     resumeContext,
     externalKillResumeContext,
+    keepUnread,
+    rememberSaid,
+    forgetSaid(missionId) {
+      unread.delete(missionId);
+      conversations.delete(missionId);
+    },
+    nextTurnContext(missionId, next) {
+      const mission = state.missions.requireMission(missionId);
+      return join(standingOf(mission, { isNextTurn: true }), memoryOf(mission, next));
+    },
+    async unmergedBranch(missionId) {
+      const mission = state.missions.requireMission(missionId);
+      return unmergedBranch(mission, state.workspaces.findWorkspace(mission.workspaceId)?.path);
+    },
   };
 };

@@ -29,6 +29,17 @@ test('the reason of the stop changes the text', () => {
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
 });
 
+test('a mission that only lacks its merge is told so, and of no new executors', () => {
+  const text = resumeText(mission, [aTask({ status: 'done' })], { unmerged: 'mission/shop' });
+  expect(text).toContain('the branch "mission/shop" is NOT merged yet');
+  expect(text).not.toContain('create new executors');
+});
+
+test('a message to a mission that had not ended reopens nothing', () => {
+  const text = resumeText(mission, tasks, { userMessage: 'Stop', wasOpen: true });
+  expect(text).toMatch(/^MISSION RESUME — .*\nUser message: Stop\n/);
+});
+
 test('without a plan only a raised budget or a message is worth a word', () => {
   expect(resumeText(mission, [])).toBe('');
   expect(resumeText(mission, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);

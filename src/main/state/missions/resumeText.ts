@@ -15,28 +15,39 @@ const worktreeLine = ({ worktree }: Pick<Mission, 'worktree'>) =>
 const inOrder = (tasks: readonly Task[]) => tasks.toSorted((a, b) => a.order - b.order);
 const lines = (...parts: string[]) => parts.filter(Boolean).join('\n');
 
-interface Stop {
+export interface Stop {
   /** The mission had stopped because its budget was spent. */
   budget?: boolean;
-  /** The message by which the user has reopened the mission. */
+  /** What the user has written, and no maestro has read yet. */
   userMessage?: string | undefined;
+  /** The mission had not ended: the message reopens nothing. */
+  wasOpen?: boolean;
+  /** Nothing was stopped: the same maestro begins its next turn, without knowing of the last one. */
+  isNextTurn?: boolean;
+  /** The branch that is still to be merged, when nothing else is left. */
+  unmerged?: string | null;
   /** Executors have outlived the maestro: a second one on the same work would spoil both. */
   executorsLive?: boolean;
 }
 
-const header = ({ budget, userMessage }: Stop) => {
-  if (userMessage !== undefined) {
-    return [
-      'MISSION REOPENED — the mission had been closed and the user just sent a new message. Continue from the current board, plan and notes; do NOT re-plan from scratch. Do not close the mission again without asking the user (ask_user closeMission:true).',
-      `User message: ${userMessage}`,
-    ].join('\n');
+const reason = ({ budget, userMessage, wasOpen, isNextTurn }: Stop) => {
+  if (isNextTurn) return 'YOUR NEXT TURN — this is still your mission: what you did in your earlier turns stands.';
+  if (userMessage !== undefined && !wasOpen) {
+    return 'MISSION REOPENED — the mission had been closed and the user just sent a new message. Continue from the current board, plan and notes; do NOT re-plan from scratch. Do not close the mission again without asking the user (ask_user closeMission:true).';
   }
   return budget
     ? 'MISSION RESUME — the mission was paused because it hit its cost budget; the user just raised the cap. Continue exactly from where you stopped, do not re-plan from scratch.'
     : 'MISSION RESUME — the previous process was interrupted.';
 };
 
-const panesLine = ({ budget, executorsLive }: Stop) => {
+const header = (stop: Stop) =>
+  lines(reason(stop), stop.userMessage === undefined ? '' : `User message: ${stop.userMessage}`);
+
+const panesLine = ({ budget, executorsLive, isNextTurn, unmerged }: Stop) => {
+  if (unmerged) {
+    return `Every task and card is done, but the branch "${unmerged}" is NOT merged yet. That is what is left: review it with git_diff, and bring it back with git_merge.`;
+  }
+  if (isNextTurn && !executorsLive) return '';
   if (budget) {
     return 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.';
   }
@@ -47,7 +58,7 @@ const panesLine = ({ budget, executorsLive }: Stop) => {
 
 /** `tasks` are the mission's own. */
 export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly Task[], stop: Stop = {}): string => {
-  if (tasks.length === 0) return stop.budget || stop.userMessage !== undefined ? header(stop) : '';
+  if (tasks.length === 0) return stop.budget || stop.isNextTurn || stop.userMessage !== undefined ? header(stop) : '';
   const ordered = inOrder(tasks);
   return lines(
     header(stop),
@@ -56,7 +67,7 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
     ...ordered.filter(({ status }) => status !== 'done').map(openLine),
     worktreeLine(mission),
     panesLine(stop),
-    GO_ON,
+    stop.isNextTurn ? '' : GO_ON,
   );
 };
 

@@ -1,0 +1,11 @@
+import type { Mission } from '@halvek/shared/domain/mission';
+import { WorktreeService } from '../../project/worktrees.ts';
+
+/** The mission's own branch, when the project still lacks work of it. */
+export const unmergedBranch = async (
+  { worktree: branch }: Pick<Mission, 'worktree'>,
+  workspacePath: string | undefined,
+): Promise<string | null> => {
+  if (!branch || !workspacePath) return null;
+  return (await new WorktreeService(workspacePath).isMerged(branch)) ? null : branch;
+};

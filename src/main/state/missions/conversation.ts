@@ -1,0 +1,34 @@
+/** What the user and the maestro have told each other, for a maestro that was not there. */
+import { cutText } from '@halvek/shared/values';
+
+export interface Said {
+  from: 'user' | 'maestro';
+  text: string;
+}
+
+/** The user's words are the order, so they are kept whole. */
+const MAESTRO_LINE_LENGTH = 400;
+const MOST_MAESTRO_LINES = 20;
+const MOST_USER_LINES = 100;
+
+export const remember = (said: readonly Said[], { from, text }: Said): Said[] => {
+  const line = text.trim();
+  if (!line) return [...said];
+  const isLong = from === 'maestro' && line.length > MAESTRO_LINE_LENGTH;
+  const all = [...said, { from, text: isLong ? `${cutText(line, MAESTRO_LINE_LENGTH)}…` : line }];
+  const most = from === 'user' ? MOST_USER_LINES : MOST_MAESTRO_LINES;
+  if (all.filter((one) => one.from === from).length <= most) return all;
+  return all.toSpliced(
+    all.findIndex((one) => one.from === from),
+    1,
+  );
+};
+
+/** Leaves out the last words of the user when `next` holds them: they are told there. */
+export const conversationText = (said: readonly Said[], next = ''): string => {
+  const isToldNext = ({ from, text }: Said) => from === 'user' && next.includes(text);
+  const told = said.slice(0, said.findLastIndex((one) => !isToldNext(one)) + 1);
+  if (told.length === 0) return '';
+  const lines = told.map(({ from, text }) => `  ${from === 'user' ? 'user' : 'you'}: ${text}`);
+  return ['Said since the brief, the newest last:', ...lines].join('\n');
+};
