@@ -87,7 +87,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
         { mcp: 'project_memory_note', args: { section: 'Stack', content: 'See https://example.com/a/b.html' } },
         { mcp: 'ask_user', args: { question: 'Close it?', choices: ['Encerrar', 'Continuar'], closeMission: true } },
       ],
-      [{ mcp: 'mission_finish', args: { missionId, summary: 'The cart adds up' } }],
+      [{ mcp: 'mission_finish', args: { missionId, summary: 'The cart adds up', leaveBranch: true } }],
     ],
     pilot: edit(file, 'Totals are summed', { mcp: 'context_fact_assert', args: fact }),
     reviewer: edit(file, 'Taxes are added'),
