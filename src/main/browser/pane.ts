@@ -221,8 +221,8 @@ export class BrowserPane {
     view.on('console', (text) => this.comments.receive(text));
     view.on('newWindow', (url) => {
       if (!mayPageOpen(url) || url.startsWith('about:')) return; // an empty window must not take the page's place
-      // The page goes there by itself: so it gets no further than by its own links.
-      view.run(`location.assign(${JSON.stringify(url)})`).catch(() => {}); // it has gone
+      // The page goes there by itself: so it gets no further than by its own links, and not as if it had been clicked.
+      view.run(`location.assign(${JSON.stringify(url)})`, 'app').catch(() => {}); // it has gone
     });
     view.on('crashed', () => {
       this.appendLog(say('crashed'));

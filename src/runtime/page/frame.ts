@@ -7,6 +7,10 @@ export const addFrame = (attributes: object): HTMLElement => {
     event.preventDefault();
     element.dialog = Reflect.get(event, 'dialog'); // the browser answers "no" as soon as nothing holds this
   });
+  element.addEventListener('permissionrequest', (event) => {
+    // Asked only after a click. Without one, writing counts as reading, which no page may.
+    if (Reflect.get(event, 'permission') === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
+  });
   element.addEventListener('loadabort', (event) => event.preventDefault()); // else the whole address goes to our log
   document.body.append(element);
   return element;
