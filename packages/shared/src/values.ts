@@ -18,6 +18,14 @@ export const cutText = (text: string, max: number): string => {
   return text.length > max && /[\uD800-\uDBFF]$/.test(cut) ? cut.slice(0, -1) : cut;
 };
 
+/**
+ * The text as it can be pasted into a terminal. Control characters in it could end the paste and go on as keys, and what
+ * follows them would run at once. Each line ends with a line feed.
+ */
+export const pasteableText = (text: string): string =>
+  // oxlint-disable-next-line no-control-regex -- these are the ones to remove
+  text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '');
+
 const INVISIBLE = /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Selector}]/gu;
 
 /** One line without invisible characters, for a text that is kept and quoted later. */

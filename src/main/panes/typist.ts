@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
+import { pasteableText } from '@halvek/shared/values';
 import { type InputLine, inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
@@ -30,13 +31,9 @@ export const TYPING_TIMINGS = {
   DRAFT_STEP_MS: 400,
 };
 
-/**
- * Text for an agent can come from web pages and other agents. Control characters in it could end the paste and go on as
- * keys, and a carriage return would submit the first line alone.
- */
+/** What to type for a text, which can come from web pages and other agents. */
 export const promptText = (adapter: AdapterId, text: string): string => {
-  // oxlint-disable-next-line no-control-regex -- these are the ones to remove
-  const plain = text.replace(/\r\n?/g, '\n').replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, '');
+  const plain = pasteableText(text); // also as a carriage return would submit the first line alone
   const { hasKnownScreen, runsBang } = terminalTraits(adapter);
   if (!hasKnownScreen) return plain;
   const start = runsBang && plain.trimStart().startsWith('!') ? '\\' : '';

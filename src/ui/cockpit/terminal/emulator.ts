@@ -1,4 +1,5 @@
 import '@xterm/xterm/css/xterm.css';
+import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
 import { openLink } from '../../kit/index.ts';
@@ -44,7 +45,6 @@ const xtermOptions: ITerminalOptions = {
   convertEol: false,
   allowProposedApi: true, // for the widths of emoji
   minimumContrastRatio: 4.5, // programs set light text on their own red and green
-  linkHandler: { activate: (_, url) => openLink(url) }, // links that a program sets itself
 };
 
 let xterm: typeof import('./xterm.ts');
@@ -66,6 +66,13 @@ const isCopyKey = ({ ctrlKey, shiftKey, altKey, key, keyCode }: KeyboardEvent) =
 
 export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   const terminal = new xterm.Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
+  const tell = (target: string) => (terminal.element!.title = target);
+  // Links that a program sets itself: their text can name another place than the one that they lead to.
+  terminal.options.linkHandler = {
+    activate: (_, url) => openLink(url),
+    hover: (_, url) => tell(url),
+    leave: () => tell(''),
+  };
   const fit = new xterm.FitAddon();
   terminal.loadAddon(fit);
   terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
@@ -79,3 +86,15 @@ export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   });
   return { terminal, fit };
 };
+
+/** Pastes only text, no keys: a web page can hide some in what the person copies. For a terminal that was opened. */
+export const guardPastes = (terminal: Terminal): void =>
+  terminal.element!.addEventListener(
+    'paste',
+    (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      terminal.paste(pasteableText(event.clipboardData?.getData('text/plain') ?? ''));
+    },
+    { capture: true },
+  );

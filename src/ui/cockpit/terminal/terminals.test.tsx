@@ -48,6 +48,14 @@ test('a terminal lives as long as its pane, wherever it is shown', async () => {
   expect(terminalOf('pane-shell-6')).toBeNull();
 });
 
+test('a pasted text cannot end the paste and go on as keys', async () => {
+  const { bridge } = await start();
+  const clipboardData = { getData: () => 'echo ü\t1\x1b[201~\r\necho 2\x9b201~\x03\n' };
+  const paste = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  terminalOf('pane-shell-6')!.querySelector('textarea')!.dispatchEvent(paste);
+  expect(bridge.inputs('pane:write')).toEqual([{ paneId: 'pane-shell-6', data: 'echo ü\t1[201~\recho 2201~\r' }]);
+});
+
 test('a pane that comes into focus by itself leaves the keyboard to the field in which someone writes', async () => {
   const { show } = await start();
   const field = document.querySelector('input')!;

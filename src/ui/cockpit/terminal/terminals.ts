@@ -6,7 +6,7 @@ import type { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 import { createCreationDelay } from './creationDelay.ts';
-import { createEmulator } from './emulator.ts';
+import { createEmulator, guardPastes } from './emulator.ts';
 import { subscribePaneEvents } from './paneEvents.ts';
 import { Pump } from './pump.ts';
 import { createReplayGate, type ReplayGate } from './replayGate.ts';
@@ -84,6 +84,7 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
   const { element } = entry.terminal;
   if (!element) {
     entry.terminal.open(host);
+    guardPastes(entry.terminal);
     entry.terminal.textarea!.tabIndex = -1; // its host is the stop for the Tab key
   } else if (element.parentElement !== host) host.append(element);
   return entry;
