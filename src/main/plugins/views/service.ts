@@ -24,6 +24,7 @@ interface LiveView {
   pluginId: string;
   viewId: string;
   page: SiteView;
+  isShown: boolean;
   loadedGeneration: number;
   /** When the version was installed whose files the view shows. */
   installedAt: string;
@@ -131,11 +132,12 @@ export class PluginViewService {
     const key = keyOf(pluginId, viewId);
     const page = await window.addSiteView(pluginSite(pluginId, this.#options));
     if (page.view.closed) return;
-    const live = { pluginId, viewId, page, loadedGeneration: 0, installedAt: '' };
+    const live = { pluginId, viewId, page, isShown: false, loadedGeneration: 0, installedAt: '' };
     this.#live.set(key, live);
     page.view.on('closed', () => this.#live.get(key) === live && this.#live.delete(key));
-    page.view.on('newWindow', (url) => {
-      if (!url.startsWith('https://')) return;
+    page.view.on('newWindow', (url, clicked) => {
+      // An address can carry data out, so it takes the person's click.
+      if (!url.startsWith('https://') || !clicked || !live.isShown) return;
       this.#options.openExternal(url).catch((error) => console.warn('[plugins] a link was not opened:', error));
     });
     this.#load(live);
@@ -165,10 +167,11 @@ export class PluginViewService {
     if (!place) return;
     const { x, y, width, height } = place.rect;
     const found = this.#find(live);
-    const shown = place.visible && found && this.#stateOf(...found).available && width > MIN_SIZE && height > MIN_SIZE;
+    const isLarge = width > MIN_SIZE && height > MIN_SIZE;
+    live.isShown = Boolean(place.visible && found && this.#stateOf(...found).available && isLarge);
     const size = (length: number) => Math.max(0, Math.round(length));
     const bounds = { x: Math.round(x), y: Math.round(y), width: size(width), height: size(height) };
-    live.page.view.place(bounds, Boolean(shown)).catch(ignoreGone);
+    live.page.view.place(bounds, live.isShown).catch(ignoreGone);
   }
 
   #push(state: PluginViewState): void {

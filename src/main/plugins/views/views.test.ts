@@ -71,6 +71,8 @@ test('a hostile page reaches nothing but its own files, and stays where it is', 
   const out = `127.0.0.1:${(tcp.address() as AddressInfo).port}`;
   const { open, window } = await aView(ENTRY);
   const view = await open();
+  // A script of the test counts as a click, which opens one window.
+  await view.run(`void [open('https://docs.example/'), open('https://docs.example/?stolen')]`);
 
   const tries = await view.run(`(async () => {
     const outcome = (work) => Promise.try(work).then((result) => result?.status ?? 'allowed', () => 'refused');
@@ -79,7 +81,6 @@ test('a hostile page reaches nothing but its own files, and stays where it is', 
     add('iframe', { src: 'http://${out}' });
     add('a', { href: 'http://${out}/file', download: 'file' }).click();
     open('http://${out}');
-    open('https://docs.example/');
     location.href = 'http://${out}';
     await outcome(async () => {
       const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${udp.address().port}' }] });
