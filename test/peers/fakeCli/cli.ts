@@ -3,14 +3,14 @@ import { playAnalyst } from './analyst.ts';
 import { DIALECTS } from './dialects/index.ts';
 import { playPane } from './pane.ts';
 import { answerProbe } from './probes.ts';
-import { log, partFor } from './scenario.ts';
+import { log, partFor, workFolder } from './scenario.ts';
 import { playStream } from './stream.ts';
 
 const [given = '', ...args] = process.argv.slice(2);
 const name = given === 'agent' ? 'cursor-agent' : given;
 const inPane = process.stdin.isTTY;
 
-log({ event: 'start', name, args, cwd: process.cwd(), pid: process.pid, env: Object.keys(process.env) });
+log({ event: 'start', name, args, cwd: workFolder(), pid: process.pid, env: Object.keys(process.env) });
 await answerProbe(name, args);
 
 const VENDOR_KEYS = ['OPENAI_API_KEY', 'ANTHROPIC_API_KEY', 'GEMINI_API_KEY', 'XAI_API_KEY', 'CURSOR_API_KEY'];

@@ -82,9 +82,17 @@ export const flag = (args: readonly string[], ...names: string[]): string | unde
 
 const MODEL_ROLES: Record<string, string> = { fable: 'pilot', opus: 'reviewer' };
 
+/** Where the CLI works. Gemini CLI may start beside that, and be told of it in its settings. */
+export const workFolder = (): string => {
+  const settings = join(process.env.GEMINI_CLI_HOME ?? '', '.gemini/settings.json');
+  const told =
+    process.env.GEMINI_CLI_HOME && existsSync(settings) && JSON.parse(readFileSync(settings, 'utf8')).context;
+  return told?.includeDirectories?.[0] ?? process.cwd();
+};
+
 /** The bot that this process answers for: the system prompt names it, wherever its CLI takes that from. */
 export const botName = (args: readonly string[]): string | undefined => {
-  if (!basename(process.cwd()).startsWith('evu-bot-')) return undefined;
+  if (!basename(workFolder()).startsWith('evu-bot-')) return undefined;
   const file = flag(args, '--append-system-prompt-file', '--append-system-prompt') ?? process.env.GEMINI_SYSTEM_MD;
   const name = /You are \\?"(.+?)\\?".*a bot living inside/.exec(
     file ? readFileSync(file, 'utf8') : args.join(' '),
