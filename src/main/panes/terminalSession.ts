@@ -118,7 +118,9 @@ export class TerminalSession {
   /** Since the turn began. */
   #hasShownWork = false;
   /** By our own Escape, and nothing was sent since: when, and what the person had begun to type. */
-  #stoppedTurn: { at: number; draft: string | undefined } | undefined;
+  #stoppedTurn: { at: number; draft: string | undefined; wasOurs: boolean } | undefined;
+  /** The last prompt came from here, and not from the keys of the person. */
+  #isOurTurn = false;
   #pending: PendingPrompt | null = null;
   #lastStatus: PaneStatus = 'starting';
   /** How much was printed since the last answer. An older question on the screen is answered already. */
@@ -287,6 +289,7 @@ export class TerminalSession {
     this.#hasSeenWork = this.#isAtWork;
     if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#stopping || this.#isTyping) return;
     this.#isInterrupted = false;
+    this.#hasShownWork = true;
     this.#setStatus('thinking');
     this.#statusFromFiles = false; // until they tell more
     this.#idle.touch();
@@ -379,7 +382,7 @@ export class TerminalSession {
       await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopping;
     if (refusal()) return refusal()!;
-    if (!mayInterrupt && (this.#isBusy || this.#isAtWork)) return 'busy';
+    if (!mayInterrupt && !this.#cli.isPlain && (this.#isBusy || this.#isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
       await this.#stopTurn();
@@ -419,7 +422,7 @@ export class TerminalSession {
    */
   async #returnedPrompt(): Promise<boolean> {
     const stoppedAt = this.#stoppedTurn;
-    if (!stoppedAt || !this.#cli.restoresPrompt || this.#lastKeyAt > stoppedAt.at) return false;
+    if (!stoppedAt?.wasOurs || !this.#cli.restoresPrompt || this.#lastKeyAt > stoppedAt.at) return false;
     const { typed } = this.#typist;
     if (!typed || typed.text === stoppedAt.draft) return false;
     if (this.#isInterrupted) await this.#typist.clearInput();
@@ -432,6 +435,7 @@ export class TerminalSession {
     if (menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
     if (!isSeen || this.#pending || isWithdrawn()) return false;
     this.#stoppedTurn = undefined;
+    this.#isOurTurn = true;
     if (!isEffortCommand(prompt)) this.#startTurn();
     const isTaken = await this.#whileTyping(() => this.#typist.pressEnter(() => this.#isAtWork, isWithdrawn));
     if (isTaken) {
@@ -453,7 +457,7 @@ export class TerminalSession {
     const { timings, paneId } = this.#options;
     const typist = this.#typist;
     const end = performance.now() + timings.STOP_MAX_MS;
-    this.#stoppedTurn = { at: performance.now(), draft: typist.typed?.text };
+    this.#stoppedTurn = { at: performance.now(), draft: typist.typed?.text, wasOurs: this.#isOurTurn };
     do {
       this.#terminal.write(this.#cli.interruptKey);
       this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet; one that outlives it is drawn again
@@ -546,7 +550,7 @@ export class TerminalSession {
       if (this.#heldKeys) return void this.#heldKeys.push(data);
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
       if (data.includes('\r')) {
-        this.#isInterrupted = false;
+        this.#isInterrupted = this.#isOurTurn = false;
         this.#stoppedTurn = undefined;
       }
       const cancels = data === ESC || data === CTRL_C;

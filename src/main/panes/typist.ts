@@ -253,7 +253,8 @@ export class Typist {
     if (this.#cli.leavesTicks !== 'lastRow') return;
     // That row has no number.
     for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
-    if (inputLineOn(this.#rows())?.text === 'Done') this.#options.terminal.write('\r');
+    // Until it has read this Enter, the screen still asks what was answered.
+    if (inputLineOn(this.#rows())?.text === 'Done') await this.#typeSeen('\r');
   }
 
   async answerInOwnWords(menu: Menu, text: string): Promise<void> {

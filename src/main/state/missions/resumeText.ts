@@ -52,7 +52,7 @@ const panesLine = ({ budget, executorsLive, isNextTurn, unmerged }: Stop) => {
     return 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.';
   }
   return executorsLive
-    ? 'Executor panes from before are still open: look at pane_list and board_read, wait for those that work, and give pending tasks to idle ones before you create new executors.'
+    ? 'Executor panes from before are still open: look at pane_list and board_read. Wait for those that work. An idle one was interrupted in whatever it was doing: tell it to go on with its unfinished card, or give it a pending task, before you create new executors.'
     : 'The old panes died with the process — create new executors for the pending tasks.';
 };
 
