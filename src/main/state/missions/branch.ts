@@ -7,5 +7,9 @@ export const unmergedBranch = async (
   workspacePath: string | undefined,
 ): Promise<string | null> => {
   if (!branch || !workspacePath) return null;
-  return (await new WorktreeService(workspacePath).isMerged(branch)) ? null : branch;
+  const isMerged = await new WorktreeService(workspacePath).isMerged(branch).catch((error: unknown) => {
+    console.error(`[missions] whether "${branch}" is merged is unknown, so its maestro has to look:`, error);
+    return false;
+  });
+  return isMerged ? null : branch;
 };

@@ -50,7 +50,11 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
 
   const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
     join(
-      standingOf(state.missions.requireMission(missionId), { budget, userMessage }),
+      standingOf(state.missions.requireMission(missionId), {
+        budget,
+        userMessage,
+        isReopened: userMessage !== undefined,
+      }),
       conversationText(conversations.get(missionId) ?? [], userMessage),
     );
 
@@ -81,7 +85,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     const stop: Stop = {
       budget: missionStoppedByBudget(mission),
       userMessage: message,
-      wasOpen: !MISSION_ENDED.includes(mission.status),
+      isReopened: userMessage !== undefined && MISSION_ENDED.includes(mission.status),
     };
 
     if (mission.status !== 'paused') {
@@ -94,12 +98,12 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     }
     store.changed({ show: [], save: { missions: [missionId] } }); // its end or its new start shows it
 
-    if (message === undefined && isComplete(missionId)) {
+    if (isComplete(missionId)) {
       mission.status = 'planning'; // at once: git may take a moment
       state.missions.missionChanged(mission);
       stop.unmerged = await state.missions.unmergedBranch(missionId);
       if (state.missions.findMission(missionId)?.status !== 'planning') return mission; // paused or deleted meanwhile
-      if (!stop.unmerged) return state.missions.finishMission(missionId);
+      if (!stop.unmerged && message === undefined) return state.missions.finishMission(missionId);
     }
     if (mission.maestro === 'mock') return state.missions.startMission(missionId);
     const standing = externalKill

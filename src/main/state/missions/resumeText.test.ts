@@ -25,7 +25,7 @@ test('a resumed maestro gets the plan, done tasks first', () => {
 test('the reason of the stop changes the text', () => {
   expect(resumeText(mission, tasks, { budget: true })).toContain('were only interrupted (not closed)');
   expect(resumeText(mission, tasks, { executorsLive: true })).toContain('are still open: look at pane_list');
-  const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer' });
+  const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer', isReopened: true });
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
 });
 
@@ -35,8 +35,8 @@ test('a mission that only lacks its merge is told so, and of no new executors', 
   expect(text).not.toContain('create new executors');
 });
 
-test('a message to a mission that had not ended reopens nothing', () => {
-  const text = resumeText(mission, tasks, { userMessage: 'Stop', wasOpen: true });
+test('a message that the last maestro has not heard reopens nothing', () => {
+  const text = resumeText(mission, tasks, { userMessage: 'Stop' });
   expect(text).toMatch(/^MISSION RESUME — .*\nUser message: Stop\n/);
 });
 

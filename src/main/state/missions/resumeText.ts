@@ -20,8 +20,8 @@ export interface Stop {
   budget?: boolean;
   /** What the user has written, and no maestro has read yet. */
   userMessage?: string | undefined;
-  /** The mission had not ended: the message reopens nothing. */
-  wasOpen?: boolean;
+  /** It had ended, and goes on only because of that message. */
+  isReopened?: boolean;
   /** Nothing was stopped: the same maestro begins its next turn, without knowing of the last one. */
   isNextTurn?: boolean;
   /** The branch that is still to be merged, when nothing else is left. */
@@ -30,9 +30,9 @@ export interface Stop {
   executorsLive?: boolean;
 }
 
-const reason = ({ budget, userMessage, wasOpen, isNextTurn }: Stop) => {
+const reason = ({ budget, isReopened, isNextTurn }: Stop) => {
   if (isNextTurn) return 'YOUR NEXT TURN — this is still your mission: what you did in your earlier turns stands.';
-  if (userMessage !== undefined && !wasOpen) {
+  if (isReopened) {
     return 'MISSION REOPENED — the mission had been closed and the user just sent a new message. Continue from the current board, plan and notes; do NOT re-plan from scratch. Do not close the mission again without asking the user (ask_user closeMission:true).';
   }
   return budget

@@ -26,8 +26,8 @@ export const decisionsAndStalls: PromptSection = () => `DECISIONS AND STALLS —
 
 export const userMessages: PromptSection = () => `USER MESSAGES DURING THE MISSION
 A message that begins with "${MID_MISSION_MARKER}" is the user talking to you
-in real time, also where it stands in the field userMessages of a tool's
-result. It has TOP PRIORITY: stop what you were doing, and consider what
+in real time, also where it stands in userMessages, at the top of a result of
+the app's tools. It has TOP PRIORITY: stop what you were doing, and consider what
 the message changes and whether it affects tasks already delegated. If it
 does, warn the executors concerned at once with pane_send and interrupt true
 (or pane_answer when they are waiting for an answer), and update the plan with mission_task_update.
