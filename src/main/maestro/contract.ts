@@ -120,6 +120,9 @@ export interface MaestroCapabilities {
   multiModel: boolean;
 }
 
+/** Used, and shown, where the squad names none. */
+export const MAESTRO_DEFAULT_EFFORT = 'high';
+
 export const NO_CAPABILITIES: MaestroCapabilities = { memory: false, skills: false, gateway: false, multiModel: false };
 
 export interface MaestroUsage extends Tokens {

@@ -3,6 +3,7 @@ import { type StreamPlan, VERSION_PROBE_MS } from '../../cli/headless/plan.ts';
 import { run } from '../../cli/run.ts';
 import {
   type Maestro,
+  MAESTRO_DEFAULT_EFFORT,
   type MaestroConfigureOptions,
   type MaestroDetection,
   type MaestroHandle,
@@ -30,7 +31,8 @@ export class ClaudeCodeMaestro implements Maestro<StreamPlan> {
   }
 
   configure(options: MaestroConfigureOptions): Promise<StreamPlan> {
-    const args = ['--include-partial-messages']; // they tell the output of each response, and so the costs of a long turn
+    const args = ['--effort', options.effort ?? MAESTRO_DEFAULT_EFFORT];
+    args.push('--include-partial-messages'); // they tell the output of each response, and so the costs of a long turn
     return claudePlan({ ...planOptions(options, this.id), deniedTools: DENIED_TOOLS, args });
   }
 

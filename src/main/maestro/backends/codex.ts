@@ -5,6 +5,7 @@ import { isLoggedIn } from '../../cli/logins.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
 import {
   type Maestro,
+  MAESTRO_DEFAULT_EFFORT,
   type MaestroConfigureOptions,
   type MaestroDetection,
   type MaestroHandle,
@@ -18,7 +19,7 @@ import { MCP_WRITE_POLICY } from './codexPolicy.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
 import type { UsageTap } from './oneShot.ts';
 
-export const CODEX_MAESTRO_DEFAULT_EFFORT = 'high';
+export const CODEX_MAESTRO_DEFAULT_EFFORT = MAESTRO_DEFAULT_EFFORT;
 /** Calls to MCP servers are put up for approval, and nothing else. */
 export const CODEX_MAESTRO_APPROVAL_POLICY =
   'approval_policy={granular={sandbox_approval=false,rules=false,skill_approval=false,request_permissions=false,' +

@@ -1,6 +1,8 @@
+import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
 import { geminiPlan } from '../../cli/headless/gemini.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { GeminiUsageWatcher } from '../../panes/geminiWatcher.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -12,6 +14,7 @@ import {
 import { detectionOf } from '../probe.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
+import type { OneShotSpec } from './oneShot.ts';
 
 export class GeminiMaestro implements Maestro<OneShotPlan> {
   readonly id = 'gemini';
@@ -28,10 +31,28 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
   }
 
   configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
-    return geminiPlan(planOptions(options, this.id));
+    const planned = planOptions(options, this.id);
+    // Without one, the CLI chooses for each request, and cheaper than a maestro needs.
+    return geminiPlan({ ...planned, model: planned.model ?? defaultModelForAdapter('gemini') });
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
-    return leadTurnByTurn(plan, options);
+    return leadTurnByTurn(plan, options, geminiUsageTap(plan.env));
   }
 }
+
+/** The CLI itself tells only the total of a turn, at its end; its session's file holds each request. */
+const geminiUsageTap =
+  (env: NodeJS.ProcessEnv): OneShotSpec['usageTap'] =>
+  (sessionId, sinceMs, emit) => {
+    const watcher = new GeminiUsageWatcher('maestro', '', '', () => {}, {
+      env,
+      sessionId,
+      onRequest: ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }, atMs) => {
+        if (atMs < sinceMs) return;
+        emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
+      },
+    });
+    watcher.start();
+    return watcher;
+  };

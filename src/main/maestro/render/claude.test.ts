@@ -21,7 +21,11 @@ test('events become lines of the pane, prose also goes to the chat', () => {
       'r1',
       { type: 'text', text: ' One ' },
       { type: 'text', text: 'Two' },
-      { type: 'tool_use', name: 'mcp__evu__pane_list', input: { a: 1, b: 2, c: 3, d: 4 } },
+      {
+        type: 'tool_use',
+        name: 'mcp__evu__pane_create',
+        input: { adapter: 'codex', missionId: 'm', effort: 'medium' },
+      },
       { type: 'tool_use', name: 'mcp__figma__get', input: { paneId: '', title: 'T' } },
     ),
     line({
@@ -29,16 +33,19 @@ test('events become lines of the pane, prose also goes to the chat', () => {
       message: {
         content: [
           { type: 'tool_result', content: 'fine' },
-          { type: 'tool_result', content: [{ type: 'text', text: '{\n  "ok": false }' }] },
+          {
+            type: 'tool_result',
+            content: [{ type: 'text', text: '{\n  "ok": false, "code": "X", "message": "No room" }' }],
+          },
         ],
       },
     }),
     line({ type: 'result', total_cost_usd: 0.5 }),
   );
   expect(plain(started!.text)).toBe('▸ maestro iniciado · 2 tools · mcp: evu:connected\r\n\r\n');
-  expect(plain(turn!.text)).toBe(' One \r\n\r\nTwo\r\n\r\n→ pane_list(a, b, c)\r\n→ mcp__figma__get()\r\n');
+  expect(plain(turn!.text)).toBe(' One \r\n\r\nTwo\r\n\r\n→ abrir painel · codex · medium\r\n→ mcp__figma__get()');
   expect(turn!.say).toEqual(['One\n\nTwo']);
-  expect(plain(results!.text)).toBe('  ✓ fine\r\n  ✗ { "ok": false }\r\n');
+  expect(plain(results!.text)).toBe('\r\n  ✓ fine\r\n  ✗ No room\r\n');
   expect(plain(end!.text)).toBe('\r\n▪ turno concluído · ? turnos · $0.5000 (relatado pelo CLI)\r\n');
 });
 

@@ -16,9 +16,15 @@ test('each call is announced once, in every process, and its result follows', ()
   const call = { id: 'item_0', type: 'mcp_tool_call', server: 'evu', tool: 'pane_list', arguments: { title: 'x' } };
   const show = (text: string) => plain(renderer.render(text).text);
   show(thread);
-  expect(show(item('started', call))).toBe('→ pane_list(x)\r\n');
-  const result = { content: [{ type: 'text', text: '{"ok":false}' }] };
-  expect(show(item('completed', { ...call, result }))).toBe('  ✗ {"ok":false}\r\n');
+  expect(show(item('started', call))).toBe('→ look at the panes · x');
+  const answer = (body: object) => ({ result: { content: [{ type: 'text', text: JSON.stringify(body) }] } });
+  expect(show(item('completed', { ...call, ...answer({ ok: false, message: 'No' }) }))).toBe(' ✗ No\r\n');
+  const others = [1, 2].map((id) => ({ ...call, id }));
+  expect(show(others.map((other) => item('started', other)).join(''))).toBe(
+    '→ look at the panes · x\r\n→ look at the panes · x',
+  );
+  expect(show(item('completed', { ...others[0], ...answer({ ok: true, panes: [] }) }))).toBe('\r\n  ✓\r\n');
+  expect(show(item('completed', { ...others[1], ...answer({ ok: true }) }))).toBe('  ✓\r\n');
   show(thread); // numbers its items from 0 again
   const command = { id: 'item_0', type: 'command_execution', command: 'ls', exit_code: 0, aggregated_output: '\na\nb' };
   expect(show(item('completed', command))).toBe('→ $ ls\r\n  ✓ exit 0 · a\r\n');

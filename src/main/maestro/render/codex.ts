@@ -1,6 +1,6 @@
 /** The events of `codex exec --json`. */
 import { codexUsage } from '../../cli/headless/codex.ts';
-import type { MaestroRenderer, MaestroUsage, RenderedOutput } from '../contract.ts';
+import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import {
   countOf,
   isObject,
@@ -15,27 +15,14 @@ import { say } from '../texts.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
+import { UsageSource } from './usageSource.ts';
 import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk, wrap } from './text.ts';
 
 const line = (text: string) => `${text}${NEWLINE}`;
 
 export const createCodexRenderer = (): MaestroRenderer => {
   const announced = new Set<unknown>();
-  /** Each process is counted once: by the lines for its requests, or by the totals of its turn, whichever come first. */
-  let source: 'unknown' | 'live' | 'turn' = 'unknown';
-
-  const renderUsage = ({ usage }: JsonObject): RenderedOutput => {
-    if (source === 'turn') return EMPTY;
-    source = 'live';
-    const { input, output, cacheRead, cacheWrite } = objectOf(usage);
-    const request: MaestroUsage = {
-      input: countOf(input),
-      output: countOf(output),
-      cacheRead: countOf(cacheRead),
-      cacheWrite: countOf(cacheWrite),
-    };
-    return Object.values(request).some(Boolean) ? { text: '', usage: request } : EMPTY;
-  };
+  const usageSource = new UsageSource();
 
   const renderTurnEnd = (event: JsonObject): RenderedOutput => {
     const usage = objectOf(event['usage']);
@@ -43,9 +30,7 @@ export const createCodexRenderer = (): MaestroRenderer => {
     const output = countOf(usage['output_tokens']);
     const details = paint('dim', `· ${input} in · ${output} out`);
     const text = `${NEWLINE}${line(`${paint('amber', say('turnDone'))} ${details}`)}`;
-    if (source === 'live') return showing(text);
-    source = 'turn';
-    return { text, usage: codexUsage(usage) };
+    return { text, usage: usageSource.turnTotal(codexUsage(usage)) };
   };
 
   return createLineRenderer((event) => {
@@ -58,9 +43,9 @@ export const createCodexRenderer = (): MaestroRenderer => {
     }
     switch (type) {
       case USAGE:
-        return renderUsage(event);
+        return { text: '', usage: usageSource.request(event) };
       case 'thread.started': {
-        source = 'unknown';
+        usageSource.processStarted();
         announced.clear(); // each process numbers its items anew
         const thread = paint('dim', `· thread ${shownOf(event['thread_id'])}`);
         return showing(`${paint('amber', say('started', { cli: 'codex' }))} ${thread}${NEWLINE}${NEWLINE}`);
@@ -115,7 +100,7 @@ const renderItem = (item: JsonObject, isFirst: boolean, isCompleted: boolean): R
       return showing(line(`${paint('red', '→ file_change')} ${paint('dim', changes.join(', '))}`));
     }
     case 'web_search':
-      return showing(line(paint('dim', `→ web_search(${shownOf(item['query'], '')})`)));
+      return showing(line(paint('white', `→ web_search(${shownOf(item['query'], '')})`)));
     case 'todo_list': {
       const items = listOf(item['items']).map(
         (todo) => `  ${todo['completed'] ? '☑' : '☐'} ${shownOf(todo['text'], '')}`,

@@ -12,7 +12,6 @@ const OUR_PREFIX = /^(?:mcp[_-])?evu[_:-]+/;
 
 export const createCursorRenderer = (): MaestroRenderer => {
   const prose = new Prose();
-  const toolNames = new Map<unknown, string>();
   let cameInPieces = false;
 
   /** A message comes in pieces, and once more as a whole. */
@@ -36,13 +35,11 @@ export const createCursorRenderer = (): MaestroRenderer => {
     const { name, input, result } = describeToolCall(event['tool_call']);
     if (event['subtype'] === 'started') {
       const tool = name.replace(OUR_PREFIX, '');
-      toolNames.set(event['call_id'], tool);
       return flush(callLine(tool, input, tool !== name));
     }
     if (event['subtype'] !== 'completed') return EMPTY;
     const failed = resultFailed(result);
-    const told = firstLine(resultBody(result)) || toolNames.get(event['call_id']);
-    return showing(resultLine(failed, told || (failed ? say('error') : 'ok')));
+    return showing(resultLine(failed, firstLine(resultBody(result)) || (failed ? say('error') : '')));
   };
 
   const turnEnded = (event: JsonObject): RenderedOutput => {

@@ -3,8 +3,10 @@ import { geminiUsage } from '../../cli/headless/gemini.ts';
 import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
+import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { UsageSource } from './usageSource.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
 
 /** How the CLI marks the tools of our own server. */
@@ -12,6 +14,7 @@ const OUR_PREFIX = /^mcp_evu_(?:evu_)?/;
 
 export const createGeminiRenderer = (): MaestroRenderer => {
   const prose = new Prose();
+  const usageSource = new UsageSource();
 
   const message = ({ role, content, delta }: JsonObject): RenderedOutput => {
     if (role !== 'assistant') return EMPTY;
@@ -27,7 +30,10 @@ export const createGeminiRenderer = (): MaestroRenderer => {
 
   return createLineRenderer((event) => {
     switch (event['type']) {
+      case USAGE:
+        return { text: '', usage: usageSource.request(event) };
       case 'init':
+        usageSource.processStarted();
         return showing(sessionStart('gemini', event));
       case 'message':
         return message(event);
@@ -44,7 +50,7 @@ export const createGeminiRenderer = (): MaestroRenderer => {
       case 'result':
         return {
           ...prose.flush(turnEnd(event['status'] === 'error', endDetails(event))),
-          usage: geminiUsage(event['stats']),
+          usage: usageSource.turnTotal(geminiUsage(event['stats'])),
         };
       default:
         return EMPTY;

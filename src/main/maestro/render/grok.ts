@@ -14,7 +14,6 @@ const OUR_PREFIX = /^(?:mcp__)?evu__/;
 
 export const createGrokRenderer = (): MaestroRenderer => {
   const prose = new Prose();
-  const toolNames = new Map<unknown, string>();
   const announced = new Set<unknown>();
   /** Booked for the turn so far. The CLI tells the turn's total again at its end. */
   let counted: MaestroUsage | null = null;
@@ -23,18 +22,16 @@ export const createGrokRenderer = (): MaestroRenderer => {
     const id = event['toolCallId'];
     const { name, input } = unwrapUseTool(event);
     const tool = name.replace(OUR_PREFIX, '');
-    toolNames.set(id, tool);
     // The first event of a call may not know yet which tool it is for.
     if (announced.has(id) || name === 'use_tool') return EMPTY;
     announced.add(id);
     return prose.flush(callLine(tool, input, tool !== name));
   };
 
-  const toolResult = ({ toolCallId, status, rawOutput }: JsonObject): RenderedOutput => {
+  const toolResult = ({ status, rawOutput }: JsonObject): RenderedOutput => {
     if (status !== 'completed' && status !== 'failed') return EMPTY;
     const body = textOf(rawOutput) ?? (rawOutput ? JSON.stringify(rawOutput) : '');
-    const told = firstLine(body) || toolNames.get(toolCallId) || status;
-    return showing(resultLine(status === 'failed' || saysNotOk(body), told));
+    return showing(resultLine(status === 'failed' || saysNotOk(body), firstLine(body)));
   };
 
   const request = (event: JsonObject): RenderedOutput => {

@@ -36,12 +36,36 @@ export const createLineRenderer = (renderEvent: (event: JsonObject) => RenderedO
   };
 
   let result = EMPTY;
-  const read = lineSplitter((line) => (result = join(result, renderLine(line))));
+  const place = stepsOnOneLine();
+  const read = lineSplitter((line) => {
+    const output = renderLine(line);
+    result = join(result, { ...output, text: place(output.text) });
+  });
   return {
     render(chunk) {
       result = EMPTY;
       read(chunk);
       return result;
     },
+  };
+};
+
+/** In the colours of a call that will have a result. */
+const CALL = /38;5;(?:44|245)m→ /g;
+const RESULT = /^(\S+)  (?=[✓✗])/;
+
+/** What became of a call stands behind it, when nothing else was shown meanwhile and no other call is open. */
+const stepsOnOneLine = () => {
+  let openCalls = 0;
+  let isLineOpen = false;
+  return (text: string): string => {
+    if (!text) return text;
+    const isResult = RESULT.test(text);
+    const before = !isLineOpen ? '' : isResult && openCalls === 1 ? ' ' : NEWLINE;
+    const placed = before + (before === ' ' ? text.replace(RESULT, '$1') : text);
+    openCalls = isResult ? Math.max(0, openCalls - 1) : openCalls + (text.match(CALL)?.length ?? 0);
+    const lastLine = text.slice(0, -NEWLINE.length).split(NEWLINE).at(-1)!;
+    isLineOpen = !isResult && lastLine.search(CALL) >= 0;
+    return isLineOpen ? placed.slice(0, -NEWLINE.length) : placed;
   };
 };

@@ -31,14 +31,14 @@ const cursorSteps: Step[] = [
   [piece('Hel'), ''],
   [piece('lo'), ''],
   [piece('Hello', { timestamp_ms: 2, model_call_id: 'm' }), 'Hello\r\n\r\n', 'Hello'],
-  [cursorCall('started', 'a', { mcpToolCall: paneList }), '→ pane_list(x)\r\n'],
+  [cursorCall('started', 'a', { mcpToolCall: paneList }), '→ ver os painéis · x'],
   [
     cursorCall('completed', 'a', { mcpToolCall: { ...paneList, result: { success: { content: [] } } } }),
-    '  ✓ {"content":[]}\r\n',
+    ' ✓ {"content":[]}\r\n',
   ],
   [cursorCall('completed', 'b', { readToolCall: { result: { rejected: '' } } }), '  ✗ erro\r\n'],
-  [cursorCall('started', 'c', { function: { name: 'read', arguments: '{"key":"k"}' } }), '→ read(k)\r\n'],
-  [piece('At once', {}), 'At once\r\n\r\n', 'At once'],
+  [cursorCall('started', 'c', { function: { name: 'read', arguments: '{"key":"k"}' } }), '→ read(k)'],
+  [piece('At once', {}), '\r\nAt once\r\n\r\n', 'At once'],
   [{ type: 'result', subtype: 'error', duration_ms: 1500, result: 'No' }, '\r\n✗ turno falhou · 1.5s · No\r\n'],
 ];
 
@@ -49,10 +49,10 @@ const geminiSteps: Step[] = [
   [{ type: 'message', role: 'assistant', content: 'see', delta: true }, ''],
   [
     { type: 'tool_use', tool_name: 'mcp_evu_pane_list', parameters: {} },
-    'Let me see\r\n\r\n→ pane_list()\r\n',
+    'Let me see\r\n\r\n→ ver os painéis',
     'Let me see',
   ],
-  [{ type: 'tool_result', status: 'success', output: '{"ok":false}' }, '  ✗ {"ok":false}\r\n'],
+  [{ type: 'tool_result', status: 'success', output: '{"ok":false,"message":"Não"}' }, ' ✗ Não\r\n'],
   [{ type: 'error', severity: 'warning', message: 'Slow' }, '✗ Slow\r\n'],
   [{ type: 'result', status: 'error', error: { message: 'Quota' } }, '\r\n✗ turno falhou · Quota\r\n'],
 ];
@@ -63,10 +63,10 @@ const known = { tool_name: 'evu__pane_create', tool_input: '{"title":"P"}' };
 const grokSteps: Step[] = [
   [{ type: 'text', data: 'Opening' }, ''],
   [grokCall({}), ''],
-  [grokCall(known), 'Opening\r\n\r\n→ pane_create(P)\r\n', 'Opening'],
+  [grokCall(known), 'Opening\r\n\r\n→ abrir painel · P', 'Opening'],
   [grokCall(known), ''],
   [{ type: 'tool_call_update', toolCallId: 'a', status: 'in_progress' }, ''],
-  [{ type: 'tool_call_update', toolCallId: 'a', status: 'completed' }, '  ✓ pane_create\r\n'],
+  [{ type: 'tool_call_update', toolCallId: 'a', status: 'completed' }, ' ✓\r\n'],
   [{ type: 'end', stopReason: 'refusal', num_turns: 2 }, '\r\n✗ turno falhou · 2 turnos · refusal\r\n'],
 ];
 

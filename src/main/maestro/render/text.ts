@@ -3,6 +3,7 @@ import { cutText } from '@halvek/shared/values';
 import { describeInput, shorten } from '../../cli/headless/events.ts';
 import { listOf, objectOf, textOf } from '../../common/jsonFields.ts';
 import { NEWLINE, paint } from './palette.ts';
+import { outcomeText, stepText } from './steps.ts';
 
 const WIDTH = 100;
 /** A line is not cut at a blank that stands further to the left. */
@@ -23,6 +24,8 @@ const wrapLine = (line: string): string[] => {
 };
 
 export const firstLine = (text: string): string => {
+  const outcome = outcomeText(text);
+  if (outcome !== null) return shorten(outcome.replace(/\s+/g, ' '), 300);
   const line = text.split('\n').find((candidate) => candidate.trim()) ?? '';
   // Our tools answer with JSON on many lines, of which the first says nothing.
   return shorten(/^\s*[[{]\s*$/.test(line) ? text.trim().replace(/\s*\n\s*/g, ' ') : line, 110);
@@ -39,10 +42,12 @@ export const proseText = (text: string): string => `${paint('white', wrap(text))
 
 /** `isOurs`: a tool of our own server. */
 export const callLine = (tool: string, input: unknown, isOurs: boolean): string =>
-  `${paint(isOurs ? 'cyan' : 'dim', `→ ${tool}`)}${paint('dim', `(${describeInput(input)})`)}${NEWLINE}`;
+  isOurs
+    ? `${paint('cyan', `→ ${stepText(tool, input)}`)}${NEWLINE}`
+    : `${paint('dim', `→ ${tool}(${describeInput(input)})`)}${NEWLINE}`;
 
 export const resultLine = (failed: boolean, text: string): string =>
-  `${paint(failed ? 'red' : 'green', failed ? '  ✗' : '  ✓')} ${paint('dim', text)}${NEWLINE}`;
+  `${paint(failed ? 'red' : 'green', failed ? '  ✗' : '  ✓')}${text && ` ${paint('dim', text)}`}${NEWLINE}`;
 
 /** Our tools answer a refusal with these words; the CLIs count such a call as a success. */
 export const saysNotOk = (body: string): boolean => /"ok": ?false/.test(body);

@@ -41,6 +41,10 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
     pane.metrics = addRequest(pane.metrics, usage, pane.model);
     const event = { type: 'metrics', paneId, metrics: pane.metrics } as const;
     store.changed({ show: { 'pane:event': event }, save: { panes: [paneId] } });
+    if (pane.engine === 'maestro' && usage.model && usage.model !== pane.model) {
+      pane.model = usage.model; // the CLI may run another than it was asked for
+      store.changed({ show: ['panes'], save: { panes: [paneId] } });
+    }
     rollUpMissionCost(pane);
   };
 

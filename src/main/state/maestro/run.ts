@@ -1,5 +1,6 @@
 import { createWriteStream } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Effort } from '@halvek/shared/domain/adapter';
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { backendAdapter, resolveMaestroBackend } from '@halvek/shared/domain/maestroBackend';
@@ -10,14 +11,17 @@ import { formatStack } from '@halvek/shared/domain/projectStack';
 import { resolveAgentEffort } from '@halvek/shared/domain/squad';
 import { releaseConfigDir } from '../../cli/homes/privateHome.ts';
 import { composeMissionBrief } from '../../maestro/brief/brief.ts';
-import type {
-  Maestro,
-  MaestroExit,
-  MaestroHandle,
-  MaestroRegistry,
-  MaestroStartOptions,
-  MaestroTurnState,
+import {
+  type Maestro,
+  MAESTRO_DEFAULT_EFFORT,
+  type MaestroExit,
+  type MaestroHandle,
+  type MaestroRegistry,
+  type MaestroStartOptions,
+  type MaestroTurnState,
 } from '../../maestro/contract.ts';
+import { keepQuestionLast } from '../../maestro/render/openQuestion.ts';
+import { nameIds } from '../../maestro/render/steps.ts';
 import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
@@ -122,7 +126,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     return { bridge, workspace, squad, maestro, model, env };
   };
 
-  const openEchoPane = async (mission: Mission, model: string | null): Promise<Pane> => {
+  const openEchoPane = async (mission: Mission, model: string | null, effort: Effort): Promise<Pane> => {
     const adapter = backendAdapter(mission.maestro) ?? 'claude';
     return state.panes.createPane({
       workspaceId: mission.workspaceId,
@@ -130,12 +134,23 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       agentId: 'maestro',
       engine: 'maestro',
       model: model ?? defaultModelForAdapter(adapter) ?? undefined,
+      effort,
       missionId: mission.id,
     });
   };
 
   const isEchoPane = (missionId: string) => (pane: Pane) =>
     pane.missionId === missionId && pane.engine === 'maestro' && pane.closedAt === null;
+
+  const nameOf = (id: string): string | undefined => {
+    const { panes, boardCards, boardColumns, tasks, missions } = store.snapshot;
+    const titled = [boardCards, boardColumns, tasks].flatMap<{ id: string; title: string }>((rows) => rows);
+    return (
+      panes.find((pane) => pane.id === id)?.label ??
+      titled.find((row) => row.id === id)?.title ??
+      missions.find((mission) => mission.id === id)?.name
+    );
+  };
 
   /** Text, costs and chat lines of what the CLI prints. */
   const outputSink = (maestro: Maestro, missionId: string, paneId: string) => {
@@ -144,7 +159,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     const onOutput = (chunk: string) => {
       log?.write(chunk);
       const { text, usage, say: lines = [] } = renderer.render(chunk);
-      if (text) state.maestroPanes?.push(missionId, text);
+      const shown = keepQuestionLast(nameIds(text, nameOf), state.watchdog?.pendingDecision(missionId));
+      if (shown) state.maestroPanes?.push(missionId, shown);
       if (usage) state.costs.applyMaestroUsage(paneId, usage);
       for (const line of lines) {
         state.missions.rememberSaid(missionId, 'maestro', line);
@@ -194,7 +210,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
 
     for (const { id } of store.snapshot.panes.filter(isEchoPane(missionId))) await state.panes.closePane(id);
     if (!isWanted()) return;
-    const pane = await openEchoPane(mission, model);
+    const effort = squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts);
+    const pane = await openEchoPane(mission, model, effort ?? MAESTRO_DEFAULT_EFFORT);
     const { figma, supabase, vercel } = integrationsOf(missionId);
     const memory = await projectMemoryText(workspace.id, workspace.path);
     const defaultAdapter = await state.maestros.userDefaultAdapter();
@@ -207,7 +224,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       locale: state.uiLocale(),
       env,
       model,
-      effort: squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts),
+      effort,
       extraMcpServers: { ...figma?.servers, ...supabase?.servers, ...vercel?.servers },
       figma: figma?.prompt ?? null,
       supabase: supabase?.prompt ?? null,

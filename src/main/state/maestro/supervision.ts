@@ -13,7 +13,7 @@ export interface MissionWatchdogPort extends Clock {
   askUser(missionId: string, question: string): void;
   forget(missionId: string): void;
   /** The maestro's question that the user has not answered yet. */
-  pendingDecision(missionId: string): unknown;
+  pendingDecision(missionId: string): string | null;
 }
 
 /** Finds cards at a gate whose reviewer is gone or stuck, and gives them to another. */
