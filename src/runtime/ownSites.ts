@@ -70,7 +70,7 @@ export class OwnSites {
       ),
     );
 
-    const view = await add({ profile, allowNavigation: ({ url }) => url.startsWith(root), neverPrints: true });
+    const view = await add({ profile, allowNavigation: ({ url }) => url.startsWith(root), opensNoDialogs: true });
     view.on('question', () => {
       if (view.question) view.answer(view.question.id, false).catch(ignoreGone); // nobody else would
     });
