@@ -47,6 +47,12 @@ export interface TerminalTraits {
   leavesTicks?: 'right' | 'lastRow';
 }
 
+/** Begins an input line or a menu's present choice. Outside of a box, "●" begins Claude's answers. */
+export const MARKED_ROW = /^\s*[❯›▶](?: |$)|^ ?[>*!](?: |$)|^\s*│ +[●>*❯](?: |$)/;
+
+/** What the CLIs write above a question: what it is about, or how many there are. */
+export const QUESTION_TITLE = /^(?:☐ .*|Question \d+\/\d+.*|Answer Questions)\n/;
+
 const PLAIN: TerminalTraits = { isPlain: true, hasKnownScreen: false, interruptKey: '\x03' };
 const AGENT: TerminalTraits = { isPlain: false, hasKnownScreen: false, interruptKey: '\x1b' };
 

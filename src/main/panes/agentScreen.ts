@@ -1,4 +1,5 @@
 /** Reads the rows of an agent's screen: its menu, its input line, and whether it works. The markers are the CLIs' own. */
+import { MARKED_ROW } from '@halvek/adapters/specs';
 import type { PendingPrompt } from './contract.ts';
 
 export interface Menu extends PendingPrompt {
@@ -14,8 +15,6 @@ export interface Menu extends PendingPrompt {
 export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null): boolean =>
   a !== null && b !== null && a.question === b.question && a.choices.join('\n') === b.choices.join('\n');
 
-/** Begins an input line or a menu's present choice. Outside of a box, "●" begins Claude's answers. */
-const MARKED = /^\s*[❯›▶](?: |$)|^ ?[>*!](?: |$)|^\s*│ +[●>*❯](?: |$)/;
 const NUMBERED = /^(\s*(?:[❯›▶●>↑↓] +)?)(\d+)[.)] +(\S.*)$/;
 const RULE = /^\s*[─▔╭]─*▔*╮?$/;
 const HINT = /enter(?:\/esc)? (?:to )?(?:select|confirm|continue|submit)|esc to cancel|press enter|ctrl\+g to edit|↵/i;
@@ -31,7 +30,7 @@ const MORE_NOTE = '(There are more choices below these. If none fits, answer in 
 const withoutBox = (row: string) => row.replace(/^(\s*)│/, '$1 ').replace(/\s*│$/, '');
 
 /** Earlier prompts and answered menus have marks too, but only the last one takes keys. */
-const lastMarked = (rows: readonly string[]) => rows.findLastIndex((row) => MARKED.test(row));
+const lastMarked = (rows: readonly string[]) => rows.findLastIndex((row) => MARKED_ROW.test(row));
 
 /** A menu has a pointer on one choice, a hint or a box, and no input line below it. */
 export const menuOn = (screen: readonly string[]): Menu | null => {

@@ -92,7 +92,7 @@ test('the line says what the program asks, also when the next question follows a
   show({ status: 'waiting_for_input' });
   await waitFor(() => expect(field().placeholder).toBe('Run this command? npm test'));
   expect(field().title).toBe('Run this command?\n  npm test\n1. Yes\n2. No');
-  question = 'And this one?';
+  question = 'Question 2/2 (1 unanswered)\nAnd this one?';
   act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
   await waitFor(() => expect(field().placeholder).toBe('And this one?'));
 });

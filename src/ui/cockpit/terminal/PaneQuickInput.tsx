@@ -1,3 +1,4 @@
+import { QUESTION_TITLE } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useState } from 'react';
@@ -75,7 +76,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     setRefused(false);
   };
 
-  const hint = asks?.question.replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
+  const hint = asks?.question.replace(QUESTION_TITLE, '').replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
   const withExtras = !asksPassword && pane.engine !== 'browser';
   const isBusy = !asksPassword && canInterrupt(pane);
   const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';

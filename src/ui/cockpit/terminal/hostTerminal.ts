@@ -1,4 +1,4 @@
-import { EndOfTerminal, leastRows } from './tallTerminal.ts';
+import { leastRows, TallTerminal } from './tallTerminal.ts';
 import { attachTerminal, detachTerminal } from './terminals.ts';
 
 /**
@@ -7,7 +7,7 @@ import { attachTerminal, detachTerminal } from './terminals.ts';
  */
 export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean): (() => void) => {
   const { terminal, fit } = attachTerminal(paneId, host, focused);
-  const end = new EndOfTerminal(terminal, host);
+  const tall = new TallTerminal(paneId, terminal, host);
   let visible = true;
   let seen = ''; // the element's size
   let reported = ''; // the program's
@@ -17,7 +17,7 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
       try {
         const place = fit.proposeDimensions();
         if (place?.cols && place.rows) terminal.resize(place.cols, Math.max(place.rows, leastRows(paneId, place.cols)));
-        end.measure();
+        tall.measure();
       } catch {
         // The next change of size tries again.
       }
@@ -54,7 +54,7 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
     cancelAnimationFrame(frame);
     sizes.disconnect();
     visibility.disconnect();
-    end.dispose();
+    tall.dispose();
     detachTerminal(paneId);
   };
 };

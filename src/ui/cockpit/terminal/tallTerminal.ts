@@ -1,4 +1,4 @@
-import { terminalTraits } from '@halvek/adapters/specs';
+import { MARKED_ROW, terminalTraits } from '@halvek/adapters/specs';
 import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 
@@ -8,37 +8,51 @@ import { useApp } from '../../store/app.ts';
  */
 const AGENT_SIZE = { cols: 80, rows: 24 };
 
+/** A question with a blank row below it. */
+const QUESTION_ROWS = 2;
+
+const paneOf = (paneId: string) => useApp.getState().panes.find(({ id }) => id === paneId);
+
 export const leastRows = (paneId: string, cols: number): number => {
-  const pane = useApp.getState().panes.find(({ id }) => id === paneId);
+  const pane = paneOf(paneId);
   if (pane?.engine !== 'real' || terminalTraits(pane.adapter).isPlain) return 1;
   return Math.ceil(AGENT_SIZE.rows * Math.max(1, AGENT_SIZE.cols / cols));
 };
 
 /**
- * Where a terminal is higher than its place, this shows the end of what is drawn. The wheel goes up to the rows above, and
- * only then into what has scrolled away.
+ * Where a terminal is higher than its place, this shows the end of what is drawn or, in a menu, the present choice with
+ * the question above. The wheel goes to the other rows, and only then into what has scrolled away.
  */
-export class EndOfTerminal {
+export class TallTerminal {
   readonly #terminal: Terminal;
   readonly #host: HTMLElement;
-  readonly #listeners: readonly { dispose(): void }[];
+  readonly #ends: readonly (() => void)[];
   /** In pixels, measured once for each size: to ask the page at every frame would make it lay out all terminals. */
   #rowHeight = 0;
   #height = 0;
   #top = 0;
-  /** The person looks at the rows above. */
+  /** The person has turned to other rows. */
   #isHeld = false;
+  /** Its program waits for an answer. */
+  #asks = false;
 
-  constructor(terminal: Terminal, host: HTMLElement) {
+  constructor(paneId: string, terminal: Terminal, host: HTMLElement) {
     this.#terminal = terminal;
     this.#host = host;
-    this.#listeners = [
-      terminal.onRender(() => this.#follow()),
-      terminal.onData(() => {
-        this.#isHeld = false;
-        this.#follow();
-      }),
-    ];
+    const goBack = () => {
+      this.#isHeld = false;
+      this.#follow();
+    };
+    const drawn = terminal.onRender(() => this.#follow());
+    const typed = terminal.onData(goBack);
+    const look = () => {
+      const asks = paneOf(paneId)?.status === 'waiting_for_input';
+      if (asks === this.#asks) return;
+      this.#asks = asks;
+      goBack();
+    };
+    look();
+    this.#ends = [() => drawn.dispose(), () => typed.dispose(), useApp.subscribe(look)];
     terminal.attachCustomWheelEventHandler((event) => !this.#turn(event));
   }
 
@@ -55,24 +69,30 @@ export class EndOfTerminal {
     return this.#rowHeight * this.#terminal.rows > this.#height + 1;
   }
 
+  #textAt(row: number): string {
+    const { active } = this.#terminal.buffer;
+    return active.getLine(active.baseY + row)?.translateToString(true) ?? '';
+  }
+
   /** Below the last row with text, there is nothing to see. */
   get #end(): number {
     const { rows, buffer } = this.#terminal;
-    const { baseY, cursorY } = buffer.active;
     let last = rows - 1;
-    while (
-      last > cursorY &&
-      !buffer.active
-        .getLine(baseY + last)
-        ?.translateToString(true)
-        .trim()
-    )
-      last--;
+    while (last > buffer.active.cursorY && !this.#textAt(last).trim()) last--;
     return Math.max(0, Math.ceil((last + 1) * this.#rowHeight - this.#height));
   }
 
+  /** Where the present choice stands in the middle; the end of the menu, if the question shows there as well. */
+  get #choice(): number {
+    let row = this.#terminal.rows - 1;
+    while (row >= 0 && !MARKED_ROW.test(this.#textAt(row))) row--;
+    const [end, half] = [this.#end, Math.floor(this.#height / this.#rowHeight / 2)];
+    const showsQuestion = (row - Math.min(half, QUESTION_ROWS)) * this.#rowHeight >= end;
+    return row < 0 || showsQuestion ? end : Math.max(0, Math.min(end, (row - half) * this.#rowHeight));
+  }
+
   #follow(): void {
-    if (!this.#isHeld) this.#scrollTo(this.#isTall ? this.#end : 0);
+    if (!this.#isHeld) this.#scrollTo(!this.#isTall ? 0 : this.#asks ? this.#choice : this.#end);
   }
   #scrollTo(top: number): void {
     if (top === this.#top) return;
@@ -88,12 +108,12 @@ export class EndOfTerminal {
     if (event.deltaY < 0 ? this.#top === 0 : viewportY < baseY || this.#top >= end) return false;
     const pixels = event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? event.deltaY : event.deltaY * this.#rowHeight;
     this.#scrollTo(Math.min(end, Math.max(0, this.#top + pixels)));
-    this.#isHeld = this.#top < end;
+    this.#isHeld = this.#asks || this.#top < end;
     event.preventDefault();
     return true;
   }
 
   dispose(): void {
-    for (const listener of this.#listeners) listener.dispose();
+    for (const end of this.#ends) end();
   }
 }
