@@ -130,6 +130,8 @@ export interface MaestroUsage extends Tokens {
   model?: string;
   /** More output of requests that are booked already: no request itself. */
   isRest?: true;
+  /** US dollars by which the CLI's own account of the cost differs from what its requests were booked with. */
+  correction?: number;
 }
 
 export interface RenderedOutput {

@@ -63,6 +63,14 @@ test('the result adds the output that its turn has not booked, and the start nam
   expect(whole!.usage).toEqual({ ...common, input: 10, output: 100 });
 });
 
+test('at the end of a turn, what the CLI says it has cost so far holds', () => {
+  const init = line({ type: 'system', subtype: 'init', model: 'claude-opus-5-5' });
+  const ended = (cost: number) => line({ type: 'result', total_cost_usd: cost });
+  const [, first, second] = render(init, assistant('r1') + ended(0.5), ended(0.75));
+  expect(first!.usage).toMatchObject({ input: 10, correction: expect.closeTo(0.49992) });
+  expect(second!.usage).toMatchObject({ input: 0, isRest: true, correction: 0.25 });
+});
+
 test('the output of a response is booked when it ends, not with the turn', () => {
   const piece = (event: object) => line({ type: 'stream_event', event });
   const ended = (output: number) => piece({ type: 'message_delta', usage: { output_tokens: output } });

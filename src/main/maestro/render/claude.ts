@@ -11,7 +11,10 @@ export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } 
   const tokens = new ClaudeUsage();
   return createLineRenderer((event) => {
     const usage = tokens.read(event);
-    return { ...renderEvent(event, label), usage: usage && !pricedByInit ? { ...usage, model: undefined } : usage };
+    return {
+      ...renderEvent(event, label),
+      usage: usage && !pricedByInit ? { ...usage, model: undefined, correction: undefined } : usage,
+    };
   });
 };
 

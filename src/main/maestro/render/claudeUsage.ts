@@ -1,7 +1,8 @@
 import { readUsage } from '../../cli/headless/events.ts';
 import { ResponseOutput } from '../../cli/headless/responseOutput.ts';
 import { UsageDeduper } from '../../cli/headless/usageDeduper.ts';
-import { countOf, type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
+import { exactUsd } from '@halvek/shared/domain/pricing';
+import { countOf, type JsonObject, numberOf, objectOf, textOf } from '../../common/jsonFields.ts';
 import type { MaestroUsage } from '../contract.ts';
 
 /**
@@ -13,10 +14,19 @@ export class ClaudeUsage {
   readonly #response = new ResponseOutput();
   #model: string | undefined;
   #outputOfTurn = 0;
+  /** In US dollars, at our prices; after a turn, what the CLI says. */
+  #booked = 0;
 
   read(event: JsonObject): MaestroUsage | null {
     const usage = this.#added(event);
-    return usage && this.#model ? { ...usage, model: this.#model } : usage;
+    const model = this.#model;
+    if (!model) return usage;
+    if (usage) this.#booked += exactUsd(model, { ...usage, inputTokens: usage.input, outputTokens: usage.output });
+    const cost = event['type'] === 'result' ? numberOf(event['total_cost_usd']) : undefined;
+    if (cost === undefined) return usage && { ...usage, model };
+    const correction = cost - this.#booked;
+    this.#booked = cost;
+    return { ...(usage ?? NOTHING_MORE), model, correction };
   }
 
   #added(event: JsonObject): MaestroUsage | null {
@@ -40,5 +50,6 @@ export class ClaudeUsage {
   }
 }
 
-const restOf = (output: number): MaestroUsage | null =>
-  output > 0 ? { input: 0, output, cacheRead: 0, cacheWrite: 0, isRest: true } : null;
+const NOTHING_MORE: MaestroUsage = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, isRest: true };
+
+const restOf = (output: number): MaestroUsage | null => (output > 0 ? { ...NOTHING_MORE, output } : null);

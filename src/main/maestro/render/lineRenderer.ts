@@ -11,7 +11,10 @@ export const showing = (text: string): RenderedOutput => ({ text, usage: null })
 
 /** The sum is a rest only when both are. */
 export const accumulate = (a: MaestroUsage | null, b: MaestroUsage): MaestroUsage =>
-  a ? { ...(a.isRest ? b : a), ...addUsage(a, b) } : b;
+  a ? { ...(a.isRest ? b : a), ...addUsage(a, b), ...corrected(a, b) } : b;
+
+const corrected = ({ correction: a }: MaestroUsage, { correction: b }: MaestroUsage) =>
+  (a ?? b) === undefined ? {} : { correction: (a ?? 0) + (b ?? 0) };
 
 const join = (a: RenderedOutput, b: RenderedOutput): RenderedOutput => {
   const say = [...(a.say ?? []), ...(b.say ?? [])];

@@ -14,6 +14,8 @@ export interface RequestUsage {
   model?: string;
   /** More output of requests that are booked already: no request itself. */
   isRest?: true;
+  /** US dollars by which the CLI's own account of the cost differs from what its requests were booked with. */
+  correction?: number;
 }
 
 export const roundUsd = (usd: number): number => roundHalfUp(usd, 4);
@@ -61,9 +63,10 @@ export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: str
   // Its own price: the model can change from one request to the next. A cheap one costs less than a hundredth of a cent.
   const paid = usage.model ?? model;
   const request = { inputTokens: usage.input, outputTokens: usage.output, ...cached };
-  const usd = roundHalfUp(metrics.usd + exactUsd(paid, request), 6);
-  const isEstimated = metrics.isEstimated || !hasKnownPrice(paid);
-  const spent = { ...tokens, usd, ...(isEstimated && { isEstimated: true as const }) };
+  const { correction = 0 } = usage;
+  const usd = Math.max(0, roundHalfUp(metrics.usd + exactUsd(paid, request) + correction, 6));
+  const isEstimated = usage.correction === undefined && (metrics.isEstimated || !hasKnownPrice(paid));
+  const spent = { ...tokens, usd, isEstimated: isEstimated || undefined };
   if (usage.isRest) return { ...metrics, ...spent };
   return {
     ...spent,

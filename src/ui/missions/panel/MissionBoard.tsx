@@ -25,6 +25,9 @@ export function MissionBoard() {
 function Panel({ mission }: { mission: Mission }) {
   const t = useText();
   useReturnFocus();
+  const isEstimated = useApp((state) =>
+    state.panes.some(({ missionId, metrics }) => missionId === mission.id && metrics.isEstimated),
+  );
   const flags = useApp(useShallow((state) => missionFlags(mission, state.boardColumns, state.boardCards)));
   return (
     <aside className="panel mission-panel" aria-label={mission.name} data-tour="mission-board">
@@ -47,7 +50,10 @@ function Panel({ mission }: { mission: Mission }) {
         </Part>
         <Part title={t('missions.cost')}>
           <div className="row wrap justify-between">
-            <span className="money">{formatUsd(mission.usd)}</span>
+            <span className="money" title={isEstimated ? t('pane.costEstimated') : undefined}>
+              {isEstimated && '~'}
+              {formatUsd(mission.usd)}
+            </span>
             <span className="num dim">
               {formatTokens(mission.inputTokens)} {t('common.in')} · {formatTokens(mission.outputTokens)}{' '}
               {t('common.out')}
