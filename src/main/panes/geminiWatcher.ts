@@ -170,12 +170,12 @@ export class GeminiUsageWatcher implements PaneWatcher {
   }
 
   /** An answer is written again with the results of its tools. */
-  #consume({ id, type, timestamp, model, tokens, content }: JsonObject, talk: string | null): void {
+  #consume(line: JsonObject, talk: string | null): void {
+    const { id, type, timestamp, model, tokens } = line;
     const isSubAgent = talk === null;
     if (type === 'gemini' || type === 'user') this.#talk = talk ?? this.#talk;
     if (!isSubAgent) void this.look(); // an agent that was called has a file of its own by now
-    const isPrompt = type === 'user' && listOf(content)[0]?.['text'] !== undefined;
-    if (isPrompt && !isSubAgent && Date.parse(textOf(timestamp) ?? '') >= this.#startedAt) this.#usage.addTurn();
+    if (isPrompt(line) && !isSubAgent && Date.parse(textOf(timestamp) ?? '') >= this.#startedAt) this.#usage.addTurn();
     if (type !== 'gemini' || !isObject(tokens) || !this.#counted.isNew(textOf(id))) return;
     const request = { ...splitGeminiUsage(tokens), model: textOf(model) || this.#fallbackModel };
     const atMs = Date.parse(textOf(timestamp) ?? '') || Date.now();
@@ -208,6 +208,9 @@ export class GeminiUsageWatcher implements PaneWatcher {
 const firstTextOf = (message: JsonObject | undefined): string =>
   textOf(listOf(message?.['content'])[0]?.['text']) ?? '';
 
+const isPrompt = (line: JsonObject): boolean =>
+  line['type'] === 'user' && firstTextOf(line) !== '' && !firstTextOf(line).startsWith('<session_context>');
+
 const isFileOf = (sessionId: string, name: string): boolean =>
   name.startsWith('session-') && name.endsWith(`-${sessionId.slice(0, 8)}.jsonl`);
 
@@ -220,9 +223,10 @@ const headOf = async (path: string): Promise<Head | null> => {
     const [first, second, ...more] = buffer.toString('utf8', 0, bytesRead).split('\n');
     const { sessionId, startTime } = parseObject(first!) ?? {};
     if (!textOf(sessionId) || more.length === 0) return null;
-    const [context] = listOf(objectOf(parseObject(second!)?.['$set'])['messages']);
-    const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(context))?.[1];
-    const prompt = more.map((line) => parseObject(line) ?? {}).find(({ type }) => type === 'user');
+    const context = parseObject(second!) ?? {};
+    const told = listOf(objectOf(context['$set'])['messages'])[0] ?? context; // since 0.72, it is a message like others
+    const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(told))?.[1];
+    const prompt = more.map((line) => parseObject(line) ?? {}).find(isPrompt);
     return {
       sessionId: textOf(sessionId)!,
       home,

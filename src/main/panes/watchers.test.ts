@@ -343,11 +343,12 @@ describe('Codex', () => {
 
 describe('Gemini CLI', () => {
   const chats = () => join(root, '.gemini/tmp/shop/chats');
-  const begin = (id: string, home = root, startTime = new Date().toISOString()) => {
+  const begin = (id: string, home = root, startTime = new Date().toISOString(), isNew = id > 'b') => {
     write(join(chats(), '../.project_root'), '/shop');
-    const text = `The project's temporary directory is: ${home}/.gemini/tmp/shop\n`;
-    const context = { $set: { messages: [{ type: 'user', content: [{ text }] }] } };
-    write(join(chats(), `session-x-${id}.jsonl`), jsonl({ sessionId: `${id}-1`, startTime, kind: 'main' }, context));
+    const text = `<session_context>\nThe project's temporary directory is: ${home}/.gemini/tmp/shop\n`;
+    const context = { type: 'user', content: [{ text }] };
+    const begun = isNew ? context : { $set: { messages: [context] } };
+    write(join(chats(), `session-x-${id}.jsonl`), jsonl({ sessionId: `${id}-1`, startTime, kind: 'main' }, begun));
   };
   const answer = (id: string, model: string, more = {}) => {
     const tokens = { input: 3000, output: 100, cached: 2000, thoughts: 50, tool: 10, total: 3160 };
