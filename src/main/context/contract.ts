@@ -5,6 +5,7 @@ import type {
   PlanCheckResult,
   PlanCheckTask,
 } from '@halvek/shared/domain/contextEngine/briefing';
+import type { ContextQuery, ContextSearchResult } from '@halvek/shared/domain/contextEngine/search';
 import type { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { ContextDigest, ContextEngineStatus } from '@halvek/shared/domain/contextEngine/status';
 import type { ContextEngineQuality } from '@halvek/shared/ipc/records';
@@ -39,6 +40,8 @@ export interface ContextEngine extends ContextEnginePort, ContextEngineForTools 
   readonly recycle: RecycleSupport;
   readonly store: ContextStore;
   status(): ContextEngineStatus;
+  /** What a person types, letter by letter, says nothing about how agents are served: it isn't counted. */
+  search(query: ContextQuery, options?: { isByPerson?: boolean }): Promise<ContextSearchResult>;
   retrievalQuality?(scope: { workspaceId?: string | null }): ContextEngineQuality;
   /** Forgets all that it has learned. */
   reset(): void;

@@ -96,10 +96,12 @@ describe.each([
     ask['contextEngine:factUpdate']({ factId, confidence: 0.2, invalidate: false });
     const page = { includeInvalid: false, staleOnly: false, limit: 9, offset: 0 };
     expect((await ask['contextEngine:facts'](page)).facts).toMatchObject([{ pinned: true, confidence: 0.2 }]);
-    expect(await ask['contextEngine:facts']({ ...page, staleOnly: true })).toEqual({ facts: [], total: 1 });
+    expect(await ask['contextEngine:facts']({ ...page, staleOnly: true })).toEqual({ facts: [], total: 0 });
     expect((await ask['contextEngine:facts']({ ...page, text: 'nowhere to be found' })).facts).toEqual([]);
     const { subject: text } = engine.store.getFact(factId)!;
+    const agentsAsked = engine.store.stats({}).search.count;
     expect((await ask['contextEngine:facts']({ ...page, text })).facts).toMatchObject([{ id: factId }]);
+    expect(engine.store.stats({}).search.count).toBe(agentsAsked);
 
     expect(ask['contextEngine:reset']).toThrow('while a mission is running');
     mission.status = 'paused';
@@ -220,7 +222,7 @@ test('switched off, it makes no file; a part that cannot be built degrades it', 
   const dbPath = scratchFile();
   const off = testEngine({ dbPath, enabledAtBoot: false });
   expect(off.status()).toMatchObject({ enabled: false, degraded: false, error: null, dbPath: null });
-  expect(off.retrievalQuality({}).gates.map(({ state }) => state)).toEqual(Array(5).fill('unknown'));
+  expect(off.retrievalQuality({}).gates.map(({ state }) => state)).toEqual(['unknown']);
   expect(existsSync(dbPath)).toBe(false);
 
   const recycle = () => {

@@ -96,13 +96,14 @@ export const createContextEngine = (
       return { ...stored, enabled, degraded: error !== null, error };
     },
 
-    async search(query) {
+    async search(query, { isByPerson = false } = {}) {
       const { workspaceId, missionId = null, text } = query;
       const { vector: mode = 'off' } = settings();
       const vector = mode === 'off' || store.degraded ? null : await (await vectors()).vectorRuntime(mode, workspaceId);
       const { quality, ...result } = search(store, query, now(), vector);
-      recordRetrievalQuality(store, 'search', query, quality);
       if (quality.vector) vectors.ifMade()?.count(quality.vector);
+      if (isByPerson) return result;
+      recordRetrievalQuality(store, 'search', query, quality);
       const detail = cutText(text, 300);
       store.logEvent({ at: now(), kind: 'search', workspaceId, missionId, detail, hits: result.hits.length });
       return result;

@@ -5,7 +5,6 @@ import { definedOnly } from '@halvek/shared/values';
 import { DomainError } from '../common/domainError.ts';
 import type { AppState } from '../state/index.ts';
 import type { ContextEngine } from './contract.ts';
-import { stalePaths } from './search/subjects.ts';
 import { say } from './texts.ts';
 
 class ContextEngineError extends DomainError {}
@@ -32,16 +31,15 @@ export const contextHandlers = (engine: () => ContextEngine, state: Pick<AppStat
       return workspaceId ? engine().search({ ...query, workspaceId }) : { hits: [], partial: false, tookMs: 0 };
     },
     'contextEngine:facts': async (input) => {
-      const { workspaceId, staleOnly, text, ...filter } = scoped(input);
+      const { workspaceId, text, ...filter } = scoped(input);
       if (!workspaceId) return { facts: [], total: 0 };
       if (text) {
         const { missionId } = filter;
-        const { hits } = await engine().search({ ...FACT_SEARCH, workspaceId, missionId, text });
+        const { hits } = await engine().search({ ...FACT_SEARCH, workspaceId, missionId, text }, { isByPerson: true });
         const facts = hits.flatMap(({ id }) => store().getFact(id) ?? []);
         return { facts, total: facts.length };
       }
-      const { facts, total } = store().listFacts({ ...filter, workspaceId });
-      return { facts: staleOnly ? facts.filter((fact) => stalePaths(fact).length > 0) : facts, total };
+      return store().listFacts({ ...filter, workspaceId });
     },
     'contextEngine:factUpdate': ({ factId, invalidate, ...patch }) => {
       const validity = invalidate !== undefined && { invalidAt: invalidate ? Date.now() : null };

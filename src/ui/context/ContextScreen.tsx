@@ -48,8 +48,10 @@ export function ContextScreen() {
   const t = useText();
   const workspace = useActiveWorkspace();
   const missions = useWorkspaceMissions(workspace?.id ?? null);
-  const revision = useRevision(evu.contextEngine.onChanged);
-  const { data: status, error, reload } = useQuery('status', () => evu.contextEngine.status(), revision);
+  const [refreshes, setRefreshes] = useState(0);
+  const revision = useRevision(evu.contextEngine.onChanged) + refreshes;
+  const refresh = () => setRefreshes((count) => count + 1);
+  const { data: status, error } = useQuery('status', () => evu.contextEngine.status(), revision);
   const [tab, setTab] = useState<TabId>('overview');
   const [missionId, setMissionId] = useState('');
   if (missionId && !missions.some(({ id }) => id === missionId)) setMissionId('');
@@ -57,10 +59,12 @@ export function ContextScreen() {
 
   const body = () => {
     if (!workspace) return <Centered icon={<Database className="icon" />} title={t('memory.noWorkspace')} />;
-    if (error) return <LoadFailure title={t('contextEngine.loadError')} hint={codedText(error)} onRetry={reload} />;
+    if (error) return <LoadFailure title={t('contextEngine.loadError')} hint={codedText(error)} onRetry={refresh} />;
     if (isOff) return <EngineOff />;
     if (!status) return <LoadingLines className="p-4" />;
-    if (tab === 'overview') return <OverviewTab workspaceId={workspace.id} status={status} />;
+    if (tab === 'overview') {
+      return <OverviewTab key={workspace.id} workspaceId={workspace.id} {...{ status, revision, refresh }} />;
+    }
     if (status.degraded) return <UnavailableState />;
     const Records = RECORD_TABS[tab];
     return (
@@ -92,7 +96,7 @@ export function ContextScreen() {
           </select>
         )}
         {!isOff && (
-          <IconButton label={t('memory.refresh')} onClick={reload}>
+          <IconButton label={t('memory.refresh')} onClick={refresh}>
             <RefreshCw className="icon" />
           </IconButton>
         )}

@@ -1,88 +1,110 @@
 import type { ContextEngineStatus } from '@halvek/shared/domain/contextEngine/status';
-import { Trash2 } from 'lucide-react';
-import { useState } from 'react';
-import { Button, errorText, Problem, useTwoClicks } from '../kit/index.ts';
-import { fmtBytes } from './format.ts';
-import { Tile, TILES, WarningBox } from './parts.tsx';
-import { RetrievalQualitySection } from './RetrievalQualitySection.tsx';
+import { type ReactNode, useState } from 'react';
+import { Button, codedText, Disclosure, LoadingLines, Problem, useQuery } from '../kit/index.ts';
+import { Diagnostics } from './Diagnostics.tsx';
+import { FactRows, useCorrections } from './FactRows.tsx';
+import { fmtCount, fmtRate } from './format.ts';
+import { WarningBox } from './parts.tsx';
 import { useText } from './texts.ts';
 
-const COUNTS = ['blocks', 'facts', 'episodes', 'artifacts', 'briefings', 'recycles'] as const;
+interface OverviewProps {
+  workspaceId: string;
+  status: ContextEngineStatus;
+  /** Rises with each change. */
+  revision: number;
+  refresh: () => void;
+}
 
-export function OverviewTab({ workspaceId, status }: { workspaceId: string; status: ContextEngineStatus }) {
+/** Whether the memory of this project helps, how much is in it, and what is doubtful. All else is folded away. */
+export function OverviewTab({ workspaceId, status, revision, refresh }: OverviewProps) {
   const t = useText();
-  const { degraded, error, dbPath, lastIngestAt } = status;
+  const [isOpen, setOpen] = useState(false);
   return (
     <div className="page-column grid grid-cols-1 gap-6 pt-6 [--page-width:880px]">
-      {degraded && (
-        <WarningBox title={t('contextEngine.degradedTitle')} text={error || t('contextEngine.degradedHint')} />
+      {status.degraded ? (
+        <WarningBox title={t('contextEngine.degradedTitle')} text={status.error || t('contextEngine.degradedHint')} />
+      ) : (
+        <Worth workspaceId={workspaceId} revision={revision} />
       )}
-      <section className="grid grid-cols-1 gap-2">
-        <dl className={TILES}>
-          <Tile label={t('contextEngine.stat.dbSize')} value={fmtBytes(status.dbBytes)} />
-          <Tile label={t('contextEngine.stat.queueDepth')} value={status.queueDepth} />
-          {COUNTS.map((kind) => (
-            <Tile key={kind} label={t(`contextEngine.stat.${kind}`)} value={status.counts[kind]} />
-          ))}
-        </dl>
-        <p className="row dim justify-between gap-4 text-11">
-          <span className="flex-none">
-            {t('contextEngine.stat.lastIngest')}:{' '}
-            {lastIngestAt === null ? t('contextEngine.never') : new Date(lastIngestAt).toLocaleString(t.locale)}
-          </span>
-          {dbPath && (
-            <span className="cut mono faint" title={dbPath}>
-              {dbPath}
-            </span>
-          )}
-        </p>
-      </section>
-      <RetrievalQualitySection key={workspaceId} workspaceId={workspaceId} />
-      <DangerZone workspaceId={workspaceId} />
+      <Disclosure open={isOpen} onChange={setOpen}>
+        {t('contextEngine.diagnostics')}
+      </Disclosure>
+      {isOpen && <Diagnostics {...{ workspaceId, status, revision, refresh }} />}
     </div>
   );
 }
 
-function DangerZone({ workspaceId }: { workspaceId: string }) {
-  const t = useText();
-  const [isBusy, setBusy] = useState(false);
-  const [removed, setRemoved] = useState<number | null>(null);
-  const [failure, setFailure] = useState<{ workspaceId: string; text: string } | null>(null);
-  const run = (action: () => Promise<number | null>) => {
-    setBusy(true);
-    setFailure(null);
-    void action()
-      .then(setRemoved, (error: unknown) => setFailure({ workspaceId, text: errorText(error) }))
-      .finally(() => setBusy(false));
-  };
-  const compact = async () => {
-    const { events, artifactBodies, facts } = (await evu.contextEngine.prune({ workspaceId, compact: true })).removed;
-    return events + artifactBodies + facts;
-  };
-  const reset = useTwoClicks(() => run(() => evu.contextEngine.reset().then(() => null)));
+const FIRST_DOUBTS = 5;
+const MOST_DOUBTS = 200;
 
+function Worth({ workspaceId, revision }: Pick<OverviewProps, 'workspaceId' | 'revision'>) {
+  const t = useText();
+  const [limit, setLimit] = useState(FIRST_DOUBTS);
+  const { onPatch, asCorrected } = useCorrections();
+  const load = () =>
+    Promise.all([
+      evu.contextEngine.stats({ workspaceId }),
+      evu.contextEngine.facts({ workspaceId, limit: 1 }),
+      evu.contextEngine.facts({ workspaceId, staleOnly: true, limit }),
+    ]);
+  const { data, error } = useQuery('worth', load, `${revision} ${limit}`);
+  if (error) return <Problem>{codedText(error)}</Problem>;
+  if (!data) return <LoadingLines />;
+  const [{ briefings, search, episodes }, { total: facts }, doubtful] = data;
+  const count = (value: number) => fmtCount(value, t.locale);
   return (
-    // This section waits for the figures above: they would push its buttons away from under the pointer.
-    <section className="grid gap-2 [.quality-loading+&]:hidden">
-      <h2 className="label">{t('contextEngine.dangerZone')}</h2>
-      <div className="row wrap">
-        <Button variant="outline" disabled={isBusy} onClick={() => run(compact)}>
-          {t('contextEngine.compact')}
-        </Button>
-        <Button
-          variant={reset.armed ? 'danger' : 'outline'}
-          disabled={isBusy}
-          onClick={reset.press}
-          onBlur={reset.disarm}
-        >
-          <Trash2 className="icon icon-12" />
-          {t(reset.armed ? 'contextEngine.resetConfirm' : 'contextEngine.reset')}
-        </Button>
-        <span className="dim" role="status">
-          {removed !== null && t('contextEngine.compactedResult', { count: removed })}
-        </span>
-      </div>
-      <Problem>{failure?.workspaceId === workspaceId && failure.text}</Problem>
+    <>
+      <Group title={t('contextEngine.worth.helps')}>
+        <div className={FIGURES}>
+          <Figure value={fmtRate(briefings.count ? briefings.informed / briefings.count : null)}>
+            {t(`contextEngine.worth.${briefings.count ? 'informed' : 'noBriefings'}`, { count: briefings.count })}
+          </Figure>
+          <Figure value={fmtRate(search.count ? search.hitRate : null)}>
+            {t(`contextEngine.worth.${search.count ? 'found' : 'noSearches'}`, { count: search.count })}
+          </Figure>
+        </div>
+      </Group>
+      <Group title={t('contextEngine.worth.knows')}>
+        <div className={FIGURES}>
+          <Figure value={count(facts)}>{t('contextEngine.worth.facts', { count: facts })}</Figure>
+          <Figure value={count(episodes.count)}>{t('contextEngine.worth.cards', { count: episodes.count })}</Figure>
+        </div>
+      </Group>
+      <Group title={t('contextEngine.worth.doubtful')}>
+        <p className="text-muted">
+          {t(`contextEngine.worth.${doubtful.total ? 'stale' : 'noneStale'}`, { count: doubtful.total })}
+        </p>
+        {doubtful.total > 0 && (
+          <div className="-mx-4 border-t border-line">
+            <FactRows facts={doubtful.facts.map(asCorrected)} onPatch={onPatch} />
+          </div>
+        )}
+        {doubtful.total > limit && limit < MOST_DOUBTS && (
+          <Button variant="outline" className="justify-self-start" onClick={() => setLimit(MOST_DOUBTS)}>
+            {t('contextEngine.worth.showMore')}
+          </Button>
+        )}
+      </Group>
+    </>
+  );
+}
+
+const FIGURES = 'grid gap-2 sm:grid-cols-2';
+
+function Group({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="grid grid-cols-1 gap-2">
+      <h2 className="ink text-14 font-medium">{title}</h2>
+      {children}
     </section>
+  );
+}
+
+function Figure({ value, children }: { value: string; children: ReactNode }) {
+  return (
+    <p className="card content-start gap-0.5">
+      <span className="num ink text-18">{value}</span>
+      <span className="text-muted">{children}</span>
+    </p>
   );
 }

@@ -144,6 +144,13 @@ export const knowledgeReplies = (): Replies => {
   const recycle = { missionId: place.missionId, contextTokens: 171_204, limit: 160_000 };
   return {
     'contextEngine:status': status,
+    'contextEngine:stats': {
+      missionId: null,
+      briefings: { count: 48, informed: 44, avgTokens: 760, avgMeasuredContextTokens: null },
+      episodes: { count: 38, doneRate: 0.9, reworkRate: 0.1, medianUsd: 0.4, medianRequests: 9 },
+      search: { count: 40, hitRate: 0.925, misses: 3 },
+      recycles: { count: 2 },
+    },
     'contextEngine:quality': {
       overall: { ...calls, missions: 3, corpusFacts: 172, corpusEpisodes: 5 },
       bySource: [{ ...calls, source: 'search' }],
@@ -154,15 +161,15 @@ export const knowledgeReplies = (): Replies => {
           reading: 'shut by absence of evidence: 40 warm calls',
           threshold: 'missRate > 0.15',
         },
-        { id: 'G4', state: 'unknown', reading: '2 recycles recorded', threshold: '>= 5 mis-sequenced compositions' },
       ],
     },
-    'contextEngine:facts': ({ text, limit, offset }) => {
-      const asked = text?.toLowerCase();
-      const found = facts().filter(
-        ({ subject, invalidAt }) => !asked || (invalidAt === null && subject.toLowerCase().includes(asked)),
-      );
-      return { facts: found.slice(offset, offset + limit), total: found.length };
+    'contextEngine:facts': ({ text, includeInvalid, staleOnly, limit, offset }) => {
+      const asked = text?.toLowerCase() ?? '';
+      const found = facts()
+        .filter(({ invalidAt }) => invalidAt === null || (includeInvalid && !asked))
+        .filter(({ files }) => !staleOnly || files.some(({ stale }) => stale))
+        .filter(({ subject }) => subject.toLowerCase().includes(asked));
+      return { facts: found.slice(offset).slice(0, limit), total: found.length };
     },
     'contextEngine:factUpdate': ({ factId, invalidate, ...patch }) => {
       const at = facts().findIndex(({ id }) => id === factId);

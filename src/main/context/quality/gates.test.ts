@@ -1,6 +1,17 @@
 import { expect, test } from 'vitest';
 import { emptyHistogram, withScores } from '../figures.ts';
-import { evaluateG1 } from './gates.ts';
+import { evaluateG1, summarise } from './gates.ts';
+
+const none = {
+  source: 'briefing',
+  corpusBucket: 'warm',
+  total: 200,
+  empty: 0,
+  underfilled: 0,
+  staleDropped: 0,
+  scoreHistogram: emptyHistogram(),
+  updatedAt: 0,
+} as const;
 
 test.each([
   [{ total: 199, empty: 199 }, [], 'shut', 'absence of evidence: 199 warm calls'],
@@ -10,15 +21,11 @@ test.each([
   [{ empty: 10, underfilled: 30 }, [0.3], 'open', 'scoreP50 0.35'],
   [{ empty: 10, underfilled: 30 }, [], 'shut', 'scoreP50 n/a'],
 ])('G1 with %j and the scores %j is %s', (calls, scores, state, reading) => {
-  const none = {
-    source: 'search',
-    corpusBucket: 'warm',
-    total: 200,
-    empty: 0,
-    underfilled: 0,
-    staleDropped: 0,
-    updatedAt: 0,
-  } as const;
   const row = { ...none, ...calls, scoreHistogram: withScores(emptyHistogram(), scores) };
   expect(evaluateG1([row], 20)).toMatchObject({ state, reading: expect.stringContaining(reading) });
+});
+
+test('a search that finds less than it may give is no miss, but one that finds nothing is', () => {
+  const search = { ...none, source: 'search', empty: 10, underfilled: 190 } as const;
+  expect(summarise([search])).toMatchObject({ underfilled: 0, missRate: 0.05 });
 });

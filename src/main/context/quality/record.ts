@@ -12,10 +12,10 @@ export const recordRetrievalQuality = (
   { workspaceId, missionId = null }: { workspaceId: string; missionId?: string | null | undefined },
   {
     empty,
-    underfilled,
+    underfilled = false,
     staleDropped = 0,
     scores = [],
-  }: Pick<ContextRetrievalCall, 'empty' | 'underfilled'> & Partial<ContextRetrievalCall>,
+  }: Pick<ContextRetrievalCall, 'empty'> & Partial<ContextRetrievalCall>,
 ): void => {
   const { facts, episodes } = store.corpusSize(workspaceId, RETRIEVAL_COLD_START_CORPUS_MIN);
   const corpusBucket = facts + episodes < RETRIEVAL_COLD_START_CORPUS_MIN ? 'cold' : 'warm';

@@ -134,5 +134,5 @@ test('out of time, it gives what the index has found so far', () => {
   store.insertFact(aFact());
   store.upsertEpisode(anEpisode({ title: 'topic' }));
   vi.spyOn(performance, 'now').mockReturnValue(300).mockReturnValueOnce(0).mockReturnValueOnce(0);
-  expect(find('topic')).toMatchObject({ partial: true, hits: [{ kind: 'fact' }], quality: { underfilled: false } });
+  expect(find('topic')).toMatchObject({ partial: true, hits: [{ kind: 'fact' }] });
 });

@@ -32,7 +32,6 @@ export interface ContextSearchQuality {
   staleDropped: number;
   scores: number[];
   empty: boolean;
-  underfilled: boolean;
   vector?: { mode: 'on' | 'shadow'; shadowReordered: boolean; shadowNewCandidates: number; blended: boolean };
 }
 
@@ -167,7 +166,6 @@ export const search = (
       staleDropped,
       scores: kept.map(({ score }) => score),
       empty: kept.length === 0,
-      underfilled: kept.length > 0 && kept.length < limit && !partial,
       ...(vector && {
         vector: {
           mode: vector.mode,

@@ -83,10 +83,11 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
       return change(byId(records.blocks, block.id), written) ?? append(records.blocks, written);
     },
 
-    listFacts({ workspaceId, missionId, kind, includeInvalid, paths, pinnedFirst, limit, offset = 0 }) {
+    listFacts({ workspaceId, missionId, kind, includeInvalid, paths, staleOnly, pinnedFirst, limit, offset = 0 }) {
       const all = having(records.facts, { workspaceId, kind })
         .filter((fact) => !missionId || [missionId, null].includes(fact.missionId))
         .filter(({ invalidAt, files }) => (includeInvalid || invalidAt === null) && touches(files, paths))
+        .filter(({ files }) => !staleOnly || files.some(({ stale }) => stale))
         .sort((a, b) => (pinnedFirst ? Number(b.pinned) - Number(a.pinned) : 0));
       return { facts: all.slice(offset, offset + limit), total: all.length };
     },
@@ -193,10 +194,12 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
 
     stats({ workspaceId, missionId }) {
       const episodes = having(records.episodes, { workspaceId, missionId });
-      const tokens = briefingsOf(missionId).map(({ tokensEstimate }) => tokensEstimate);
+      const briefings = briefingsOf(missionId);
+      const tokens = briefings.map(({ tokensEstimate }) => tokensEstimate);
+      const informed = briefings.filter(({ sources }) => sources.length > 0).length;
       return {
         missionId: missionId ?? null,
-        briefings: { ...EMPTY_STATS.briefings, count: tokens.length, avgTokens: mean(tokens) ?? 0 },
+        briefings: { ...EMPTY_STATS.briefings, count: tokens.length, informed, avgTokens: mean(tokens) ?? 0 },
         episodes: {
           ...EMPTY_STATS.episodes,
           count: episodes.length,

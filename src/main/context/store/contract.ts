@@ -62,6 +62,8 @@ export interface FactFilter {
   paths?: readonly string[] | undefined;
   /** Only facts that name no file. */
   ofNoFile?: boolean;
+  /** Only facts about a file that has changed since. */
+  staleOnly?: boolean;
   pinnedFirst?: boolean;
   limit: number;
   offset?: number;
@@ -224,7 +226,7 @@ export interface ContextStore extends ContextStoreRead {
 
 export const EMPTY_STATS: ContextEngineStats = {
   missionId: null,
-  briefings: { count: 0, avgTokens: 0, avgMeasuredContextTokens: null },
+  briefings: { count: 0, informed: 0, avgTokens: 0, avgMeasuredContextTokens: null },
   episodes: { count: 0, doneRate: 0, reworkRate: 0, medianUsd: null, medianRequests: null },
   search: { count: 0, hitRate: 0, misses: 0 },
   recycles: { count: 0 },

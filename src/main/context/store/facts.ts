@@ -10,8 +10,13 @@ const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJ
   pinned validFrom invalidAt supersededBy createdAt updatedAt`);
 type Row = Omit<ContextFact, 'tags' | 'files' | 'pinned'> & { tagsJson: string; pinned: number };
 
-const matching = ({ workspaceId, missionId, kind, kinds, paneIds, includeInvalid, paths, ofNoFile }: FactFilter) =>
-  where({
+const IS_STALE = `EXISTS (SELECT 1 FROM ctx_fact_files ref JOIN ctx_files graph
+  ON graph.workspace_id = ctx_facts.workspace_id AND graph.path = ref.path
+  WHERE ref.fact_id = ctx_facts.id AND instr(ref.blob_hash, graph.blob_hash) = 0)`;
+
+const matching = (filter: FactFilter) => {
+  const { workspaceId, missionId, kind, kinds, paneIds, includeInvalid, paths, ofNoFile, staleOnly } = filter;
+  return where({
     // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
     [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
     '(+mission_id = ? OR +mission_id IS NULL)': missionId,
@@ -21,7 +26,9 @@ const matching = ({ workspaceId, missionId, kind, kinds, paneIds, includeInvalid
     "paths_text = ''": ofNoFile,
     'invalid_at IS NULL': !includeInvalid,
     [`id IN (SELECT fact_id FROM ctx_fact_files WHERE path IN ${LIST})`]: listOf(paths),
+    [IS_STALE]: staleOnly,
   });
+};
 
 export const factStore = (file: Connection) => {
   const filesOf = ({ id, workspaceId }: Pick<Row, 'id' | 'workspaceId'>) =>

@@ -76,6 +76,8 @@ test('a new graph replaces the old one, and a fact is stale when both hashes are
     [edge('same', 'b', 2), edge('b', 'same', 3), edge('a', 'same'), edge('same', 'changed')],
   );
   expect(store.getFact(id)!.files.filter(({ stale }) => stale)).toMatchObject([{ path: 'changed' }]);
+  store.insertFact(aFact({ files: [{ path: 'same', blobHash: 'v1' }] }));
+  expect(store.listFacts({ workspaceId: 'w', staleOnly: true, limit: 9 })).toMatchObject({ facts: [{ id }], total: 1 });
   expect(store.neighbours('w', ['same', 'changed'], 9)).toEqual([
     { path: 'b', kind: 'import', weight: 3 },
     { path: 'a', kind: 'import', weight: 1 },

@@ -44,7 +44,12 @@ export type ContextEngineStatus = z.infer<typeof ContextEngineStatus>;
 /** For one mission, or for all when `missionId` is null. Rates are 0 and medians null where there is nothing to count. */
 export const ContextEngineStats = z.object({
   missionId: z.string().nullable(),
-  briefings: z.object({ count: z.int(), avgTokens: z.number(), avgMeasuredContextTokens: z.number().nullable() }),
+  briefings: z.object({
+    count: z.int(),
+    informed: z.int(), // with something that earlier work has taught
+    avgTokens: z.number(),
+    avgMeasuredContextTokens: z.number().nullable(),
+  }),
   episodes: z.object({
     count: z.int(), // of cards
     doneRate: z.number(),

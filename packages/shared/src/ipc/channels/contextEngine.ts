@@ -36,7 +36,7 @@ export const contextEngineChannels = {
       limit: limit(200, 50),
       offset: count().default(0),
     }),
-    z.object({ facts: z.array(ContextFact), total: z.int() }), // `total` counts the fresh ones too
+    z.object({ facts: z.array(ContextFact), total: z.int() }),
   ),
   'contextEngine:factUpdate': channel(
     z.object({

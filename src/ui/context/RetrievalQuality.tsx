@@ -1,5 +1,4 @@
-import type { ContextEngineGate } from '@halvek/shared/ipc/records';
-import { codedText, LoadingLines, Problem, useQuery } from '../kit/index.ts';
+import type { ContextEngineGate, ContextEngineQuality } from '@halvek/shared/ipc/records';
 import { fmtRate, fmtScore } from './format.ts';
 import { Table, Tile, TILES } from './parts.tsx';
 import { useText } from './texts.ts';
@@ -7,12 +6,8 @@ import { useText } from './texts.ts';
 const COUNTERS = ['total', 'empty', 'underfilled', 'staleDropped'] as const;
 const GATE_TONE = { open: 'online', shut: 'dim', unknown: 'warn' };
 
-export function RetrievalQualitySection({ workspaceId }: { workspaceId: string }) {
+export function RetrievalQuality({ overall, bySource, gates }: ContextEngineQuality) {
   const t = useText();
-  const { data, error } = useQuery(`quality:${workspaceId}`, () => evu.contextEngine.quality({ workspaceId }));
-  if (error) return <Problem>{codedText(error)}</Problem>;
-  if (!data) return <LoadingLines className="quality-loading" />;
-  const { overall, bySource, gates } = data;
   return (
     <>
       <section className="grid grid-cols-1 gap-2">
