@@ -94,7 +94,7 @@ const FIGURES = 'grid gap-2 sm:grid-cols-2';
 function Group({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="grid grid-cols-1 gap-2">
-      <h2 className="ink text-14 font-medium">{title}</h2>
+      <h2>{title}</h2>
       {children}
     </section>
   );
