@@ -11,7 +11,10 @@ const question = (header: string, ...labels: string[]) => ({
   options: labels.map((label) => ({ label, description: `The ${label} one` })),
 });
 
-test('a Claude pane: two questions in one call, an interrupt, a further prompt, a restart', async () => {
+/** With these, the first Escape does not interrupt. */
+const VIM_KEYS = { home: () => ({ '.claude/settings.json': { editorMode: 'vim' } }) };
+
+test('a Claude pane: two questions in one call, an interrupt, prompts beside half-typed text, a restart', async () => {
   const asked: ModelRequest[] = [];
   const { call, restart, tool } = await leadByHand((request) => {
     asked.push(request);
@@ -20,7 +23,7 @@ test('a Claude pane: two questions in one call, an interrupt, a further prompt, 
     if (!prompt.endsWith('Ask me') || request.results.length > 0) return { say: 'Very well.' };
     const questions = [question('colour', 'Red', 'Blue'), question('size', 'Small', 'Large')];
     return { call: 'AskUserQuestion', args: { questions } };
-  });
+  }, VIM_KEYS);
   const { paneId } = await tool('pane_create', { adapter: 'claude' });
   const pane = async () => (await call('app.snapshot')).panes.find(({ id }: any) => id === paneId);
   const lastPrompt = () => asked.at(-1)?.prompts.at(-1);
@@ -46,11 +49,19 @@ test('a Claude pane: two questions in one call, an interrupt, a further prompt, 
   expect(asked.at(-1)!.prompts.join()).not.toContain('Think for ever');
   await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 3 * DEFAULT_USAGE.output } });
 
+  await call('pane.write', paneId, 'iNever mind'); // the interrupt has left the mode in which keys are text
+  await call('pane.send', paneId, 'One more');
+  await expect.poll(lastPrompt).toMatch(/One more$/);
+  expect(lastPrompt()).not.toContain('Never');
+  // It is back.
+  await expect.poll(async () => (await call('pane.scrollback', paneId)).data).toMatch(/more[^]*Never/);
+  await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 4 * DEFAULT_USAGE.output } });
+
   await restart();
   await call('pane.send', paneId, 'Go on');
   await expect.poll(lastPrompt).toContain('Go on');
   expect(asked.at(-1)!.prompts.join()).toContain('Something else');
-  await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 4 * DEFAULT_USAGE.output } });
+  await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 5 * DEFAULT_USAGE.output } });
 });
 
 test('a Claude pane that has begun to plan asks before it goes on', async () => {
