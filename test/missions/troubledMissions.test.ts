@@ -54,7 +54,7 @@ test('a maestro that is killed from outside is replaced, and its developer works
     ],
   });
   await app.ask('mission:start', { missionId: id });
-  await app.until(() => app.screen(id).includes('pane_wait_any'));
+  await app.until(() => app.screen(id).includes('wait for the panes'));
   const developer = app.entries().find(({ args }) => args?.includes('fable'))!;
 
   const kill = () => process.kill(maestroStarts(app).at(-1)!.pid!, 'SIGKILL');
@@ -256,7 +256,7 @@ test('a maestro with one process for each turn rests while nothing happens', asy
   });
   expect(app.mission(id).maestro).toBe('codex');
   await app.ask('mission:start', { missionId: id });
-  await app.until(() => app.screen(id).includes('the Codex maestro is waiting for your answer'));
+  await app.until(() => app.screen(id).includes('? Close the mission?'));
   expect(app.pane('pane-812')!.status).toBe('idle');
   expect(maestroStarts(app)).toHaveLength(1);
 

@@ -342,7 +342,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
   );
 
   // The user writes while the maestro waits for the developer.
-  const waits = () => app.screen(id).split('pane_wait_any').length - 1;
+  const waits = () => app.screen(id).split('wait for the panes').length - 1;
   await app.until(() => waits() === 3 && app.pane('pane-812')!.status === 'thinking', 60_000);
   await app.chat.sendUserMessage(id, 'Use a friendly tone.');
 
@@ -357,7 +357,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
   await expect.poll(() => executors.some(({ pid }) => isRunning(pid!)), { timeout: 3000 }).toBe(false);
 
   // Between two turns there is nothing to interrupt.
-  await app.until(() => app.screen(id).split('turn finished').length === 3);
+  await app.until(() => app.screen(id).includes('? Close the mission?'));
   expect(app.notices.at(-1)).toBe('Close the mission? Options: Encerrar, Continuar.');
   expect(app.mission(id).closeAskedAt).not.toBeNull();
   expect(await app.ask('mission:sendMessage', { missionId: id, text: 'Encerrar' })).toEqual({ accepted: true });
@@ -374,7 +374,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
       'Cost ceiling for this mission: $5.00. The app aborts automatically if it is exceeded.',
     ].join('\n'),
     'Build greeting.html with a greeting.',
-    'Test the greeting page.',
+    expect.stringMatching(/^You review diffs.*Test the greeting page\.$/s),
     'Commit the page.',
     expect.stringMatching(/^evu-interrupt-1-/),
     '[USER MESSAGE DURING MISSION] Use a friendly tone.',
