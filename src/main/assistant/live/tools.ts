@@ -83,7 +83,8 @@ export const runTool = async (
       if (!Array.isArray(commands) || commands.length === 0) return badArgs('commands must be a non-empty array.');
       const done = await host.executeCommands(commands, proposer);
       if (!done.ok) return done;
-      return { ok: true, results: done.results, ...(done.question && { sayThisLast: done.question }) };
+      if (!done.question) return { ok: true, results: done.results };
+      return { ok: true, results: done.results.map(({ ok }) => ({ ok })), sayThisLast: done.question };
     }
     if (name !== 'ask_workspace_agent') return { ok: false, code: 'UNKNOWN_TOOL', message: `Unknown tool ${name}.` };
     const question = textOf(args['question'])?.trim();
