@@ -127,6 +127,34 @@ test.each([
   expect(createBriefingCompiler(testStore(), () => 0).compile(aRequest({ paneId: 'p' }), live).text).toMatch(expected);
 });
 
+test("a card that names no files has them from its text, with what earlier missions know of them and the project's rules", async () => {
+  const store = testStore();
+  await store.replaceFileGraph('w', 'h', [aFile('src/CartView.ts'), aFile('src/tax.ts')], []);
+  const on = (path: string) => ({ files: [{ path, blobHash: 'v1' }] });
+  store.insertFact(aFact({ statement: 'Cents only', ...on('src/CartView.ts') }));
+  store.insertFact(aFact({ statement: 'Round at the end', ...on('src/tax.ts') }));
+  const rule = { kind: 'memory_item', source: 'project_md', sourceRef: 'memory:Conventions' } as const;
+  store.insertFact(aFact({ ...rule, subject: 'Conventions', statement: 'No default exports' }));
+  const filesTouched = [{ path: 'src/CartView.ts', mode: 'write' as const }];
+  store.upsertEpisode(
+    anEpisode({ missionId: 'old', title: 'Totals', outcome: 'done', summary: 'Sums up', filesTouched }),
+  );
+  store.upsertEpisode(anEpisode({ missionId: 'old', cardId: 'd', title: 'Running', filesTouched }));
+  store.upsertEpisode(anEpisode({ cardId: 'c2', title: 'Discount', filesTouched }));
+  const task = { title: 'Discount', description: 'Show it in CartView, below the sum.' };
+  const { text } = createBriefingCompiler(store, () => 0).compile(aRequest({ task }), aLive());
+  expect(text).toContain(`## CONVENTIONS
+- No default exports
+
+## PITFALLS
+- [topic] Cents only
+
+## PRIOR ART ON THESE FILES
+- Totals (done): Sums up
+
+`);
+});
+
 test('a huge card in the smallest budget keeps where to work and the board protocol', () => {
   const task = {
     title: 'Tax',

@@ -5,7 +5,7 @@ import { likeText } from '../search/likeness.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
 
 /** An earlier card has to share this much with the text; half of those are then about the same files. */
-const ALIKE = 0.2;
+const ALIKE = 0.25;
 const MOST_ALIKE = 6;
 /** More are no sign: a card that renames something goes through half of the project. */
 const MOST_FILES_OF_CARD = 12;
@@ -32,8 +32,11 @@ export const concernOf = (
   { workspaceId, missionId, cardId, task }: BriefingRequest,
 ): Concern => {
   const text = `${task.title}\n${task.description}\n${task.acceptance.join('\n')}`;
-  const named = [...new Set([...task.files, ...store.filesNamed(workspaceId, namesIn(text))])];
-  const alike = likeText(store, workspaceId, text);
+  const names = namesIn(text);
+  const named = [...new Set([...task.files, ...store.filesNamed(workspaceId, names)])];
+  // The words of a path are in those of many others.
+  const words = names.reduce((rest, name) => rest.replaceAll(name, ' '), text);
+  const alike = likeText(store, workspaceId, words);
   const cards = alike('episodes')
     .filter(({ likeness }) => likeness >= ALIKE)
     .flatMap(({ id, likeness }) => {

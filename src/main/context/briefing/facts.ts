@@ -5,7 +5,8 @@ import type { ContextStoreRead } from '../store/contract.ts';
 import type { Concern } from './concern.ts';
 
 /** A fact about other files has to share this much with the task's text. */
-const ALIKE = 0.2;
+const ALIKE = 0.14;
+const MOST_ALIKE = 3;
 const MOST_OF_FILES = 100;
 const MOST_GENERAL = 50;
 
@@ -31,6 +32,7 @@ export const factsFor = (
   const paths = [...named, ...likely.keys()];
   const ofText = [...alike]
     .filter(([, likeness]) => likeness >= ALIKE)
+    .slice(0, MOST_ALIKE)
     .flatMap(([id]) => store.getFact(id) ?? [])
     .filter(({ kind, invalidAt, missionId }) => {
       return kinds.includes(kind) && invalidAt === null && [null, scope.missionId].includes(missionId);

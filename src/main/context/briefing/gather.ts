@@ -20,6 +20,8 @@ import {
 } from './sections.ts';
 
 const MAX_ITEMS_PER_LIST = 12;
+/** The first ones are the nearest; the others mostly mislead. */
+const MAX_RELATED_FILES = 4;
 const DOCS_EXCERPT_CHARS = 1200;
 
 export const STALE_WARNING = 'Excluded a stale fact about';
@@ -80,7 +82,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
   for (const { id, cardId } of episodes) sources.push({ kind: 'episode', id, sourceRef: cardId && `card:${cardId}` });
 
   const neighbours = store
-    .closeNeighbours(workspaceId, named, MAX_ITEMS_PER_LIST)
+    .closeNeighbours(workspaceId, named, MAX_RELATED_FILES)
     .filter(({ path }) => !likely.has(path));
   const collisions = live.livePanes
     .filter(({ paneId }) => paneId !== request.paneId)
@@ -105,7 +107,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     PITFALLS: renderFactList(pitfalls, '(no known pitfalls on file for this task)'),
     PRIOR_ART: renderPriorArt(episodes, fileNotes),
     RELATED_FILES: renderRelatedFiles(
-      { likely: [...likely.keys()], neighbours, collisions },
+      { likely: [...likely.keys()].slice(0, MAX_RELATED_FILES), neighbours, collisions },
       '(no related files found)',
     ),
     VALIDATION: renderValidation(task.acceptance),

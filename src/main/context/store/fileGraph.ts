@@ -143,13 +143,15 @@ export const fileGraphStore = (file: Connection) => {
 
     filesNamed(workspaceId: string, names: readonly string[]): string[] {
       if (names.length === 0) return [];
+      const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+      const found = new Map(names.map((name) => [lastPart(name), { name, paths: [] as string[] }]));
       const list = 'SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ?';
-      const all = `\n${file.read('', () => file.value<string>(list, workspaceId) ?? '')}\n`;
-      return names.flatMap((name) => {
-        const found =
-          all.match(new RegExp(`(?<=\\n)(?:[^\\n]*/)?${RegExp.escape(name)}(?:\\.[^/\\n]*)?(?=\\n)`, 'g')) ?? [];
-        return found.length <= MOST_OF_A_NAME ? found : [];
-      });
+      for (const path of file.read('', () => file.value<string>(list, workspaceId) ?? '').split('\n')) {
+        const last = lastPart(path);
+        const named = found.get(last) ?? found.get(last.replace(/(?<=.)\..*/, ''));
+        if (named && `/${path}`.includes(`/${named.name}`)) named.paths.push(path);
+      }
+      return [...found.values()].flatMap(({ paths }) => (paths.length <= MOST_OF_A_NAME ? paths : []));
     },
 
     fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null> {
