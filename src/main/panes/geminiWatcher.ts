@@ -63,7 +63,8 @@ export class GeminiUsageWatcher implements PaneWatcher {
   /** By session, the folder in which its sub-agents have a file each. */
   readonly #subAgentFolders = new Map<string, string>();
   #startedAt = 0;
-  #chats: string | undefined;
+  /** The CLI's folders, and whether they are of this project. */
+  readonly #projects = new Map<string, boolean>();
   /** The file in which the agent itself has written last. */
   #talk: string | undefined;
   #looking: Promise<void> | undefined;
@@ -121,18 +122,17 @@ export class GeminiUsageWatcher implements PaneWatcher {
     }
   }
 
-  /** The CLI has a folder for each project, which names it in a file. */
+  /** Each folder names its project in a file. Of CLIs that first start at the same moment, each may make one. */
   async #chatFolders(): Promise<string[]> {
-    if (this.#chats) return [this.#chats];
     const root = realFolder(join(this.#home, '.gemini', 'tmp')); // a private home has a link to the user's
-    const projects = await readdir(root).catch((): string[] => []);
-    const chats = projects.map((name) => join(root, name, 'chats'));
-    if (this.#options.sessionId) return chats;
-    for (const name of projects) {
+    const names = await readdir(root).catch((): string[] => []);
+    for (const name of this.#options.sessionId ? [] : names) {
+      if (this.#projects.has(name)) continue;
       const project = await readFile(join(root, name, '.project_root'), 'utf8').catch(() => '');
-      if (project && realFolder(project.trim()) === this.#cwd) this.#chats = join(root, name, 'chats');
+      if (project) this.#projects.set(name, realFolder(project.trim()) === this.#cwd);
     }
-    return this.#chats ? [this.#chats] : [];
+    const ours = names.filter((name) => this.#options.sessionId || this.#projects.get(name));
+    return ours.map((name) => join(root, name, 'chats'));
   }
 
   #mayBeOurs(name: string): boolean {
