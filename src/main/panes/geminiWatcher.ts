@@ -153,8 +153,8 @@ export class GeminiUsageWatcher implements PaneWatcher {
     // The runs of maestros and bots have a home each, and so has a pane in a mission.
     if (startedAt < this.#startedAt || (home !== undefined && realFolder(home) !== realFolder(this.#home))) return null;
     const here = [...seekers].filter((one) => one.#cwd === this.#cwd && one.#home === this.#home);
+    if (prompt === undefined) return undefined; // until then, the file may be deleted
     if (here.length === 1) return this;
-    if (prompt === undefined) return undefined;
     const showing = here.filter((one) => showsAll(one.#options.screenText?.() ?? '', prompt.slice(0, 40)));
     const able = showing.length > 0 ? showing : here;
     return able.find((one) => one.#followers.size === 0) ?? able[0];
@@ -214,6 +214,16 @@ const isPrompt = (line: JsonObject): boolean =>
 const isFileOf = (sessionId: string, name: string): boolean =>
   name.startsWith('session-') && name.endsWith(`-${sessionId.slice(0, 8)}.jsonl`);
 
+/**
+ * A CLI that starts deletes the sessions that have no prompt yet, also those of programs that run. These then go on in a
+ * file that has no head, and may be anybody's.
+ */
+const headless = (path: string, { timestamp, $set }: JsonObject): Head | null => {
+  const startedAt = Date.parse(textOf(timestamp) ?? textOf(objectOf($set)['lastUpdated']) ?? '');
+  const sessionId = /-(\w+)\.jsonl$/.exec(path)?.[1];
+  return sessionId && startedAt ? { sessionId, home: undefined, startedAt, prompt: '' } : null;
+};
+
 /** What a session's first two lines tell; null until both are there. */
 const headOf = async (path: string): Promise<Head | null> => {
   const file = await open(path).catch(() => null);
@@ -221,16 +231,18 @@ const headOf = async (path: string): Promise<Head | null> => {
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
     const [first, second, ...more] = buffer.toString('utf8', 0, bytesRead).split('\n');
-    const { sessionId, startTime } = parseObject(first!) ?? {};
-    if (!textOf(sessionId) || more.length === 0) return null;
+    const begun = parseObject(first!) ?? {};
+    const sessionId = textOf(begun['sessionId']);
+    if (!sessionId) return headless(path, begun);
+    if (more.length === 0) return null;
     const context = parseObject(second!) ?? {};
     const told = listOf(objectOf(context['$set'])['messages'])[0] ?? context; // since 0.72, it is a message like others
     const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(told))?.[1];
     const prompt = more.map((line) => parseObject(line) ?? {}).find(isPrompt);
     return {
-      sessionId: textOf(sessionId)!,
+      sessionId,
       home,
-      startedAt: Date.parse(textOf(startTime) ?? ''),
+      startedAt: Date.parse(textOf(begun['startTime']) ?? ''),
       prompt: firstTextOf(prompt) || undefined,
     };
   } finally {

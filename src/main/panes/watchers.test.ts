@@ -347,8 +347,12 @@ describe('Gemini CLI', () => {
     write(join(chats(), '../.project_root'), '/shop');
     const text = `<session_context>\nThe project's temporary directory is: ${home}/.gemini/tmp/shop\n`;
     const context = { type: 'user', content: [{ text }] };
+    const prompt = { type: 'user', content: [{ text: 'Fix the page' }] };
     const begun = isNew ? context : { $set: { messages: [context] } };
-    write(join(chats(), `session-x-${id}.jsonl`), jsonl({ sessionId: `${id}-1`, startTime, kind: 'main' }, begun));
+    write(
+      join(chats(), `session-x-${id}.jsonl`),
+      jsonl({ sessionId: `${id}-1`, startTime, kind: 'main' }, begun, prompt),
+    );
   };
   const answer = (id: string, model: string, more = {}) => {
     const tokens = { input: 3000, output: 100, cached: 2000, thoughts: 50, tool: 10, total: 3160 };
@@ -385,10 +389,11 @@ describe('Gemini CLI', () => {
       return counted;
     });
     begin('aaaaaaaa');
-    const prompt = jsonl({ type: 'user', content: [{ text: 'Fix the page' }] });
-    say('session-x-aaaaaaaa.jsonl', prompt + answer('1', 'pro'));
+    say('session-x-aaaaaaaa.jsonl', answer('1', 'pro'));
     await expect.poll(() => busy!.mock.calls.length).toBe(1);
     expect(idle).not.toHaveBeenCalled();
+    say('session-x-bbbbbbbb.jsonl', answer('2', 'pro')); // its head was deleted by another program
+    await expect.poll(() => idle!.mock.calls.length).toBe(1);
   });
 
   test('a known session is followed into its old file, also from a private home', async () => {
