@@ -35,8 +35,8 @@ test.each([
     },
     (...seen) => ({ call: 'board_card_update', args: { cardId: card.cardId, assigneePaneId: seen[3].paneId } }),
     (...seen) => ({ call: 'pane_send', args: { paneId: seen[3].paneId, prompt: task } }),
-    (...seen) => ({ call: 'pane_wait', args: { paneId: seen[3].paneId } }),
     (...seen) => ({ call: 'pane_wait_any', args: { paneIds: [seen[3].paneId], settleMs: 0 } }),
+    (...seen) => ({ call: 'pane_wait', args: { paneId: seen[3].paneId } }),
     (...seen) => ({ call: 'pane_read', args: { paneId: seen[3].paneId } }),
     (...seen) => ({ call: 'pane_close', args: { paneId: seen[3].paneId } }),
     () => ({ call: 'git_merge', args: { from: 'mission/greeting' } }),
@@ -71,7 +71,7 @@ test.each([
   expect(results[8].output).toContain('The greeting is in its place.');
   const [moved, , reported] = model.requests.findLast(isExecutor)!.results;
   expect([...results, jsonIn(moved!), jsonIn(reported!)].filter(({ ok }) => !ok)).toEqual([]);
-  expect(results[7].reports).toMatchObject([{ status: 'done', summary: 'Greeting committed' }]);
+  expect(results[6].reports).toMatchObject([{ status: 'done', summary: 'Greeting committed' }]);
   expect(model.requests.find(isExecutor)!.prompts.at(-1)).toContain(task);
   expect(git('log', '-1', '--format=%s, %an <%ae>', '--', 'greeting.txt')).toBe(
     `Greet the customer, ${AUTHOR.name} <${AUTHOR.email}>`,
