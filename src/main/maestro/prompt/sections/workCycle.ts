@@ -3,8 +3,8 @@ import type { PromptSection } from '../context.ts';
 
 export const workCycle: PromptSection = ({ contextEngine }) => `YOUR WORK CYCLE
 1. skill_list and harness_detect: skills and CLIs.
-2. git_worktree_create, passing the mission id: the mission gets its own
-   branch, and two agents never write to the same branch. When the workspace
+2. git_worktree_create, with branch "mission/<short-name>": the mission gets
+   its own branch, and two agents never write to the same branch. When the workspace
    is not a git repository, the tool says so: then work directly in the
    workspace, with no worktree and no merge, and tell the user.
 3. mission_plan_set: publish the plan BEFORE any delegation, since it is what
