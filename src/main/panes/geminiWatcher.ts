@@ -216,12 +216,15 @@ const isFileOf = (sessionId: string, name: string): boolean =>
 
 /**
  * A CLI that starts deletes the sessions that have no prompt yet, also those of programs that run. These then go on in a
- * file that has no head, and may be anybody's.
+ * file that has no head, mostly from a prompt on; without one, it may be anybody's.
  */
-const headless = (path: string, { timestamp, $set }: JsonObject): Head | null => {
+const headless = (path: string, begun: JsonObject): Head | null => {
+  const { timestamp, $set } = begun;
   const startedAt = Date.parse(textOf(timestamp) ?? textOf(objectOf($set)['lastUpdated']) ?? '');
   const sessionId = /-(\w+)\.jsonl$/.exec(path)?.[1];
-  return sessionId && startedAt ? { sessionId, home: undefined, startedAt, prompt: '' } : null;
+  return sessionId && startedAt
+    ? { sessionId, home: undefined, startedAt, prompt: isPrompt(begun) ? firstTextOf(begun) : '' }
+    : null;
 };
 
 /** What a session's first two lines tell; null until both are there. */
