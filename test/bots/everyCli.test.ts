@@ -34,7 +34,9 @@ test.each([
   expect(ada.processes()[0]!.args!.includes('-i')).toBe(cli === 'codex');
 
   expect(await ada.chat('- and\0 back?')).toMatchObject({ text: 'By bus.', usage: { inputTokens: 200 } });
-  expect(ada.prompts()[1]!.trim()).toBe('- and back?');
+  // Gemini CLI begins a new session for each message, and is told what was said before it.
+  const before = cli === 'gemini' ? /^\[conversation so far\]\nuser: How to Porto\?.*By train\..*\]\n\n/s : '';
+  expect(ada.prompts()[1]!.trim().replace(before, '')).toBe('- and back?');
   expect(ada.processes()).toHaveLength(processes);
 
   // The vendor has lost the conversation, or its process has died.

@@ -20,7 +20,7 @@ const scenario: Scenario = {
           tools: { pane_create: true, agent_report: null, halvek_execute: null, context_search: true },
         },
       },
-      { usage: [1000, 960] }, // with the output of the two responses that are printed by hand
+      { usage: [1000, 960] }, // with the output of the two responses that are printed by hand: in the CLI's own sum, it is all of them
       { run: 'test "$MCP_TOOL_TIMEOUT" = 900000' },
       {
         mcp: 'harness_detect',
@@ -210,7 +210,7 @@ const scenario: Scenario = {
       {
         mcp: 'mission_finish',
         args: { missionId: '$mission', summary: 'Greeting page delivered' },
-        expect: { usd: 0.056 },
+        expect: { usd: 0.052 },
       },
     ],
   ],
@@ -387,7 +387,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
     name: 'Shop greeting page',
     summary: 'Greeting page delivered',
     worktree: 'mission/greeting',
-    usd: 0.056,
+    usd: 0.052,
     inputTokens: 6000,
     outputTokens: 2400,
     retiredUsd: 0.03,
@@ -434,7 +434,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
 
   // After a restart
   const again = await startServices(shop);
-  expect(again.mission(id)).toMatchObject({ ...delivered, retiredUsd: 0.056 });
+  expect(again.mission(id)).toMatchObject({ ...delivered, retiredUsd: 0.052 });
   expect(again.state.get()).toMatchObject({ panes: [], boardCards, tasks });
 
   const next = await again.createMission({
