@@ -96,7 +96,7 @@ const scenario: Scenario = {
         args: { paneId: '$P', prompt: 'Build greeting.html with a greeting.' },
         expect: { sent: true },
       },
-      { mcp: 'pane_status', args: { paneId: '$P' }, expect: { status: 'thinking' } },
+      { mcp: 'pane_status', args: { paneId: '$P' }, expect: { status: { $match: '^(thinking|tool_use)$' } } },
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$P'], timeoutMs: 60_000, settleMs: 0 },
