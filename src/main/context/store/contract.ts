@@ -55,7 +55,6 @@ export interface FactFilter {
   /** Narrows to the mission's facts and those of the whole workspace. */
   missionId?: Id;
   kind?: ContextFactKind | undefined;
-  kinds?: readonly ContextFactKind[] | undefined;
   /** Who said it. */
   paneIds?: readonly string[] | undefined;
   includeInvalid?: boolean;

@@ -15,13 +15,12 @@ const IS_STALE = `EXISTS (SELECT 1 FROM ctx_fact_files ref JOIN ctx_files graph
   WHERE ref.fact_id = ctx_facts.id AND instr(ref.blob_hash, graph.blob_hash) = 0)`;
 
 const matching = (filter: FactFilter) => {
-  const { workspaceId, missionId, kind, kinds, paneIds, includeInvalid, paths, ofNoFile, staleOnly } = filter;
+  const { workspaceId, missionId, kind, paneIds, includeInvalid, paths, ofNoFile, staleOnly } = filter;
   return where({
     // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
     [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
     '(+mission_id = ? OR +mission_id IS NULL)': missionId,
     'kind = ?': kind,
-    [`+kind IN ${LIST}`]: listOf(kinds),
     [`pane_id IN ${LIST}`]: listOf(paneIds),
     "paths_text = ''": ofNoFile,
     'invalid_at IS NULL': !includeInvalid,
