@@ -71,7 +71,8 @@ test.each([
   expect(await caller.chat('- and back?')).toMatchObject({ text: 'By bus.', usage: usageOf(1) });
   expect(await caller.chat('/clear')).toMatchObject({ text: 'By bus.' });
   const { prompts } = app.model.requests.at(-1)!;
-  expect(prompts.at(-1)).not.toContain('[conversation so far]');
+  // Gemini CLI begins a new session for each message, and is told what was said before it; the others remember.
+  expect(prompts.at(-1)!.includes('[conversation so far]')).toBe(callerVendor === 'google');
   expect(prompts.join()).toContain('How do I get to Porto?');
 
   await app.app().stop();
