@@ -3,7 +3,8 @@ import { access, constants } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { versionOf } from './detect.ts';
-import { resolveOnPath, searchOnWindows } from './program.ts';
+import { evuAgentBin } from './headless/claude.ts';
+import { commandExists } from './program.ts';
 
 export interface EvuAgentHarness {
   installed: boolean;
@@ -18,7 +19,7 @@ export const REQUIRED_EVU_AGENT_VERSION = '0.1.0';
 const isWindows = process.platform === 'win32';
 const NAME = 'evu-agent';
 
-/** Never fails. An app that is not packaged takes the CLI from the PATH. */
+/** Never fails. An app that is not packaged takes the CLI from "EVU_AGENT_BIN" or the PATH. */
 export const detectEvuAgentHarness = async ({
   packaged,
   resourcesPath,
@@ -26,8 +27,9 @@ export const detectEvuAgentHarness = async ({
   packaged: boolean;
   resourcesPath: string;
 }): Promise<EvuAgentHarness> => {
-  const binPath = packaged ? join(resourcesPath, NAME, isWindows ? `${NAME}.exe` : NAME) : NAME;
-  if (!(await (packaged ? isExecutable(binPath) : isOnPath()))) {
+  const bundled = join(resourcesPath, NAME, isWindows ? `${NAME}.exe` : NAME);
+  const binPath = packaged ? bundled : evuAgentBin();
+  if (!(await (packaged ? isExecutable(binPath) : commandExists(binPath)))) {
     return { binPath: null, installed: false, version: null, versionOk: null };
   }
   const version = await versionOf(binPath, { ...process.env, ...vendorKeysUnset() });
@@ -39,7 +41,6 @@ const isExecutable = (path: string) =>
     () => true,
     () => false,
   );
-const isOnPath = async () => (await (isWindows ? searchOnWindows(NAME) : resolveOnPath(NAME))) !== null;
 
 /** A pre-release is another version. */
 export const versionMatchesPin = (version: string | null): boolean =>

@@ -1,10 +1,12 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { Window } from '../../runtime/window.ts';
-import { detectClis, type ServiceKeys } from './detect.ts';
+import type { ServiceKeys } from './detect.ts';
 import type { DependencyInstaller } from './install.ts';
 
 interface CliServices {
+  /** All agent CLIs of this machine, our own included. */
+  detect: () => Promise<CliInfo[]>;
   installer: DependencyInstaller;
   serviceKeys: () => ServiceKeys;
   onDetected: (clis: CliInfo[]) => void;
@@ -12,13 +14,14 @@ interface CliServices {
 }
 
 export const cliHandlers = ({
+  detect,
   installer,
   serviceKeys,
   onDetected,
   getWindow,
 }: CliServices): Handlers<'app:detectClis' | ChannelsOf<'setup'>> => ({
   'app:detectClis': async () => {
-    const clis = await detectClis(serviceKeys());
+    const clis = await detect();
     onDetected(clis);
     return clis;
   },

@@ -34,7 +34,8 @@ export function PaneDefaultsSection({ settings }: { settings: Settings }) {
           {
             value: 'evu',
             label: `Evu Agent · ${t('settings.evuProvider.badge')}`,
-            title: t('settings.evuProvider.hint'),
+            disabled: !isAdapterInstalled('evu', clis),
+            title: t(isAdapterInstalled('evu', clis) ? 'settings.evuProvider.hint' : 'settings.evuProvider.absent'),
           },
         ]}
         value={settings.defaultAdapter}

@@ -17,7 +17,7 @@ export const withinPool = (agentModels: Readonly<Record<string, string>>, pool: 
 /** Before any CLI was looked for, every model counts as usable. */
 export const modelUsable = (adapter: AdapterId, clis: readonly CliInfo[]): boolean => {
   const cli = clis.find((info) => info.adapter === adapter);
-  return adapter === 'evu' || cli === undefined || isCliUsable(cli);
+  return cli === undefined || isCliUsable(cli);
 };
 
 export const unavailableReason = (adapter: AdapterId, clis: readonly CliInfo[]) => {

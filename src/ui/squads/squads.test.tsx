@@ -72,7 +72,7 @@ test.each([
   ['claude', [cli('claude', true, false)], true, 'modelSetup.notInstalled'],
   ['claude', [cli('claude', true, true)], false, 'modelSetup.needsSetup'],
   ['claude', [cli('claude', false, false)], false, 'modelSetup.notInstalled'],
-  ['evu', [cli('evu', false, false)], true, 'modelSetup.notInstalled'],
+  ['evu', [cli('evu', false, false)], false, 'modelSetup.notInstalled'],
 ] as const)('models of %s with %j', (adapter, clis, usable, reason) => {
   expect([modelUsable(adapter, clis), unavailableReason(adapter, clis)]).toEqual([usable, reason]);
 });

@@ -20,6 +20,7 @@ export const wireClis = ({ state, evuProbe, getWindow }: ClisOptions) => {
   state.attachModelDiscovery((clis) => discoverModels(clis));
   return {
     handlers: cliHandlers({
+      detect: () => state.models.refreshClis(),
       installer: new DependencyInstaller({ refreshPath: hydrateShellPath }),
       serviceKeys: () => {
         const { openaiApiKey, geminiApiKey } = state.getSettings();

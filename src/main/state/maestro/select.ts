@@ -58,10 +58,11 @@ export const createMaestroChoice = ({ state, store }: StateContext<'models'>): M
   resolveMaestro() {
     const { maestro, maestroModel } = store.snapshot.settings;
     const { clis } = state.models;
-    const { backend } = resolveMaestroBackend(maestro, clis ?? [], maestroModel);
+    const { backend, requested } = resolveMaestroBackend(maestro, clis ?? [], maestroModel);
     if (backend) return backend;
     if (!clis) return 'claude-code'; // nobody has looked yet; the start will
-    throw new MaestroError('MAESTRO_UNAVAILABLE', unavailableMessage(clis));
+    const message = requested === 'evu-agent' ? say('noEvuAgent') : unavailableMessage(clis);
+    throw new MaestroError('MAESTRO_UNAVAILABLE', message);
   },
 
   resolveMaestroInPool(backend, squad, mission, clis) {

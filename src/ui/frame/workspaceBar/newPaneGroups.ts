@@ -18,17 +18,16 @@ export interface NewPaneGroup {
 
 export const AGENT_ADAPTERS = VendorAdapterId.options;
 
-/** The programs that can start at once. Our own one needs no detection. */
+/** The programs that can start at once. */
 export const newPaneGroups = (clis: readonly CliInfo[], models: readonly ModelOption[]): NewPaneGroup[] => {
   const group = (adapter: AdapterId, defaultModel: string): NewPaneGroup => ({
     adapter,
     models: models.filter((model) => model.adapter === adapter),
     defaultModel,
   });
+  const isReady = ({ adapter }: NewPaneGroup) => clis.some((cli) => cli.adapter === adapter && isCliUsable(cli));
   return [
-    ...AGENT_ADAPTERS.filter((adapter) => clis.some((cli) => cli.adapter === adapter && isCliUsable(cli))).map(
-      (adapter) => group(adapter, paneDefaultModelFor(adapter)),
-    ),
+    ...AGENT_ADAPTERS.map((adapter) => group(adapter, paneDefaultModelFor(adapter))),
     group('evu', EVU_PANE_MODEL),
-  ].filter((offer) => offer.models.length > 0);
+  ].filter((offer) => offer.models.length > 0 && isReady(offer));
 };

@@ -135,10 +135,10 @@ test('the new-pane menu looks for programs once, and hands on the choice', async
   expect(inputs('app:detectClis')).toHaveLength(1);
 });
 
-test('programs without models are not offered, our own one needs no detection', () => {
-  const clis = ['grok', 'claude'].map((adapter) => ({ adapter, installed: true, needsSetup: false }) as CliInfo);
+test('only programs that are here and have models are offered', () => {
+  const clis = ['grok', 'claude', 'evu'].map((adapter) => ({ adapter, installed: true, needsSetup: false }) as CliInfo);
   const models = modelOptions().filter(({ adapter }) => adapter !== 'grok');
   const offers = newPaneGroups(clis, models).map(({ adapter, defaultModel }) => `${adapter} ${defaultModel}`);
   expect(offers).toEqual(['claude opus', 'evu evu-core']);
-  expect(newPaneGroups([], [])).toEqual([]);
+  expect(newPaneGroups([], models)).toEqual([]);
 });

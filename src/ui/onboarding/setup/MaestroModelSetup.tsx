@@ -33,7 +33,7 @@ export function MaestroModelSetup() {
   const groups = [...VendorAdapterId.options, 'evu' as const].flatMap((adapter) => {
     const cli = clis?.find((info) => info.adapter === adapter);
     const models = modelsForAdapter(adapter);
-    const usable = adapter === 'evu' || (cli !== undefined && isCliUsable(cli));
+    const usable = cli !== undefined && isCliUsable(cli);
     return models.length > 0 ? [{ adapter, cli, models, usable }] : [];
   });
   const tabStop = selected ?? groups.find(({ usable }) => usable)?.models[0];

@@ -19,7 +19,8 @@ test.each<[MaestroSetting, CliInfo[], string | null, object]>([
   ['auto', [claude, gemini], 'flash', { kind: 'auto', backend: 'gemini' }],
   ['auto', [], null, { kind: 'unavailable' }],
   ['codex', [cli('codex', true), claude], null, { kind: 'fallback', requested: 'codex', backend: 'claude-code' }],
-  ['codex', [cli('codex', true)], null, { kind: 'unavailable' }],
+  ['codex', [cli('codex', true)], null, { kind: 'explicit-unavailable', backend: 'codex' }],
+  ['evu-agent', [claude], null, { kind: 'explicit-unavailable', backend: 'evu-agent' }], // others would cost real money
   ['gemini', [], null, { kind: 'explicit-unavailable', backend: 'gemini' }],
   ['gemini', [gemini], null, { kind: 'none' }],
   ['mock', [], null, { kind: 'none' }],
@@ -58,9 +59,5 @@ test('a model stays only with its own program', () => {
   expect([nextMaestroModel('opus', 'codex'), nextMaestroModel('opus', 'mock'), nextMaestroModel('opus', null)]).toEqual(
     [null, null, null],
   );
-  expect([
-    isAdapterInstalled('evu', []),
-    isAdapterInstalled('claude', []),
-    isAdapterInstalled('codex', [cli('codex', true)]),
-  ]).toEqual([true, false, true]);
+  expect([isAdapterInstalled('claude', []), isAdapterInstalled('codex', [cli('codex', true)])]).toEqual([false, true]);
 });

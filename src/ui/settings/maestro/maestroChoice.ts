@@ -35,7 +35,7 @@ export const TIER_ACCENT: Readonly<Record<ModelTier, string>> = {
 
 /** Whether a pane of it could be opened; a CLI that still needs a login counts. */
 export const isAdapterInstalled = (adapter: AdapterId, clis: readonly CliInfo[]): boolean =>
-  ['shell', 'browser', 'evu'].includes(adapter) || clis.some((cli) => cli.adapter === adapter && cli.installed);
+  ['shell', 'browser'].includes(adapter) || clis.some((cli) => cli.adapter === adapter && cli.installed);
 
 export const backendUsable = (backend: MaestroBackend, clis: readonly CliInfo[]): boolean => {
   const adapter = backendAdapter(backend);
@@ -60,7 +60,7 @@ export const maestroResolutionLine = (
   model: string | null,
 ): MaestroResolutionLine => {
   const { backend, reason, requested } = resolveMaestroBackend(setting, clis, model);
-  if (!backend) return { kind: 'unavailable' };
+  if (!backend) return requested ? { kind: 'explicit-unavailable', backend: requested } : { kind: 'unavailable' };
   if (reason === 'auto' || reason === 'model') return { kind: 'auto', backend };
   if (reason === 'fallback' && requested) return { kind: 'fallback', requested, backend };
   return backendUsable(backend, clis) ? { kind: 'none' } : { kind: 'explicit-unavailable', backend };

@@ -54,7 +54,7 @@ export function ProvidersSection({ settings }: { settings: Settings }) {
           </ProviderRow>
         ))}
         <ShellRow cli={cli('shell')} isUnknown={isUnknown} />
-        <EvuPlanProviderRow />
+        <EvuPlanProviderRow cli={cli('evu')} isUnknown={isUnknown} />
       </ul>
       <Button variant="outline" className="justify-self-start" disabled={scanning} onClick={scan}>
         <RefreshCw className={`icon icon-12 ${scanning ? 'animate-spin' : ''}`} />

@@ -98,12 +98,14 @@ export function ShellRow({ cli, isUnknown }: Pick<ProviderRowProps, 'cli' | 'isU
   );
 }
 
-/** Our own agent: nothing to install, nothing to log in to. */
-export function EvuPlanProviderRow() {
+/** Our own agent comes with the packaged app, not from its maker's site. */
+export function EvuPlanProviderRow({ cli, isUnknown }: Pick<ProviderRowProps, 'cli' | 'isUnknown'>) {
   const t = useText();
+  const installed = cli?.installed === true;
+  const ready = installed && !cli.needsSetup;
   return (
     <li className="provider">
-      <Check className="icon online" />
+      {isUnknown ? <i className="spinner" /> : <StatusIcon installed={installed} connected={ready} />}
       <b className="name provider-wide row">
         <i className="dot" style={{ '--tone': 'var(--color-agent-evu)' }} />
         {t('settings.evuProvider.title')}
@@ -112,7 +114,9 @@ export function EvuPlanProviderRow() {
           {t('settings.evuProvider.badge')}
         </Badge>
       </b>
-      <p className="dim">{t('settings.evuProvider.hint')}</p>
+      {!isUnknown && !installed && <p className="dim">{t('settings.evuProvider.absent')}</p>}
+      {installed && <p className="dim">{t('settings.evuProvider.hint')}</p>}
+      {installed && !ready && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
     </li>
   );
 }

@@ -17,6 +17,8 @@ export const settings = {
     title: 'Evu Agent — included in your plan',
     badge: 'PLAN',
     hint: 'Not a local CLI: it needs nothing installed and no login of yours. Panes on Evu Agent run on the models your plan serves and are billed in plan credits — the CLIs above run on your own accounts and quotas.',
+    absent:
+      'Not on this computer. It comes with the packaged app; if you have its program, start the app with its path in EVU_AGENT_BIN.',
   },
   openaiKey: 'OpenAI key (Codex)',
   openaiKeyHint: 'Empty = uses the OPENAI_API_KEY environment variable.',

@@ -20,6 +20,8 @@ export const settings: Translation<typeof en> = {
     title: 'Evu Agent — incluído no seu plano',
     badge: 'PLANO',
     hint: 'Não é um CLI local: não precisa de nada instalado nem de um login seu. Panes no Evu Agent rodam nos modelos que o seu plano oferece e são cobrados em créditos do plano — os CLIs acima rodam nas suas próprias contas e cotas.',
+    absent:
+      'Não está neste computador. Ele vem com o aplicativo empacotado; se você tem o programa, inicie o app com o caminho dele em EVU_AGENT_BIN.',
   },
   openaiKey: 'Chave da OpenAI (Codex)',
   openaiKeyHint: 'Vazio = usa a variável de ambiente OPENAI_API_KEY.',
