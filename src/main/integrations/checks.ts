@@ -153,7 +153,9 @@ export const testVercelConnection = async (connection: VercelConnection): Promis
 
 const list = async (api: string, what: string, url: string, token: string): Promise<unknown> => {
   const response = await request(url, { headers: bearer(token) });
-  if (!response.ok) throw new Error(`${api} answered HTTP ${response.status} listing ${what}.`);
+  const { ok, status } = response;
+  if (status === 401 || status === 403) throw new Error(`${wordsOf(api).rejected(status)} Paste a new one.`);
+  if (!ok) throw new Error(`${api} answered HTTP ${status} listing ${what}.`);
   return response.json();
 };
 

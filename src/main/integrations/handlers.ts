@@ -46,7 +46,7 @@ export const integrationHandlers = (workspaces: Workspaces, relays: () => AuthRe
       }
       const relay = relays()?.[provider];
       if (!relay) {
-        const message = `${LABELS[provider]} authorization relay is not enabled on this Evu.`;
+        const message = `${LABELS[provider]} authorization relay is not enabled on this Evu. Start the app with EVU_BRIDGE=1, or use an access token.`;
         throw new DomainError('INTEGRATION_AUTH_UNAVAILABLE', message);
       }
       return relay.start(connectionId);

@@ -5,11 +5,11 @@ import type { Lookup } from '../texts.ts';
 
 export const capitalised = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
 
-/** Of all panes that there are and that there were. */
+/** Of all panes that there are and that there were. What a script only played was never paid. */
 export const usePaneUsage = (): PaneUsage[] => {
   const panes = useApp((state) => state.panes);
   const closed = useApp((state) => state.closedPanes);
-  return [...panes, ...closed];
+  return [...panes, ...closed].filter(({ engine }) => engine !== 'mock');
 };
 
 /** The context that maestros and all other panes carry into a request. */

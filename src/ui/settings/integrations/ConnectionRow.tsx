@@ -1,7 +1,7 @@
 import type { IntegrationTestResult } from '@halvek/shared/domain/integrations';
 import { LogIn, RefreshCw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, openLink, Problem, RequestButton, Row } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, openLink, Problem, RequestButton, Row, useAction } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { ChoiceRow, SecretInput, TextAreaField, TextField } from '../fields.tsx';
 import { ConnectionTest, type TestState } from './ConnectionTest.tsx';
@@ -20,24 +20,17 @@ interface ConnectionRowProps<C extends Connection> {
 export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>) {
   const { provider, connection, workspaceId, test, onTest, onSave, onRemove } = props;
   const t = useText();
-  const [failed, setFailed] = useState(false);
-  const [authorizing, setAuthorizing] = useState(false);
+  const saving = useAction();
+  const authorizing = useAction();
   const texts = `settings.integrations.${provider.name}` as const;
 
-  const attempt = async (act: () => Promise<void>) => {
-    setFailed(false);
-    await act().catch(() => setFailed(true));
-  };
-  const save = (fields: Partial<C>) => attempt(() => onSave(fields));
+  const save = async (fields: Partial<C>) => void (await saving.run(() => onSave(fields)));
   /** The person goes on in the browser; a test tells afterwards whether it worked. */
-  const authorize = async () => {
-    setAuthorizing(true);
-    await attempt(async () => {
+  const authorize = () =>
+    authorizing.run(async () => {
       const { authorizeUrl } = await evu.integration.oauthRequest(workspaceId, provider.name, connection.id);
       openLink(authorizeUrl);
     });
-    setAuthorizing(false);
-  };
 
   return (
     <div className="connection">
@@ -60,9 +53,9 @@ export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>
       />
       {connection.authMode === 'oauth' ? (
         <Row label="" hint={t('settings.integrations.authorizeHint')}>
-          <Button variant="outline" disabled={authorizing} onClick={authorize}>
+          <Button variant="outline" disabled={authorizing.busy} onClick={authorize}>
             <LogIn className="icon icon-12" />
-            {authorizing ? t('settings.integrations.authorizing') : t('settings.integrations.authorize')}
+            {authorizing.busy ? t('settings.integrations.authorizing') : t('settings.integrations.authorize')}
           </Button>
         </Row>
       ) : (
@@ -93,7 +86,7 @@ export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>
         />
       </Row>
       <ConnectionTest texts="settings.integrations" state={test} onTest={onTest} envVar={provider.envVar} />
-      <Problem>{failed && t('settings.integrations.backendUnavailable')}</Problem>
+      <Problem>{saving.error ?? authorizing.error}</Problem>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
 import { type LucideIcon, Plus } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
-import { Button, Problem, Section } from '../../kit/index.ts';
+import { Button, Problem, Section, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useActiveWorkspace } from '../../store/selectors.ts';
 import { type TextKey, useText } from '../../texts.ts';
@@ -50,8 +50,7 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
   const t = useText();
   const workspace = useActiveWorkspace();
   const [tests, setTests] = useState<Readonly<Record<string, TestState<IntegrationTestResult>>>>({});
-  const [adding, setAdding] = useState(false);
-  const [addFailed, setAddFailed] = useState(false);
+  const { busy: adding, error, run } = useAction();
   const texts = `settings.integrations.${provider.name}` as const;
   if (!workspace) {
     return (
@@ -73,27 +72,21 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
       () => provider.test(workspaceId, id),
       (state) => setTests((all) => ({ ...all, [id]: state })),
     );
-  const add = async (andTest: boolean) => {
-    setAddFailed(false);
-    setAdding(true);
-    try {
+  const add = (andTest: boolean) =>
+    run(async () => {
       const { id } = await inSequence(async () => {
         const connection = provider.create(stored());
         await provider.connect(workspaceId, connection);
         return connection;
       });
       if (andTest) await test(id);
-    } catch {
-      setAddFailed(true);
-    }
-    setAdding(false);
-  };
+    });
   const save = (id: string, fields: Partial<C>) =>
     inSequence(async () => {
       const connection = stored().find((other) => other.id === id);
       if (connection) await provider.connect(workspaceId, { ...connection, ...fields });
     });
-  const failure = <Problem>{addFailed && t('settings.integrations.backendUnavailable')}</Problem>;
+  const failure = <Problem>{error}</Problem>;
 
   return (
     <Section title={t(`${texts}.titleForWorkspace`, { workspace: workspace.name })} hint={t(`${texts}.hint`)}>

@@ -22,7 +22,7 @@ export const home = {
   },
   subscriptions: {
     title: 'Subscriptions',
-    hint: "Halvek's own consumption per account. Providers don't expose plan quotas to this app, so there's no \"% of plan used\" here — only what Halvek actually spent.",
+    hint: 'What Halvek itself has used of each account. Subscriptions shows how much of each plan is used in all.',
     usage: 'Halvek usage',
     notInstalled: 'Not installed',
     loggedOut: 'Not logged in',

@@ -42,7 +42,8 @@ export const settings = {
   voice: 'Voice',
   voiceEnabled: 'Enable push-to-talk',
   translate: 'Translate PT→EN before sending',
-  voiceIncludedNote: 'Dictation and talking to Halvek come with the product: there is no key to configure.',
+  voiceIncludedNote:
+    'Dictation and spoken commands need a voice service: start the app with its address in EVU_SERVICE_URL and your key in EVU_ACCESS_KEY.',
   telemetry: 'Error reporting',
   telemetryHint: 'Off until you turn it on. Nothing is sent while it is off.',
   telemetryEnabled: 'Send error reports to help improve Halvek Evu',
@@ -143,7 +144,6 @@ export const settings = {
     authorizing: 'Opening browser…',
     authorizeHint: "Opens in your browser — come back here once you've approved access.",
     envTokenHint: 'Empty = uses the {{envVar}} environment variable.',
-    backendUnavailable: 'Not available yet — this will start working once the integration finishes rolling out.',
     testResult: {
       ok: 'Connected as {{user}}',
       ok_no_user: 'Connected',

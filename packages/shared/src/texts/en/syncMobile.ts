@@ -8,7 +8,7 @@ export const syncMobile = {
   steps: {
     install: 'Install the Halvek Evu Mobile app',
     scan: 'Scan the QR code with the app',
-    code: 'Or type the 6-digit code by hand',
+    code: 'Type the 6-digit code there',
   },
   success: {
     title: 'Paired with {{device}}',

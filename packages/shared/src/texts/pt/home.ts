@@ -25,7 +25,7 @@ export const home: Translation<typeof en> = {
   },
   subscriptions: {
     title: 'Assinaturas',
-    hint: 'Consumo do próprio Halvek por conta. Os provedores não expõem a cota do plano a este app, então não existe "% do plano usado" aqui — só o que o Halvek gastou de fato.',
+    hint: 'O que o próprio Halvek usou de cada conta. Assinaturas mostra quanto de cada plano foi usado no total.',
     usage: 'Uso do Halvek',
     notInstalled: 'Não instalado',
     loggedOut: 'Sem login',

@@ -45,7 +45,8 @@ export const settings: Translation<typeof en> = {
   voice: 'Voz',
   voiceEnabled: 'Ativar push-to-talk',
   translate: 'Traduzir PT→EN antes de enviar',
-  voiceIncludedNote: 'Ditar e conversar com o Halvek já vêm com o produto: não há chave para configurar.',
+  voiceIncludedNote:
+    'Ditado e comandos de voz precisam de um serviço de voz: inicie o app com o endereço dele em EVU_SERVICE_URL e sua chave em EVU_ACCESS_KEY.',
   telemetry: 'Relatórios de erro',
   telemetryHint: 'Desligado até você ligar. Nada é enviado enquanto estiver desligado.',
   telemetryEnabled: 'Enviar relatórios de erro para ajudar a melhorar o Halvek Evu',
@@ -146,8 +147,6 @@ export const settings: Translation<typeof en> = {
     authorizing: 'Abrindo o navegador…',
     authorizeHint: 'Abre no seu navegador — volte aqui depois de aprovar o acesso.',
     envTokenHint: 'Vazio = usa a variável de ambiente {{envVar}}.',
-    backendUnavailable:
-      'Ainda não disponível — vai começar a funcionar assim que esta integração terminar de ser implantada.',
     testResult: {
       ok: 'Conectado como {{user}}',
       ok_no_user: 'Conectado',

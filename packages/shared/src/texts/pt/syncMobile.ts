@@ -11,7 +11,7 @@ export const syncMobile: Translation<typeof en> = {
   steps: {
     install: 'Instale o app Halvek Evu Mobile',
     scan: 'Escaneie o QR code com o app',
-    code: 'Ou digite o código de 6 dígitos manualmente',
+    code: 'Digite lá o código de 6 dígitos',
   },
   success: {
     title: 'Pareado com {{device}}',
