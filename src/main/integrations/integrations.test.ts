@@ -124,7 +124,7 @@ describe('connections', () => {
     const environments = await handlers['vercel:listEnvironments']({ ...asked, projectId: 'a/b' });
     expect(environments.map(({ keys }) => keys)).toEqual([['URL'], ['URL'], []]);
     await expect(handlers['vercel:listProjects']({ ...asked, connectionId: 'later' })).rejects.toThrow(
-      'HTTP 401 listing',
+      'refused the token (HTTP 401). Paste a new one.',
     );
     await expect(handlers['vercel:test']({ ...asked, workspaceId: 'other' })).rejects.toThrow('not found in workspace');
     const foreign = { ...asked, workspaceId: 'other', provider: 'vercel' as const };

@@ -178,7 +178,7 @@ test('a connection is tried as soon as it is made; its project brings the team a
   await waitFor(() => expect(connection()).toMatchObject({ projectId: null, projectName: null, teamId: null }));
   fireEvent.click(vercel.getByRole('radio', { name: 'Sign in with Vercel' }));
   fireEvent.click(await vercel.findByRole('button', { name: 'Authorize' }));
-  await vercel.findByText(/^Not available yet/);
+  await vercel.findByText(/no reply for integration:oauthRequest/); // why it failed, in the main process's words
 });
 
 test.each<[string, Partial<EvuUsageSummary>, string[], string]>([

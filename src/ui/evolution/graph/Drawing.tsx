@@ -19,7 +19,7 @@ const EDGE_STYLE: Record<EdgeKind, { tone: Tone; width: number; opacity: number;
 export function Ground({ layout, freshId }: { layout: GraphLayout; freshId: string | null }) {
   const t = useText();
   const { day } = useDates();
-  const { yTicks, columns, edges, rollbacks, bottom } = layout;
+  const { yTicks, columns, edges, rollbacks, bottom, foot } = layout;
   return (
     <g aria-hidden>
       <defs>
@@ -47,10 +47,10 @@ export function Ground({ layout, freshId }: { layout: GraphLayout; freshId: stri
       <line x1={PAD.left} x2="100%" y1={bottom + 10} y2={bottom + 10} className="stroke-line-strong" />
       {columns.map(({ gen, x, firstAt }) => (
         <g key={gen} textAnchor="middle" fontSize={9}>
-          <text x={x} y={bottom + 23} className="fill-dim">
+          <text x={x} y={foot + 23} className="fill-dim">
             {gen === 0 ? t('evolution.graph.baseline') : t('evolution.graph.gen', { n: gen })}
           </text>
-          <text x={x} y={bottom + 34} className="fill-faint">
+          <text x={x} y={foot + 34} className="fill-faint">
             {day(firstAt)}
           </text>
         </g>
@@ -129,11 +129,9 @@ interface NodeMarksProps {
 /** Of its marks only the disc takes the pointer: a glow or a label would cover a sibling. */
 export function NodeMarks({ node, version, isSelected, isFocused, isFresh }: NodeMarksProps) {
   const t = useText();
-  const { x, y, r, status, lineage, active, fitness, moved } = node;
+  const { x, y, r, status, lineage, active, fitness } = node;
   const { Icon, color, disc, opacity } = nodeStyle(node);
   const score = fitness === null ? null : formatScore(fitness);
-  // Below a node that was moved lies the next one.
-  const labelAt = moved ? { x: r + 5, y: 3 } : { y: r + 13, textAnchor: 'middle' as const };
   return (
     <g transform={`translate(${x} ${y})`} opacity={opacity} pointerEvents="none">
       {active && <circle r={18} fill="url(#evo-glow)" className={isFresh ? 'evo-glow' : undefined} />}
@@ -156,7 +154,7 @@ export function NodeMarks({ node, version, isSelected, isFocused, isFresh }: Nod
             {score}
           </text>
         )}
-        <text {...labelAt} className={lineage ? 'fill-ink' : 'fill-dim'}>
+        <text y={r + 13} textAnchor="middle" className={lineage ? 'fill-ink' : 'fill-dim'}>
           {version.label}
           {!lineage && score && ` · ${score}`}
         </text>

@@ -23,29 +23,26 @@ const layoutOf = (parents: Record<string, string | null>, fitness: Record<string
     height: 200,
   });
 
-test('seven children without a fitness each have a point of their own', () => {
-  const children = Object.fromEntries('abcdefg'.split('').map((id) => [id, 'root']));
-  const { nodes, width } = layoutOf({ root: null, ...children }, { root: 60 }, 'root');
-  expect(nodes.map(({ x, y }) => `${x},${y}`).join(' ')).toBe(
-    '72,95 168,95 186,109 204,81 204,123 204,67 204,137 204,53',
-  );
-  expect(width).toBe(268);
+test('what has no fitness stands below the axis, one beside the other', () => {
+  const children = Object.fromEntries('abc'.split('').map((id) => [id, 'root']));
+  const { nodes, bottom, foot } = layoutOf({ root: null, ...children }, { root: 60, b: 65 }, 'root');
+  const [root, a, b, c] = nodes;
+  expect([root!.y < bottom, b!.y < root!.y, a!.y > bottom, a!.y < foot]).toEqual([true, true, true, true]);
+  expect([c!.y, c!.x - a!.x, b!.x]).toEqual([a!.y, 58, a!.x]);
 });
 
-test('crowded children never meet, wherever they begin, and push the next generation on', () => {
-  for (const fitness of [10, 50, 95]) {
-    const children = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`child${at}`, 'root']));
-    const { nodes, width } = layoutOf(
-      { root: null, ...children, grandchild: 'child0' },
-      { root: fitness, grandchild: 100 - fitness },
-      'root',
-    );
-    const distances = nodes.flatMap((a) => nodes.filter((b) => a !== b).map((b) => Math.hypot(a.x - b.x, a.y - b.y)));
-    expect(Math.min(...distances)).toBeGreaterThan(12);
-    const [last, ...others] = nodes.toReversed();
-    expect(Math.max(...others.map(({ x }) => x))).toBeLessThan(last!.x - 50);
-    expect(width).toBe(last!.x + 100);
-  }
+test('crowded children never cover each other, whatever their fitness, and push the next generation on', () => {
+  const children = Array.from({ length: 30 }, (_, at) => `child${at}`);
+  const fitness = Object.fromEntries(children.map((id, at) => [id, at % 3 ? (at * 7) % 90 : 50]));
+  const parents = { root: null, ...Object.fromEntries(children.map((id) => [id, 'root'])), grandchild: 'child0' };
+  const { nodes, width } = layoutOf(parents, { root: 50, ...fitness, grandchild: 5 }, 'root');
+  const near = nodes.flatMap((a) =>
+    nodes.filter((b) => a.id < b.id && Math.abs(a.x - b.x) < 50 && Math.abs(a.y - b.y) < 35),
+  );
+  expect(near).toEqual([]);
+  const [last, ...others] = nodes.toReversed();
+  expect(Math.max(...others.map(({ x }) => x))).toBeLessThan(last!.x - 50);
+  expect(width).toBe(last!.x + 64);
 });
 
 test('the keys lead to the lineage first, then from top to bottom', () => {

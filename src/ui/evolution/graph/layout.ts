@@ -1,4 +1,7 @@
-/** Where each version stands: from left to right by its generation, from bottom to top by its fitness. */
+/**
+ * Where each version stands: from left to right by its generation, from bottom to top by its fitness. One without a
+ * fitness stands below the axis.
+ */
 import type { EvolutionEvent } from '@halvek/shared/domain/evolution/candidate';
 import { type AgentVersion, isOpen } from '@halvek/shared/domain/evolution/genome';
 import { ancestry, lineageIds } from '../vocabulary/versions.ts';
@@ -8,12 +11,11 @@ const FIRST_COLUMN = PAD.left + 28;
 const COL_W = 96;
 const NODE_R = 8;
 const ACTIVE_R = 10;
-/** Two nodes of a generation that are nearer than this are moved apart, by these steps. */
-const COLLIDE = 18;
-const SPREAD_Y = 14;
-const SPREAD_X = 18;
-/** From one row of crowded siblings to the next: room for a label. */
-const CROWD_X = 48;
+/** Room for a node with its labels: one that would cover another's moves on to the right, never up or down. */
+const ROOM_X = 58;
+const ROOM_Y = 38;
+/** The row below the axis. */
+const ROW_H = 40;
 const TICK = 10;
 
 type Version = Pick<AgentVersion, 'id' | 'parentVersionId' | 'status' | 'createdAt'>;
@@ -31,11 +33,8 @@ export interface GraphNode extends Point {
   gen: number;
   lineage: boolean;
   active: boolean;
-  /** The version's own. One without stands as high as its nearest ancestor that has one. */
   fitness: number | null;
   status: AgentVersion['status'];
-  /** Moved out of the way of a sibling. */
-  moved: boolean;
 }
 
 export const rollbackArcs = (events: readonly EvolutionEvent[]): Arc[] =>
@@ -63,25 +62,15 @@ const edgeKind = ({ lineage, status }: GraphNode): EdgeKind => {
   return isOpen({ status }) ? 'inflight' : 'archived';
 };
 
-/** Moves the versions of one generation apart: how far to the right of its column each stands, and how high. */
-const spread = (wishes: readonly { id: string; y: number }[], top: number, bottom: number): Map<string, Point> => {
+/** How far to the right of its column each version of one generation stands. */
+const spread = (wishes: readonly { id: string; y: number }[]): Map<string, Point> => {
   const spots = new Map<string, Point>();
-  // Enough steps up and down to reach both edges of the plot. What finds no room there goes on in another row.
-  const rowLength = 2 * Math.ceil((bottom - top) / SPREAD_Y) + 1;
-  for (const [turn, wish] of wishes.entries()) {
-    const spotAt = (x: number, steps: number): Point => {
-      const y = wish.y + SPREAD_Y * Math.ceil(steps / 2) * (steps % 2 === 1 ? 1 : -1);
-      return { x, y: Math.min(bottom, Math.max(top, y)) };
-    };
-    const isTaken = ({ x, y }: Point) =>
-      spots.values().some((other) => Math.hypot(other.x - x, other.y - y) < SPREAD_Y - 1);
-    // By where the others wanted to be: by where they went, the fourth and all later ones would share one point.
-    const k = wishes.slice(0, turn).filter(({ y }) => Math.abs(y - wish.y) < COLLIDE).length;
-    let spot = spotAt(SPREAD_X * Math.min(k, 2), k);
-    for (let n = 0; isTaken(spot); n++) {
-      spot = spotAt(2 * SPREAD_X + CROWD_X * (1 + Math.floor(n / rowLength)), n % rowLength);
-    }
-    spots.set(wish.id, spot);
+  for (const { id, y } of wishes) {
+    const row = spots.values().filter((other) => Math.abs(other.y - y) < ROOM_Y);
+    const taken = new Set(row.map(({ x }) => x));
+    let x = 0;
+    while (taken.has(x)) x += ROOM_X;
+    spots.set(id, { x, y });
   }
   return spots;
 };
@@ -97,28 +86,29 @@ interface GraphInput {
 export type GraphLayout = ReturnType<typeof layoutEvolutionGraph>;
 
 export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks, height }: GraphInput) => {
-  const [top, bottom] = [PAD.top, height - PAD.bottom];
   const range = fitnessWindow(versions.flatMap(({ id }) => fitnessOf(id) ?? []));
-  const yOf = (fitness: number | undefined) =>
-    range && fitness !== undefined
-      ? bottom - ((fitness - range.min) / (range.max - range.min)) * (bottom - top)
-      : (top + bottom) / 2;
+  const foot = height - PAD.bottom;
+  const hasRow = range !== null && versions.some(({ id }) => fitnessOf(id) === null);
+  const [top, bottom] = [PAD.top, hasRow ? foot - ROW_H : foot];
+  const yOf = (fitness: number | null) => {
+    if (!range) return (top + bottom) / 2;
+    if (fitness === null) return foot - 12;
+    return bottom - ((fitness - range.min) / (range.max - range.min)) * (bottom - top);
+  };
 
   const onLineage = lineageIds(versions, activeId);
   const wishes = versions.map(({ id, status, createdAt }) => {
     const chain = ancestry(versions, id);
-    const y = yOf(chain.flatMap((one) => fitnessOf(one.id) ?? [])[0]);
-    return { id, status, createdAt, parentId: chain[1]?.id, gen: chain.length - 1, lineage: onLineage.has(id), y };
+    const [gen, y] = [chain.length - 1, yOf(fitnessOf(id))];
+    return { id, status, createdAt, parentId: chain[1]?.id, gen, lineage: onLineage.has(id), y };
   });
 
   const inTurn = wishes.toSorted((a, b) => +b.lineage - +a.lineage || a.createdAt - b.createdAt);
   const generations = Map.groupBy(inTurn, ({ gen }) => gen);
-  const spots = new Map([...generations.values()].flatMap((own) => [...spread(own, top, bottom)]));
-  const widthOf = (gen: number) =>
-    Math.max(2 * SPREAD_X, ...(generations.get(gen) ?? []).map(({ id }) => spots.get(id)!.x));
+  const spots = new Map([...generations.values()].flatMap((own) => [...spread(own)]));
+  const widthOf = (gen: number) => Math.max(0, ...(generations.get(gen) ?? []).map(({ id }) => spots.get(id)!.x));
   /** Crowded siblings push the later generations on. */
-  const xOf = (gen: number): number =>
-    gen === 0 ? FIRST_COLUMN : xOf(gen - 1) + widthOf(gen - 1) + COL_W - 2 * SPREAD_X;
+  const xOf = (gen: number): number => (gen === 0 ? FIRST_COLUMN : xOf(gen - 1) + widthOf(gen - 1) + COL_W);
 
   const nodes = wishes.map((wish): GraphNode => {
     const { id, gen } = wish;
@@ -130,7 +120,6 @@ export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks,
       r: id === activeId ? ACTIVE_R : NODE_R,
       active: id === activeId,
       fitness: fitnessOf(id),
-      moved: x > 0,
     };
   });
   const lastGen = Math.max(0, ...generations.keys());
@@ -142,7 +131,9 @@ export const layoutEvolutionGraph = ({ versions, activeId, fitnessOf, rollbacks,
 
   return {
     width: xOf(lastGen) + widthOf(lastGen) + PAD.right,
+    /** Of the plot, and of all above the columns' names. */
     bottom,
+    foot,
     yTicks: Array.from({ length: range ? (range.max - range.min) / TICK + 1 : 0 }, (_, index) => {
       const value = range!.min + index * TICK;
       return { value, y: yOf(value) };
