@@ -5,7 +5,7 @@ import { isWithin } from '../common/folderWithin.ts';
 import type { SkillChoice, SkillInstallResult } from '../mcp/tools/skillPorts.ts';
 import { downloadArchive } from '../sources/download.ts';
 import { readInside, subfoldersOf, withStaging } from '../sources/folders.ts';
-import { fetchRepository } from '../sources/git.ts';
+import { fetchRepository, fetchTree } from '../sources/git.ts';
 import { withoutCredentials } from '../sources/tool.ts';
 import { extractZip } from '../sources/zip.ts';
 import { idOfSource, parseGitHub, slug } from './links.ts';
@@ -70,6 +70,8 @@ export class SkillInstaller {
       if (!github && /^https?:\/\/.+\.zip$/i.test(link)) {
         await downloadArchive(link, `${folder}.zip`);
         await extractZip(`${folder}.zip`, folder);
+      } else if (github?.tree) {
+        return subfolderOf(folder, await fetchTree(github.address, folder, github.tree));
       } else {
         await fetchRepository(github?.address ?? link, folder);
       }

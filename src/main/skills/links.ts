@@ -1,13 +1,20 @@
 /** What the names and links that people give say. */
 
-const GITHUB_WEB = /^https?:\/\/github\.com\/([^/]+)\/([^/]+?)(?:\.git)?(?:\/tree\/[^/]+\/(.+))?$/i;
+const GITHUB_WEB = /^https?:\/\/github\.com\/([^/]+)\/([^/]+?)(?:\.git)?(?:\/tree\/(.+?))?\/?$/i;
 const GITHUB_SHORT = /^([\w.-]+)\/([\w.-]+)(?:\/(.+))?$/;
 
-/** The branch of a web link is dropped: the default one is taken. */
+/** `tree` is what a web link names after "tree": a branch, and perhaps a folder in it. */
 export const parseGitHub = (text: string) => {
-  const [, owner, name, subfolder] = (text.includes('://') ? GITHUB_WEB : GITHUB_SHORT).exec(text) ?? [];
+  const isWeb = text.includes('://');
+  const [, owner, name, rest] = (isWeb ? GITHUB_WEB : GITHUB_SHORT).exec(text) ?? [];
   if (!owner) return undefined;
-  return { repository: `${owner}/${name}`, address: `https://github.com/${owner}/${name}.git`, subfolder };
+  const address = `https://github.com/${owner}/${name}.git`;
+  return {
+    repository: `${owner}/${name}`,
+    address,
+    tree: isWeb ? rest : undefined,
+    subfolder: isWeb ? undefined : rest,
+  };
 };
 
 /** The id of a skill with this name. */

@@ -35,7 +35,7 @@ test.each([
 
 test('a repository brings each of its skills, flagged when it has scripts', async () => {
   const { installer, store, home, leftovers } = aStore();
-  publishRepository(home, 'github.com/ana/kit.git', {
+  const { git } = publishRepository(home, 'github.com/ana/kit.git', {
     'skills/a/SKILL.md': skill('Revisão de Código'),
     'skills/a/scripts/go': '#!/bin/sh\nsudo true',
     'skills/b/SKILL.md': skill('B'),
@@ -52,8 +52,18 @@ test('a repository brings each of its skills, flagged when it has scripts', asyn
   expect(skipped).toEqual(['empty: pasta não contém SKILL.md']);
   expect(await store.list()).toEqual(installed.toReversed());
 
-  const one = await installer.installFromLink('https://github.com/ana/kit/tree/any/skills/b');
-  expect(one.installed).toMatchObject([{ id: 'b' }]);
+  git('checkout', '-q', '-b', 'next/v2');
+  git('mv', 'skills/b', 'skills/c');
+  git('commit', '-qm', 'Move');
+  git('checkout', '-q', 'main');
+  const linked = async (tree: string) =>
+    (await installer.installFromLink(`https://github.com/ana/kit/tree/${tree}`)).installed.map(({ id }) => id);
+  expect([await linked('main/skills/b'), await linked('next/v2/skills/c'), (await linked('main/')).length]).toEqual([
+    ['b'],
+    ['b'],
+    2,
+  ]);
+  await expect(linked('next/v3/skills')).rejects.toThrow('find remote ref');
   for (const way of ['../..', 'out']) {
     await expect(installer.installFromLink(`ana/kit/${way}`)).rejects.toThrow('fora do repositório');
   }
