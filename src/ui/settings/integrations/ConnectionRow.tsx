@@ -24,7 +24,9 @@ export function ConnectionRow<C extends Connection>(props: ConnectionRowProps<C>
   const authorizing = useAction();
   const texts = `settings.integrations.${provider.name}` as const;
 
-  const save = async (fields: Partial<C>) => void (await saving.run(() => onSave(fields)));
+  const save = async (fields: Partial<C>) => {
+    await saving.run(() => onSave(fields));
+  };
   /** The person goes on in the browser; a test tells afterwards whether it worked. */
   const authorize = () =>
     authorizing.run(async () => {
