@@ -24,7 +24,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '/kinds',
       `<label>Email <input value="hunter2"></label><input type="password" role="button" title="Key" value="hunter2">
     <input placeholder="Masked" style="-webkit-text-security: disc"><div><span>sen</span><span>ha</span></div><input title="x">
-    <a href="/">Forgot your password?</a><input title="Login"><input type="submit" value="hunter2">
+    <a href="/">Forgot your password?</a><input title="Login"><input type="submit" value="Send">
     <textarea>hunter2</textarea><div contenteditable aria-label="Wrapper"><input aria-label="Inner"></div>
     <p contenteditable aria-label="Editor">hunter2</p><button disabled>${'long '.repeat(60)}</button>
     <button style="opacity: 0">Unseen</button><select title="Senha"><option>hunter2</select>`,
@@ -34,17 +34,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'textbox "Email" (text)',
       `textbox "Key" (password) ${never}`,
       `textbox "Masked" (text) ${never}`,
-      `textbox "senha" (text) ${never}`,
+      `textbox "x" (text) ${never}`,
       'link "Forgot your password?"',
       'textbox "Login" (text)',
-      'button "" (submit)',
+      'button "Send" (submit)',
       'textbox ""',
       'textbox "Inner" (text)',
       'textbox "Editor"',
       expect.stringMatching(/^button "(long ){22}[^"]{10}" \[disabled\]$/),
       'select "Senha"',
     ]);
-    for (const name of ['Key', 'Masked', 'senha'])
+    for (const name of ['Key', 'Masked', 'x'])
       expect(await act(list, name, 'type', { text: 'x' })).toMatchObject({ code: 'web/password-field' });
     expect((await act(list, 'Email', 'type', { text: 'a\nb' })).message).toContain('NOTHING was typed');
     await act(list, 'Editor', 'type', { text: 'Olá\nmundo', replace: true });
@@ -54,6 +54,21 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect((await read('/draft')).page).toContain(
       '[text]\nNotes\nBefore [a box the user types into — contents withheld by Halvek Evu] after\n\nEnd\n<',
     );
+  });
+
+  test('a button is called what the browser calls it, without what was typed', async () => {
+    const named = {
+      Submit: '<input type="submit">',
+      Search: '<input type="image" alt="Search">',
+      'Delete Row 1':
+        '<button aria-label="Delete" aria-labelledby="it row" id="it">x</button><b id="row" hidden>Row 1</b>',
+      'Save all': '<button><i hidden>Wait</i><i aria-hidden="true">*</i><div>Save</div><div>all</div></button>',
+      Close: '<button><svg aria-label="Close"></svg></button>',
+      Remove: '<b>Ana</b><button title="Remove"><img></button>',
+      Use: '<button aria-labelledby="box">Use</button><p id="box" contenteditable>hunter2</p>',
+    };
+    const names = controlsOf(await it.list('/named', Object.values(named).join(''))).map((line) => line.split('"')[1]);
+    expect(names).toEqual([...Object.keys(named), '']);
   });
 
   test('text goes behind what a field holds; a date field takes dates only, and a locked one nothing', async () => {

@@ -98,28 +98,51 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   };
 
   const canBeAuthored = (element: Element) => !isDesignMode && !isTypeable(element);
-  const reader = (prune: boolean): Reader => {
+  const SPACE = new Text(' ');
+  /** `instead` gives the words that stand for an element and all that is in it, or null to read on. */
+  const reader = (instead: (element: Element, root: Element) => string | null, partsBlocks = false): Reader => {
     const read = remembered((root) => {
-      if (prune && !canBeAuthored(root)) return '';
       let text = '';
       const stack: Node[] = [root];
       for (let node; (node = stack.pop());) {
         if (node instanceof Text) text += node.data;
         if (!(node instanceof Element)) continue;
-        const isSkipped = /^(script|style|noscript|template)$/.test(tag(node)) || (prune && isTypeable(node));
-        if (node !== root && isSkipped) continue;
+        const words = /^(script|style|noscript|template)$/.test(tag(node)) ? '' : instead(node, root);
+        text += words ?? '';
+        if (words !== null) continue;
+        if (partsBlocks && !/^(inline|contents)$/.test(computedOf(node).display)) {
+          text += ' ';
+          stack.push(SPACE);
+        }
         for (let child = get(node, 'lastChild'); child; child = get(child, 'previousSibling')) stack.push(child);
       }
       return text;
     });
     return (element) => (element ? read(element) : '');
   };
-  const [authoredText, anyText] = [reader(true), reader(false)];
+  const anyText = reader(() => null);
+  /** Also what shows only at times, as a hint under the pointer. */
+  const unheardText = reader((element) => (canBeAuthored(element) ? null : ''));
+  const isUnheard = (element: Element, root: Element) => {
+    const { display, visibility } = computedOf(element);
+    const isHidden = display === 'none' || (visibility !== 'visible' && computedOf(root).visibility === 'visible');
+    return isHidden || attr(element, 'aria-hidden') === 'true';
+  };
+  /** As a browser reads it to the blind. */
+  const authoredText = reader((element, root) => {
+    if (!canBeAuthored(element) || (element !== root && isUnheard(element, root))) return '';
+    const words = attr(element, 'aria-label')?.trim() || (tag(element) === 'img' && attr(element, 'alt'));
+    return words ? ` ${words} ` : tag(element) === 'br' ? ' ' : null;
+  }, true);
 
+  const referredText = (element: Element, read: Reader): string =>
+    idsOf(element, 'aria-labelledby')
+      .map((id) => read(byId(id)))
+      .join(' ')
+      .trim();
   const labelText = (element: Element, read: Reader): string => {
-    const named = idsOf(element, 'aria-labelledby').map((id) => read(byId(id)));
     const labels = () => [...(get(element as HTMLInputElement, 'labels') ?? [])].map(read);
-    return named.join(' ').trim() || labels().join(' ').trim();
+    return referredText(element, read) || labels().join(' ').trim();
   };
   const whenShort = (text: string) => (text.length <= 60 ? text : '');
   /** The bare words before a box. Never a link: "Forgot your password?" often stands beside the wrong field. */
@@ -149,16 +172,28 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     const mark = `…#${fingerprint(text)}`;
     return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
   };
-  /** Not a button's value: a text field that the page turns into a button keeps there what was typed. */
+  /** What stands on a button that is an input. */
+  const faceOf = (element: Element): string => {
+    const type = tag(element) === 'input' ? get(element as HTMLInputElement, 'type') : '';
+    if (type === 'image') return attr(element, 'alt') ?? '';
+    if (!['submit', 'reset', 'button'].includes(type)) return '';
+    return attr(element, 'value') ?? { submit: 'Submit', reset: 'Reset' }[type] ?? '';
+  };
+  /**
+   * First what the browser itself would call it, then words that help to tell it apart. The browser is not asked: it
+   * takes 20 ms and more for each control, and a name of its making can hold what was typed.
+   */
   const nameOf = (element: Element): string =>
     clampName(
-      norm(attr(element, 'aria-label')) ||
+      norm(referredText(element, authoredText)) ||
+        norm(attr(element, 'aria-label')) ||
         norm(labelText(element, authoredText)) ||
-        norm(attr(element, 'placeholder')) ||
+        norm(faceOf(element)) ||
         norm(authoredText(element)) ||
-        neighbourText(element, authoredText) ||
-        norm(all(element, 'img[alt]')[0]?.getAttribute('alt')) ||
-        norm(attr(element, 'title')),
+        norm(attr(element, 'title')) ||
+        norm(attr(element, 'placeholder')) ||
+        norm(unheardText(element)) ||
+        neighbourText(element, authoredText),
     );
 
   const CRED_WORD = new RegExp(config.credentialWord, 'i');
