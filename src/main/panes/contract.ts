@@ -25,6 +25,15 @@ export type Delivery =
   /** It did not take the prompt, was interrupted before it had, or has ended. Nothing is left in its input line. */
   | 'takenBack';
 
+/** What became of an answer to a question. */
+export type AnswerResult =
+  /** The program has gone on from the question. */
+  | 'taken'
+  /** Nothing was typed: it asks nothing, or takes no such answer. */
+  | 'refused'
+  /** It was typed, but the program still asks the same. */
+  | 'ignored';
+
 export interface SendOptions {
   /** Whether an agent at work is stopped, so that it hears the prompt now. By default it is. */
   mayInterrupt?: boolean;
@@ -34,7 +43,7 @@ export interface SendOptions {
 
 /**
  * An engine that runs panes, and the router to all of them. An id that the engine does not hold is never an error: the
- * answer is then false, "takenBack", "", null or nothing at all. So it is when an optional operation is absent.
+ * answer is then false, "takenBack", "refused", "", null or nothing at all. So it is when an optional operation is absent.
  */
 export interface PaneService {
   /** Starts the pane. Engines read the record; the input is what was asked for. */
@@ -60,7 +69,7 @@ export interface PaneService {
   resize?(paneId: string, cols: number, rows: number): void;
   pendingPrompt?(paneId: string): PendingPrompt | null;
   /** Answers the pending question with a choice, counted from 1, or with a text. */
-  answer?(paneId: string, choice: number | null, text: string | null): Promise<boolean>;
+  answer?(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult>;
   /** Waits until the pane's program has drawn its first screen. */
   whenReady?(paneId: string): Promise<void>;
   /** The root process of every living pane that has one. */

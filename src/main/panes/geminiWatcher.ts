@@ -13,6 +13,8 @@ import type { PaneWatcher } from './terminalSession.ts';
 const POLL_MS = 1200;
 /** The caller knows the session, and waits for its file. */
 const KNOWN_POLL_MS = 300;
+/** The clock of a file system lags behind ours by up to a tick, on a busy machine by more. */
+const FILE_CLOCK_LAG_MS = 1000;
 const SLOW_POLL_MS = 10_000;
 const SLOW_AFTER_TRIES = 150;
 /** A new session's first lines hold the names of up to 200 files. */
@@ -144,7 +146,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
   async #isOld(path: string): Promise<boolean> {
     if (this.#options.sessionId) return false;
     const found = await stat(path).catch(() => null);
-    return found !== null && found.mtimeMs < this.#startedAt;
+    return found !== null && found.mtimeMs < this.#startedAt - FILE_CLOCK_LAG_MS;
   }
 
   /** null when it is nobody's, undefined when that will be seen later. */

@@ -1,5 +1,5 @@
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { Delivery, PanePid, PaneService, PendingPrompt, SendOptions, WakeGate } from './contract.ts';
+import type { AnswerResult, Delivery, PanePid, PaneService, PendingPrompt, SendOptions, WakeGate } from './contract.ts';
 
 interface PaneEngines {
   terminal: PaneService;
@@ -144,8 +144,9 @@ export class PaneRouter implements PaneService {
   pendingPrompt(paneId: string): PendingPrompt | null {
     return this.#engineOf.get(paneId)?.pendingPrompt?.(paneId) ?? null;
   }
-  async answer(paneId: string, choice: number | null, text: string | null): Promise<boolean> {
-    return (await this.wake(paneId)) && ((await this.#engineOf.get(paneId)?.answer?.(paneId, choice, text)) ?? false);
+  async answer(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult> {
+    if (!(await this.wake(paneId))) return 'refused';
+    return (await this.#engineOf.get(paneId)?.answer?.(paneId, choice, text)) ?? 'refused';
   }
   async whenReady(paneId: string): Promise<void> {
     if (await this.wake(paneId)) await this.#engineOf.get(paneId)?.whenReady?.(paneId);

@@ -232,12 +232,12 @@ describe('questions', () => {
     await panes.send('pane', 'go');
     await expect.poll(() => panes.pendingPrompt('pane')?.choices).toEqual(['Yes', 'Always', 'No']);
     expect(await panes.send('pane', 'more')).toBe('asks');
-    expect(await panes.answer('pane', 7, null)).toBe(false);
-    expect(await panes.answer('pane', null, 'No')).toBe(false); // its Enter would say yes
+    expect(await panes.answer('pane', 7, null)).toBe('refused');
+    expect(await panes.answer('pane', null, 'No')).toBe('refused'); // its Enter would say yes
     panes.write('pane', '\x1b[I'); // the terminal on screen got the focus
     expect(panes.pendingPrompt('pane')).not.toBeNull();
 
-    expect(await panes.answer('pane', 2, null)).toBe(true);
+    expect(await panes.answer('pane', 2, null)).toBe('taken');
     await expect.poll(output).toContain('went on');
     expect(texts('answer')).toEqual(['2']);
     expect(events.filter(({ type }) => type === 'prompt')).toHaveLength(2);
@@ -259,7 +259,7 @@ describe('questions', () => {
         await expect
           .poll(() => panes.pendingPrompt('pane'))
           .toMatchObject({ question, choices: ['Red one', 'Blue one'] });
-        expect(await panes.answer('pane', 2, null)).toBe(true);
+        expect(await panes.answer('pane', 2, null)).toBe('taken');
       }
       await expect.poll(() => texts('answer')).toEqual(['2', '2']);
     },
@@ -280,7 +280,7 @@ describe('questions', () => {
     await start({});
     panes.write('pane', 'read -p "Weiter? (s/n) " a; echo "got <$a>"\r');
     await expect.poll(() => panes.pendingPrompt('pane')?.kind).toBe('confirm');
-    expect(await panes.answer('pane', 1, null)).toBe(true);
+    expect(await panes.answer('pane', 1, null)).toBe('taken');
     await expect.poll(output).toContain('got <s>');
   });
 
@@ -288,7 +288,7 @@ describe('questions', () => {
     await start({});
     panes.write('pane', 'read -s -p "[sudo] password for dev: " a; sleep 0.6; echo "length ${#a}"\r');
     await expect.poll(() => panes.pendingPrompt('pane')?.kind).toBe('password');
-    expect(await panes.answer('pane', null, 'hunter2')).toBe(false);
+    expect(await panes.answer('pane', null, 'hunter2')).toBe('refused');
     expect(await panes.sendSecret('pane', 'hunter2')).toBe(true);
     expect(await panes.sendSecret('pane', 'hunter2')).toBe(false);
     await expect.poll(output).toContain('length 7');
@@ -317,7 +317,7 @@ describe('the end of a program', () => {
     panes.write('pane', 'x');
     panes.resize('pane', 80, 24);
     expect([await panes.send('pane', 'x'), await panes.interrupt('pane'), await panes.answer('pane', 1, null)]).toEqual(
-      ['takenBack', false, false],
+      ['takenBack', false, 'refused'],
     );
     expect([events.length, panes.panePids()]).toEqual([length, []]);
   });

@@ -13,7 +13,7 @@ import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../cli/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
-import type { Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
+import type { AnswerResult, Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { buildEnv } from './launch.ts';
 import { START_SIZE, Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
@@ -210,8 +210,8 @@ export class PtyPaneService implements PaneService {
   async interrupt(paneId: string): Promise<boolean> {
     return (await this.#get(paneId)?.interrupt()) ?? false;
   }
-  async answer(paneId: string, choice: number | null, text: string | null): Promise<boolean> {
-    return (await this.#get(paneId)?.answer(choice, text)) ?? false;
+  async answer(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult> {
+    return (await this.#get(paneId)?.answer(choice, text)) ?? 'refused';
   }
   pendingPrompt(paneId: string): PendingPrompt | null {
     return this.#get(paneId)?.pending ?? null;

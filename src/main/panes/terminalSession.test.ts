@@ -129,6 +129,7 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   const { session, print, typed } = withScreen('gemini');
   const sent = session.send('hello');
   print('Loading', 5000);
+  print('\x1b[2J', TIMINGS.READY_MAX_WAIT_MS);
   await new Promise(setImmediate);
   expect(typed).toEqual([]);
   print('\r\n > Type your message');

@@ -14,7 +14,7 @@ import {
   showsWork,
   waitsForPrompt,
 } from './agentScreen.ts';
-import type { Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
+import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import {
   agentBusyIn,
   detectPrompt,
@@ -152,7 +152,7 @@ export class TerminalSession {
       write: (answer) => terminal.write(answer),
       screen: () => ({ text: this.#buffer.tail(IDLE_WINDOW), rows: terminal.rows }),
     });
-    this.#readyCeiling = setTimeout(this.#ready.resolve, timings.READY_MAX_WAIT_MS).unref();
+    this.#readyCeiling = setTimeout(this.#onReadyCeiling, timings.READY_MAX_WAIT_MS).unref();
   }
 
   start(watcher: PaneWatcher | undefined): void {
@@ -259,6 +259,13 @@ export class TerminalSession {
   #rows(): string[] {
     return this.#options.screen?.rows() ?? [];
   }
+
+  /** A program that has drawn nothing yet is still loading, and what is typed then is lost. */
+  readonly #onReadyCeiling = () => {
+    const isBlank = this.#cli.hasKnownScreen && this.#rows().every((row) => !row);
+    if (isBlank) this.#readyCeiling.refresh();
+    else this.#ready.resolve();
+  };
 
   readonly #onQuiet = () => {
     this.#lookForPrompt();
@@ -514,33 +521,36 @@ export class TerminalSession {
     return true;
   }
 
-  async answer(choice: number | null, text: string | null): Promise<boolean> {
+  async answer(choice: number | null, text: string | null): Promise<AnswerResult> {
     const prompt = this.#pending;
-    if (!this.#terminal.running || !prompt || prompt.kind === 'password') return false;
+    if (!this.#terminal.running || !prompt || prompt.kind === 'password') return 'refused';
     const type = this.#typingOf(prompt, choice, text);
-    if (!type) return false; // the question stays
+    if (!type) return 'refused'; // the question stays
     this.#resolvePending();
     this.#startTurn(); // before the first key, or it would overwrite a quick end of the turn
-    await this.#whileTyping(type);
-    return true;
+    if (await this.#whileTyping(type)) return 'taken';
+    this.#lookForPrompt();
+    if (!this.#pending) await this.#typist.clearInput();
+    return 'ignored';
   }
 
   /** null when the question takes no such answer. */
-  #typingOf(prompt: PendingPrompt, choice: number | null, text: string | null): (() => Promise<void> | void) | null {
+  #typingOf(prompt: PendingPrompt, choice: number | null, text: string | null): (() => Promise<boolean>) | null {
     const typist = this.#typist;
     if (choice !== null) {
       if (choice < 1 || choice > Math.max(1, prompt.choices.length)) return null;
-      return () => (isMenu(prompt) ? typist.choose(prompt, choice - 1) : this.#terminal.write(keysFor(prompt, choice)));
+      if (isMenu(prompt)) return () => typist.choose(prompt, choice - 1);
+      return () => {
+        this.#terminal.write(keysFor(prompt, choice));
+        return typist.goesOnFrom(prompt);
+      };
     }
     if (text === null) return null;
     // A menu ignores the text, and its Enter would choose the default.
     if (isMenu(prompt) && this.#cli.hasKnownScreen) {
       return takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
-    return async () => {
-      await typist.enterText(text);
-      await typist.pressEnter(() => this.#isAtWork);
-    };
+    return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#isAtWork);
   }
 
   write(data: string): void {

@@ -7,7 +7,10 @@ import { pastesFor, Typist, TYPING_TIMINGS } from './typist.ts';
 const DOWN = '\x1b[B';
 
 /** A Gemini CLI that does this with each key. */
-const geminiCli = (onKey: (key: string, show: (...rows: string[]) => void) => void) => {
+const geminiCli = (
+  onKey: (key: string, show: (...rows: string[]) => void) => void,
+  { echoMaxWaitMs = TYPING_TIMINGS.ECHO_MAX_WAIT_MS } = {},
+) => {
   const screen = new Screen({ cols: 80, rows: 24 });
   const typed: string[] = [];
   const show = (...rows: string[]) => {
@@ -18,7 +21,12 @@ const geminiCli = (onKey: (key: string, show: (...rows: string[]) => void) => vo
     typed.push(key);
     onKey(key, show);
   };
-  const timings = { ...TYPING_TIMINGS, AFTER_ECHO: { quiet: 50, atMost: 200 }, SILENCE_POLL_MS: 5 };
+  const timings = {
+    ...TYPING_TIMINGS,
+    AFTER_ECHO: { quiet: 50, atMost: 200 },
+    ECHO_MAX_WAIT_MS: echoMaxWaitMs,
+    SILENCE_POLL_MS: 5,
+  };
   const typist = new Typist({ adapter: 'gemini', terminal: { running: true, write } as Terminal, screen, timings });
   return { rows: () => screen.rows(), typist, typed, show };
 };
@@ -40,6 +48,17 @@ test('a choice that is ticked is also handed in, below all that the list shows a
   await expect.poll(() => menuOn(rows())?.choices).toEqual(['[ ] Small', '[ ] Large', '[ ] All of the above']);
   await typist.choose(menuOn(rows())!, 0);
   expect(typed).toEqual(['1', DOWN, DOWN, DOWN, DOWN, '\r']);
+});
+
+test.each([
+  ['taken', true],
+  ['ignored', false],
+])('an answer that was %s', async (_, isHeard) => {
+  const menu = ['╭───╮', '│ Delete it? │', '│ ● 1. Yes │', '│   2. No │', '│ Enter to select │'];
+  const { rows, typist, show } = geminiCli((_key, draw) => draw(...(isHeard ? [' > '] : menu)), { echoMaxWaitMs: 100 });
+  show(...menu);
+  await expect.poll(() => menuOn(rows())?.choices).toEqual(['Yes', 'No']);
+  expect(await typist.choose(menuOn(rows())!, 1)).toBe(isHeard);
 });
 
 test('an Enter that was not heard is pressed again, also when the line was gone for a moment', async () => {

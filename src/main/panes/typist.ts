@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { pasteableText } from '@halvek/shared/values';
-import { type InputLine, inputLineOn, isSameQuestion, type Menu, menuOn } from './agentScreen.ts';
+import { type InputLine, inputLineOn, isSameQuestion, type Menu, menuOn, questionOn } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
@@ -168,6 +168,7 @@ export class Typist {
     const { terminal, timings } = this.#options;
     const held = inputLineOn(this.#rows())?.text;
     const isTaken = () => isAtWork() || (Boolean(held) && inputLineOn(this.#rows())?.text !== held);
+    const isDrawnAnew = () => isAtWork() || inputLineOn(this.#rows()) !== null || questionOn(this.#rows()) !== null;
     for (let tries = 0; tries < ENTER_TRIES && !isWithdrawn(); tries++) {
       const pressedAt = performance.now();
       terminal.write('\r');
@@ -175,6 +176,7 @@ export class Typist {
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
       await this.until(() => isTaken() || isDrawn() || isWithdrawn(), timings.ECHO_MAX_WAIT_MS);
       // While it draws its first screen anew, the line is gone for a moment.
+      if (isTaken()) await this.until(isDrawnAnew, timings.AFTER_ECHO.atMost);
       if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
       if (menuOn(this.#rows())) return false; // another Enter would answer it
@@ -224,8 +226,21 @@ export class Typist {
     terminal.write(`${ESC}[200~${text}${ESC}[201~`);
   }
 
-  /** Mostly the digit alone chooses, and an Enter behind it would answer the next question with its default. */
-  async choose(menu: Menu, index: number): Promise<void> {
+  /** False when the program still asks this. Where it draws in ways unknown to us, it is believed to go on. */
+  async goesOnFrom(question: PendingPrompt): Promise<boolean> {
+    const { terminal, timings } = this.#options;
+    const asks = () => terminal.running && isSameQuestion(questionOn(this.#rows()), question);
+    if (!this.#cli.hasKnownScreen) return true;
+    await this.until(() => !asks(), timings.ECHO_MAX_WAIT_MS);
+    await sleep(timings.AFTER_ECHO.quiet); // while it draws anew, every question is gone for a moment
+    return !asks();
+  }
+
+  /**
+   * Mostly the digit alone chooses, and an Enter behind it would answer the next question with its default. False when the
+   * menu is still there, as when it now waits for an answer in own words.
+   */
+  async choose(menu: Menu, index: number): Promise<boolean> {
     const { terminal, timings } = this.#options;
     const free = freeTextChoice(menu);
     let takesEnter = true;
@@ -233,7 +248,7 @@ export class Typist {
     // In the choice for an own answer, a digit would be that answer.
     if (number > 9 || index === free || menu.pointer === free) {
       await this.#point(menu, index);
-      if (index === free) return;
+      if (index === free) return false;
     } else {
       const typedAt = performance.now();
       terminal.write(String(number));
@@ -244,24 +259,29 @@ export class Typist {
     const now = menuOn(this.#rows());
     if (takesEnter && isSameQuestion(now, menu) && (now!.pointer === index || !this.#cli.hasKnownScreen))
       terminal.write('\r');
-    if (menu.firstNumber !== null && menu.choices[index]!.startsWith('[ ]')) await this.#leaveTicked();
+    if (menu.firstNumber !== null && menu.choices[index]!.startsWith('[ ]')) return this.#leaveTicked();
+    // The next question may look the same where neither shows as a whole.
+    return menu.isCut || this.goesOnFrom(menu);
   }
 
   /** Where several can be ticked, the menu stays until it is left. */
-  async #leaveTicked(): Promise<void> {
-    if (this.#cli.leavesTicks === 'right') await this.#typeSeen(RIGHT);
-    if (this.#cli.leavesTicks !== 'lastRow') return;
+  async #leaveTicked(): Promise<boolean> {
+    if (this.#cli.leavesTicks === 'right') return this.#typeSeen(RIGHT);
+    if (this.#cli.leavesTicks !== 'lastRow') return true;
     // That row has no number.
     for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
     // Until it has read this Enter, the screen still asks what was answered.
-    if (inputLineOn(this.#rows())?.text === 'Done') await this.#typeSeen('\r');
+    return inputLineOn(this.#rows())?.text === 'Done' && this.#typeSeen('\r');
   }
 
-  async answerInOwnWords(menu: Menu, text: string): Promise<void> {
+  /** False when the program does not show the words, or still asks. */
+  async answerInOwnWords(menu: Menu, text: string): Promise<boolean> {
     const free = freeTextChoice(menu);
     if (free >= 0) await this.#point(menu, free);
-    await this.enterText(text);
+    if (!(await this.enterText(text))) return false;
+    const filledIn = questionOn(this.#rows()) ?? menu;
     this.#options.terminal.write('\r');
+    return this.goesOnFrom(filledIn);
   }
 
   /** One key at a time: several that are read together count as one. */

@@ -2,7 +2,7 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import type { Delivery, PaneService, PendingPrompt, SendOptions } from '../panes/contract.ts';
+import type { AnswerResult, Delivery, PaneService, PendingPrompt, SendOptions } from '../panes/contract.ts';
 import type { Dirty } from './core/domains.ts';
 import type { StateRepository } from './core/repository.ts';
 import { AppState, type AppStateOptions } from './index.ts';
@@ -44,6 +44,9 @@ export class FakePanes implements PaneService {
   }
   write(paneId: string, data: string): void {
     this.written.push({ paneId, data });
+  }
+  async answer(_paneId: string): Promise<AnswerResult> {
+    return 'refused';
   }
   async interrupt(paneId: string): Promise<boolean> {
     this.interrupted.push(paneId);

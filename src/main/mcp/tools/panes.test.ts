@@ -260,7 +260,11 @@ test('a choice that the question does not offer leaves it open, and the maestro 
   expect(await call('pane_answer', { paneId: 'p1', choice: 7 })).toMatchObject({
     message: expect.stringContaining('2'),
   });
+  panes.answer = async () => 'ignored';
+  const stillAsks = { code: 'PANE_WAITING', needsAnswer: true, question: 'Proceed?' };
+  expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject(stillAsks);
   panes.prompts.clear();
+  panes.answer = async () => 'refused';
   expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ code: 'NOT_WAITING' });
 });
 

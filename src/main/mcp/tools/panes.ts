@@ -145,8 +145,15 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             'This pane is waiting for a PASSWORD, which only the human types in the UI — it never passes through the maestro. Do not answer; wait with pane_wait until the user unblocks the pane.',
           );
         }
-        const isDelivered = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
-        if (isDelivered) return { ok: true, answered: true };
+        const result = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
+        if (result === 'taken') return { ok: true, answered: true };
+        if (result === 'ignored') {
+          const refusal = fail(
+            'PANE_WAITING',
+            'The answer was typed, but the pane still asks. Look at its screen with pane_read. An answer in own words goes into `text`.',
+          );
+          return { ...refusal, ...questionOf(paneId) };
+        }
         const refused = state.panes.pendingPrompt(paneId); // it stays when there is no such choice
         if (!refused) return fail('NOT_WAITING', 'This pane is not waiting for an answer right now.');
         const { length } = refused.choices;

@@ -4,7 +4,7 @@ import type { Attachment } from '@halvek/shared/domain/attachment';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PaneCreateInput } from '@halvek/shared/ipc/records';
-import type { Delivery, PendingPrompt, SendOptions } from '../../panes/contract.ts';
+import type { AnswerResult, Delivery, PendingPrompt, SendOptions } from '../../panes/contract.ts';
 import type { WholeContext } from '../core/context.ts';
 import { paneClosing, paneRemoval } from './close.ts';
 import { assertPaneModel, paneCreation, resolvePaneCwd } from './create.ts';
@@ -66,7 +66,7 @@ export interface Panes {
   resizePane(paneId: string, cols: number, rows: number): void;
   pendingPrompt(paneId: string): PendingPrompt | null;
   whenPaneReady(paneId: string): Promise<void>;
-  answerPane(paneId: string, choice: number | null, text: string | null): Promise<boolean>;
+  answerPane(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult>;
   /** Since the pane's last event of any kind; null when it has had none. */
   paneSilentMs(paneId: string): number | null;
   /** In this run of the app. */

@@ -41,7 +41,7 @@ export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: Pane
   resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
   pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
   whenPaneReady: async (paneId) => panes.whenReady?.(paneId),
-  answerPane: async (paneId, choice, text) => (await panes.answer?.(paneId, choice, text)) ?? false,
+  answerPane: async (paneId, choice, text) => (await panes.answer?.(paneId, choice, text)) ?? 'refused',
   paneSilentMs(paneId) {
     const at = facts.paneActivityAt.get(paneId);
     return at === undefined ? null : now() - at;
