@@ -59,7 +59,8 @@ export const openAccountWindow = async (
   const bounds = recording?.size ?? SIZE;
   page.place({ x: 0, y: TITLE_BAR, width: bounds.width, height: bounds.height - TITLE_BAR }, true);
   // The UI's server holds back the document of one opening window at a time.
-  const window = await inTurn('a new window', () => openWindow({ page: ACCOUNT_WINDOW_PAGE, bounds, answer }));
+  const options = { page: ACCOUNT_WINDOW_PAGE, bounds, answer, uninvited: !recording };
+  const window = await inTurn('a new window', () => openWindow(options));
   if (window.closed) throw new Error(say('windowGone'));
   window.on('state', ({ maximized }) => window.push('window:state', { maximized }));
   // Either takes the view with it.

@@ -88,7 +88,6 @@ export class BrowserPaneService implements PaneService {
       accounts.onWindowClosed(pane.id);
     });
     await pane.open(own.window);
-    await this.focus(pane.id);
   }
 
   /** Where the pane is or was sent to, once its window is there. */
@@ -102,9 +101,12 @@ export class BrowserPaneService implements PaneService {
     await this.#require(paneId).page().focus();
   }
 
-  /** Brings the window of an account's pane to the front. */
+  /** Brings the window of an account's pane to the person who has asked for it, with the keyboard in its page. */
   async raise(paneId: string): Promise<void> {
-    await this.#panes.get(paneId)?.ownWindow?.window.raise();
+    const pane = this.#panes.get(paneId);
+    await pane?.opening;
+    await pane?.ownWindow?.window.raise();
+    if (pane?.hasPage) await pane.page().focus();
   }
 
   /** For a window that was opened or loaded anew: what it showed before is gone from it. */

@@ -49,7 +49,9 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     const { loginUrl } = access.requireAccount(accountId);
     const panes = browser.panesOf(accountId);
     const inUse = [request, ...openRequests(accountId)].find((one) => one?.paneId && panes.includes(one.paneId));
-    return inUse?.paneId ?? browser.open({ accountId, workspaceId }, loginUrl);
+    if (!inUse?.paneId) return browser.open({ accountId, workspaceId }, loginUrl, { byPerson: true });
+    await browser.raise(inUse.paneId);
+    return inUse.paneId;
   };
 
   return {
@@ -99,7 +101,6 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
           request = state.web.updateWebLoginRequest(request.id, { status: 'browser_open', paneId });
           state.web.pushWebSessionEvent({ type: 'login.opened', request, at: Date.now() });
         }
-        await browser.raise(paneId);
         return { paneId, request };
       });
     },

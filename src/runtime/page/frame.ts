@@ -1,7 +1,20 @@
 /** Adds a `<controlledframe>`, which the types of the browser do not know. */
 export const addFrame = (attributes: object): HTMLElement => {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
-  Object.assign(element, attributes);
+  let lender: Element | null = null;
+  Object.assign(element, attributes, {
+    takeKeyboard() {
+      lender = document.activeElement;
+      element.inert = false; // a hidden page takes keys too
+      element.focus({ preventScroll: true });
+    },
+    returnKeyboard() {
+      element.inert = Reflect.get(element, 'isHidden');
+      if (document.activeElement !== element || lender === element) return; // the person has gone elsewhere, or is here
+      element.blur();
+      (lender as HTMLElement | null)?.focus({ preventScroll: true });
+    },
+  });
   element.style.cssText = 'position: fixed; opacity: 0';
   element.addEventListener('dialog', (event) => {
     event.preventDefault();

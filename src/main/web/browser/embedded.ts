@@ -62,11 +62,16 @@ export class EmbeddedWebBrowser {
    * Gives the pane that shows the address now; with `unlessShown`, a page that is there already stays. A bot and the
    * person may want the window at once: there is one, and it goes where the later of them wants it.
    */
-  async open({ accountId, workspaceId }: Place, url: string, unlessShown = false): Promise<string> {
+  async open(
+    { accountId, workspaceId }: Place,
+    url: string,
+    { unlessShown = false, byPerson = false } = {},
+  ): Promise<string> {
     const { panes } = this.#state;
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       const [known] = this.panesOf(accountId);
       const id = known ?? (await this.#newPane(accountId, workspaceId));
+      if (byPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
       const address = await this.#host.panes.addressOf(id);
       const stays = unlessShown && address !== 'about:blank'; // as after a restart
       return { id, isNew: !known, loading: stays ? undefined : this.#goTo(id, url) };
@@ -104,7 +109,7 @@ export class EmbeddedWebBrowser {
 
   /** Without an address: where the window is, or at `home` if it shows nothing yet. */
   async elements(place: Place, home: string, url: string | undefined, gallery = 0): Promise<WebPageScan> {
-    const paneId = await this.open(place, url ?? home, url === undefined);
+    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined });
     return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, gallery),
     );

@@ -1,0 +1,40 @@
+import { execFileSync } from 'node:child_process';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Runtime } from '../../src/runtime/runtime.ts';
+import { openDisplay } from '../support/display.ts';
+import { lacks } from '../support/systemPackages.ts';
+
+test.skipIf(lacks('realKeys'))('a window that no person has asked for leaves them the keyboard', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'evu-keyboard-'));
+  const screen = await openDisplay();
+  vi.stubEnv('DISPLAY', screen.env.DISPLAY);
+  vi.stubEnv('XDG_DATA_HOME', folder);
+  mkdirSync(path.join(folder, 'ui'));
+  writeFileSync(path.join(folder, 'ui/index.html'), '<!doctype html><title>UI</title>');
+  copyFileSync(path.join(import.meta.dirname, '../../src/ui/public/icon.png'), path.join(folder, 'ui/icon.png'));
+  const runtime = await Runtime.start({
+    folder: path.join(folder, 'browser'),
+    ui: path.join(folder, 'ui'),
+    name: 'App',
+  });
+  onTestFinished(async () => {
+    await runtime.close();
+    screen.close();
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const options = { bounds: { width: 600, height: 400 }, answer: () => undefined };
+  const first = await runtime.openWindow(options);
+  await expect.poll(() => first.hasKeyboard()).toBe(true);
+
+  const second = await runtime.openWindow({ ...options, uninvited: true });
+  expect([await first.hasKeyboard(), await second.hasKeyboard()]).toEqual([true, false]);
+
+  /** As some window managers do with every new window. Until its page has loaded, it has the name of the app alone. */
+  const giveKeyboard = () => void execFileSync('xdotool', ['search', '--name', '^App$', 'windowactivate', '--sync']);
+  const third = await runtime.openWindow({ ...options, uninvited: true, opened: giveKeyboard });
+  await expect.poll(async () => [await first.hasKeyboard(), await third.hasKeyboard()]).toEqual([true, false]);
+});
