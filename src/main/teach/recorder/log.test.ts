@@ -36,15 +36,26 @@ test('a typed value becomes one parameter, and stays out of later names and path
   tell({ t: 'type', target: { role: 'textbox', name: 'Filled by the page' }, chars: 5 });
   tell({ t: 'click', target: { role: 'link', name: 'See Maria' } }, 11_000, '/people/m-s/17');
   expect(log.steps().map(({ kind }) => kind)).toEqual(['navigate', 'type', 'click']);
-  expect(log.steps()[0]!.url).toBe(`${SITE}/people`);
-  expect(log.params().map(({ name }) => name)).toEqual(['cliente_n']);
+    expect(log.params().map(({ name }) => name)).toEqual(['cliente_n']);
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 
 test('a replay opens the page that was asked for, not the sign-in to which the site led', () => {
   const log = new TeachLog(SITE, `${SITE}/people?page=2`);
   log.navigation(0, 'https://accounts.example/login');
-  expect(log.steps()).toMatchObject([{ kind: 'navigate', url: `${SITE}/people`, offSite: false }]);
+  expect(log.steps()).toMatchObject([{ kind: 'navigate', url: `${SITE}/people?page=2`, offSite: false }]);
+});
+
+test.each([
+  ['/doku.php?id=a:news&do=edit#top', '/doku.php?id=a:news&do=edit#top'],
+  ['/list?sid=4f1&PHPSESSID=4f2&page=2&_wpnonce=4f3&apiKey=4f4', '/list?page=2'],
+  ['/list;jsessionid=4F5?next=ghp_abcdefghijklmnopqrst&s=lamp', '/list?s=lamp'],
+  ['/app#/orders?status=open', '/app#/orders?status=open'],
+  ['/app#access_token=4f6', '/app'],
+])('of the start page %s is kept %s', (start, kept) => {
+  const log = new TeachLog(SITE, SITE + start);
+  log.navigation(0, SITE);
+  expect(log.steps()[0]!.url).toBe(SITE + kept);
 });
 
 test('a click that loads the same address anew navigates; a change within the page does not', () => {

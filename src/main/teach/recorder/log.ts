@@ -8,7 +8,7 @@ import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
 import { echoKit } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
-import { isSameTeachSite, pagePattern, pathSegments } from './pages.ts';
+import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
 import { isCredentialTarget, sameTarget, ParamSlots } from './params.ts';
 import { isAct, Sends } from './sends.ts';
 import { destructiveOf } from './terms.ts';
@@ -91,7 +91,7 @@ export class TeachLog {
     if (before === null) {
       // The page that was asked for, though the site may have led to its sign-in: a replay is signed in already.
       const start = this.#startUrl ?? url;
-      return void this.#add({ ...this.#whereOf(at, start), kind: 'navigate', url: urlWithoutQuery(start) });
+      return void this.#add({ ...this.#whereOf(at, start), kind: 'navigate', url: withoutSecrets(start) });
     }
     if (!last || !isAct(last)) return;
     if (url !== before) this.#sends.followed(last);

@@ -1,5 +1,6 @@
 import { BOT_TEACH_PAGE_MAX } from '@halvek/shared/domain/teach/step';
 import { isWebUrl } from '@halvek/shared/domain/web/account';
+import { isSensitiveOvixKey, scrubOvixSecrets } from '../../ovix/redact.ts';
 import { teachText } from '../text.ts';
 
 const ID_SEGMENT = /^(?:\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{8,}|(?=.*\d)[\w-]{16,})$/i;
@@ -22,6 +23,32 @@ export const pagePattern = (url: string, wild?: (segment: string) => boolean): s
   const varies = (segment: string) => ID_SEGMENT.test(segment) || wild?.(segment);
   const path = pathname.replace(/[^/]+/g, (segment) => (varies(decoded(segment)) ? '*' : segment));
   return teachText(origin + path, BOT_TEACH_PAGE_MAX);
+};
+
+/** What servers call the number of a session, or the proof that a request comes from their own page. */
+const SESSION_NAME = /(?:^|[^a-z])s?sid$|sess(?:ion)?_?(?:id|key)$|csrf|xsrf|nonce|^sig(?:nature)?$/i;
+const isSecretPart = (part: string): boolean => {
+  const [name = '', ...value] = part.split('=').map(decoded);
+  const text = value.join('=');
+  return SESSION_NAME.test(name) || isSensitiveOvixKey(name) || scrubOvixSecrets(text) !== text;
+};
+
+/** The address as the person gave it, query included: many a site tells its pages apart by nothing else. */
+export const withoutSecrets = (url: string): string => {
+  const parsed = URL.parse(url);
+  if (!parsed) return url;
+  const kept = (query: string) =>
+    query
+      .split('&')
+      .filter((part) => !isSecretPart(part))
+      .join('&');
+  return Object.assign(parsed, {
+    username: '',
+    password: '',
+    pathname: parsed.pathname.replace(/;j?sessionid=[^/;]*/gi, ''),
+    search: kept(parsed.search.slice(1)),
+    hash: kept(parsed.hash.slice(1)),
+  }).href;
 };
 
 const SECOND_LEVELS = 'com net org gov edu co ac app art blog eco ind inf nom tur ong med adv eng arq'.split(' ');

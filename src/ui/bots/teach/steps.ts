@@ -25,5 +25,5 @@ export const targetLabel = ({ target }: TeachStep): string =>
 export const shortPath = ({ url, page }: TeachStep): string => {
   const address = URL.parse(url ?? page);
   if (!address) return url ?? page;
-  return url ? address.host + address.pathname.replace(/^\/$/, '') : address.pathname;
+  return url ? address.host + address.pathname.replace(/^\/$/, '') + address.search : address.pathname;
 };
