@@ -17,6 +17,8 @@ export const say = sentences({
     pt: 'não foi possível abrir a janela de gravação: {{cause}}',
   },
   nothingRecorded: { en: 'Nothing was recorded.', pt: 'Nada foi gravado.' },
+  /** Names a parameter whose field has no name: small letters without accents. */
+  unnamedValue: { en: 'value', pt: 'valor' },
   noDraft: { en: 'this recording has no draft to save yet', pt: 'esta gravação ainda não tem rascunho para salvar' },
   noSteps: { en: 'a skill needs at least one step', pt: 'uma skill precisa de pelo menos um passo' },
   noStepsLeft: {

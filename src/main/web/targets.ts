@@ -18,6 +18,10 @@ export interface ActionAsk {
   index?: number | undefined;
   text?: string | undefined;
   replace?: boolean | undefined;
+  /** For taught skills: what has to stand between the text that the field holds and the new one. */
+  joint?: string | undefined;
+  /** For taught skills: types nothing into a field that holds a text. */
+  onlyIfEmpty?: boolean | undefined;
   key?: string | undefined;
   deltaY?: number | undefined;
 }
@@ -42,7 +46,7 @@ const targetOf = (shown: WebElement[], index: number | undefined): WebElement =>
 };
 
 export const resolveAction = (shown: WebElement[], ask: ActionAsk): { action: WebAction; target?: WebElement } => {
-  const { action, index, text = '', replace = false } = ask;
+  const { action, index, text = '', replace = false, joint, onlyIfEmpty } = ask;
   if (action === 'scroll') {
     const deltaY = Number.isFinite(ask.deltaY) ? Math.round(ask.deltaY!) : 0;
     return { action: { action, deltaY: Math.max(-MAX_WEB_SCROLL, Math.min(MAX_WEB_SCROLL, deltaY)) } };
@@ -64,7 +68,8 @@ export const resolveAction = (shown: WebElement[], ask: ActionAsk): { action: We
     throw notActionable(`Element ${index} is a ${target.role}, not something you can type into.`);
   if (text.length > MAX_WEB_TYPE_TEXT)
     throw notActionable(`That is more than ${MAX_WEB_TYPE_TEXT} characters for one field.`);
-  return { action: { action, index: target.index, text, replace }, target };
+  const taught = { ...(joint !== undefined && { joint }), ...(onlyIfEmpty && { onlyIfEmpty }) };
+  return { action: { action, index: target.index, text, replace, ...taught }, target };
 };
 
 const uploadTargetTerm = async (name: string): Promise<string | undefined> => {

@@ -74,7 +74,7 @@ describe('compiling', () => {
 describe('a review', () => {
   test.each<[TeachSkillDraftInput, string]>([
     [{ params: [{ name: 'pin' }] }, 'unknown parameter "pin"'],
-    [{ params: [], steps: [{ id: 's1', removed: true }] }, 'parameter "constructor" has no example'],
+    [{ params: [], steps: [{ id: 's1' }] }, 'parameter "constructor" has no example'],
     [{ steps: [{ id: 's9' }] }, 'unknown step "s9"'],
     [{ steps: [{ id: 's4', confirmAllowed: true }] }, 'step "s4" does not send'],
     [{ steps: [{ id: 's2', fixedText: 'hunter2' }] }, 'step "s2" has no text'],
@@ -112,7 +112,7 @@ describe('a review', () => {
       { id: 's1', removed: true },
       { id: 's3', confirmAllowed: true, instruction: 'Save it' },
     ];
-    expect(applyDraftPatch(template, { steps })).toMatchObject({
+    expect(applyDraftPatch(template, { params: [], steps })).toMatchObject({
       params: [],
       steps: [{ id: 's2' }, { id: 's3', confirmAllowed: true, instruction: 'Save it' }, { id: 's4' }],
     });

@@ -14,9 +14,9 @@ import {
   type TeachStepEdit,
 } from '@halvek/shared/domain/teach/skill';
 import {
+  asksTeachPermission,
   BOT_TEACH_PARAM_EXAMPLE_MAX,
   canFixStep,
-  isTeachSendStep,
   type TeachValue,
 } from '@halvek/shared/domain/teach/step';
 import { sanitizeOneLine } from '@halvek/shared/values';
@@ -50,7 +50,8 @@ const patchParams = (draft: TeachSkillDraft, edits: TeachParamEdit[], stepEdits:
   const steps = draft.steps.map((step) => {
     const param = draft.params.find(({ name }) => name === paramOf(step));
     if (!param || editOf(param)) return step;
-    if (typeof stepEdits.find(({ id }) => id === step.id)?.fixedText === 'string') return step;
+    const stepEdit = stepEdits.find(({ id }) => id === step.id);
+    if (stepEdit?.removed || typeof stepEdit?.fixedText === 'string') return step;
     if (!param.example) throw invalid(say('noExample', { name: param.name }));
     return withValue(step, { kind: 'literal', text: param.example });
   });
@@ -86,7 +87,7 @@ const patchSteps = (draft: TeachSkillDraft, edits: TeachStepEdit[], before: Teac
 
   const editStep = (step: TeachSkillStep): TeachSkillStep => {
     const { confirmAllowed, fixedText, instruction } = edits.find(({ id }) => id === step.id) ?? {};
-    if (confirmAllowed && !isTeachSendStep(step)) throw invalid(say('sendsNothing', { id: step.id }));
+    if (confirmAllowed && !asksTeachPermission(step)) throw invalid(say('sendsNothing', { id: step.id }));
     const next = fixedText === undefined ? step : withFixedText(step, fixedText);
     // The review sends all instructions back. One that it has not touched gives way to that of the step's new value.
     const unchanged = before.steps.find(({ id }) => id === step.id)!.instruction;

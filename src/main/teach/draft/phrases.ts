@@ -31,7 +31,7 @@ export const fieldText = (target: TeachTarget | null): string => target?.label |
 export const paramOf = ({ value }: TeachStep): string | null => (value?.kind === 'param' ? value.param : null);
 
 const valuePhrase = ({ value }: TeachStep): string => {
-  if (!value) return '""';
+  if (!value) return '';
   if (value.kind === 'param') return `{{${value.param}}}`;
   return value.kind === 'literal' ? JSON.stringify(value.text) : "(the person's secret)";
 };
@@ -42,6 +42,16 @@ const clickPhrase = (target: TeachTarget | null): string => {
   if (target.role === 'checkbox' || target.role === 'radio')
     return `Turn ${phrase} ${target.checked ? 'on' : 'off'} (click it only if it is not)`;
   return target.checked ? `Select ${phrase} (click it only if it is not selected)` : `Click ${phrase}`;
+};
+
+/** What typing does to the text that the field may hold. `value` is empty where the person emptied the field. */
+export const typePhrase = ({ edit, joint, target }: TeachStep, value: string): string => {
+  const field = targetPhrase(target);
+  if (edit === 'changed') return `The person changes a part of the text in ${field} (a skill cannot repeat that)`;
+  if (!value) return `Empty ${field}`;
+  if (edit === 'replaced') return `Replace the whole text in ${field} with ${value}`;
+  if (edit !== 'added') return `Type ${value} into ${field}`;
+  return `Add ${value} at the end of the text in ${field}${joint?.includes('\n') ? ', on a line of its own' : ''}`;
 };
 
 const stepPhrase = (step: TeachStep): string => {
@@ -56,7 +66,7 @@ const stepPhrase = (step: TeachStep): string => {
     case 'type':
       return step.value?.kind === 'redacted'
         ? `The person types their secret into ${phrase} (sign in first; a bot never types it)`
-        : `Type ${valuePhrase(step)} into ${phrase}`;
+        : typePhrase(step, valuePhrase(step));
     case 'select':
       return `Choose ${valuePhrase(step)} in ${phrase}`;
     case 'press':
@@ -74,6 +84,14 @@ export const instructionOf = (step: TeachSkillStep): string => step.instruction 
 /** Describes a parameter by the first step that enters it. */
 export const paramPhrase = (name: string, steps: readonly TeachStep[]): string => {
   const step = steps.find((one) => paramOf(one) === name);
-  const where = `${step?.kind === 'select' ? 'Chosen in' : 'Typed into'} ${targetPhrase(step?.target ?? null)}`;
+  const how =
+    step?.kind === 'select'
+      ? 'Chosen in'
+      : step?.edit === 'added'
+        ? 'Added at the end of the text in'
+        : step?.edit === 'replaced'
+          ? 'The whole new text of'
+          : 'Typed into';
+  const where = `${how} ${targetPhrase(step?.target ?? null)}`;
   return sanitizeOneLine(`${where} while teaching (the value was not kept).`, BOT_TEACH_PARAM_DESCRIPTION_MAX);
 };

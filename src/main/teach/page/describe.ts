@@ -51,19 +51,33 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
   };
 
   const rootOf = (element: Element) => Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
-  const visibleText = (element: Element) => get(element as HTMLElement, 'innerText') ?? '';
-  function* textsOf(root: Element) {
-    for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(root, name);
-    for (const id of [...page.idsOf(root, 'aria-labelledby'), ...page.idsOf(root, 'aria-describedby')]) {
-      const tree = rootOf(root);
+  const OTHER_CHOICES =
+    'a,button,input,select,textarea,label,summary,[role=button],[role=link],[role=tab],[contenteditable],script,style';
+  /** What it says, without its controls and their labels: "Cancel" stands beside every "Save". */
+  function* saidIn(root: Element) {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    for (let text = walker.nextNode(); text; text = walker.nextNode()) {
+      const parent = page.parentOf(text);
+      if (parent?.checkVisibility() && !page.closest(parent, OTHER_CHOICES)) yield get(text, 'textContent');
+    }
+  }
+  function* textsOf(dialog: Element) {
+    for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(dialog, name);
+    for (const id of [...page.idsOf(dialog, 'aria-labelledby'), ...page.idsOf(dialog, 'aria-describedby')]) {
+      const tree = rootOf(dialog);
       yield ((tree instanceof ShadowRoot && tree.getElementById(id)) || page.byId(id))?.textContent;
     }
-    for (const heading of page.all(root, 'h1,h2,h3,h4,h5,h6,[role=heading],legend,caption')) yield heading.textContent;
-    yield* visibleText(root).split('\n');
+    yield* saidIn(dialog);
   }
-  /** The words that say what the dialog or the form is for. */
+  /** Many a site asks on a page of its own: a form that only has buttons, below its question. */
+  const questionOf = (form: Element | null): Iterable<string | null> => {
+    const around = form && page.parentOf(form);
+    if (!around || page.all(form, 'input,select,textarea').some((field) => page.isTextEntry(field))) return [];
+    return saidIn(around).filter((text) => text?.includes('?'));
+  };
+  /** The words of the question that a press answers. */
   const scopeOf = (dialog: Element | null, form: Element | null): string[] => {
-    const roots = new Set([dialog, form].filter((root) => root !== null));
+    const roots = new Set([dialog].filter((root) => root !== null));
     for (let at = dialog, hosts = 0; at && hosts < SCOPE_HOSTS; hosts++) {
       const tree = rootOf(at);
       at = tree instanceof ShadowRoot ? tree.host : null;
@@ -71,7 +85,7 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
     }
     const lines = new Set<string>();
     let length = 0;
-    for (const text of roots.values().flatMap(textsOf)) {
+    for (const text of dialog ? roots.values().flatMap(textsOf) : questionOf(form)) {
       const line = norm(text).slice(0, SCOPE_SEGMENT);
       if (!line || lines.has(line)) continue;
       length += line.length;

@@ -7,10 +7,16 @@ export const secrets = (page: Prelude) => {
   const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
   const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
 
-  const hasSecretShape = (value: string): boolean =>
+  /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
+  const asksForCode = (box: Element) => {
+    const words = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
+    return !words || /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words);
+  };
+
+  const hasSecretShape = (value: string, box: Element): boolean =>
     KEY.test(value) ||
     JWT.test(value) ||
-    /^\d{3,10}$/.test(value.replace(SEPARATORS, '')) ||
+    (/^\d{3,10}$/.test(value.replace(SEPARATORS, '')) && asksForCode(box)) ||
     (/^\S{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value));
 
   const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);

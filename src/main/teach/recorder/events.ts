@@ -1,4 +1,5 @@
 /** What the script in a recorded page tells. Never a typed value, and never the name of a key that types. */
+import { TeachEdit, TeachStep } from '@halvek/shared/domain/teach/step';
 import { WebActionKey, WebElementRole, WebInputType } from '@halvek/shared/domain/web/page';
 import { z } from 'zod';
 
@@ -28,11 +29,12 @@ const target = z.object({
 });
 export type RawTeachTarget = z.infer<typeof target>;
 
-/** The words around an element. They are searched for destructive terms, and never kept. */
+/** What a press sets off besides the element's own words. It is searched for destructive terms. */
 const context = z
   .object({
     submit: pageText, // the form's default button, where Enter would press it
     dialog: pageText,
+    /** The question that it answers. */
     scope: z.array(z.string().max(TEACH_SCOPE_SEGMENT_MAX)).max(TEACH_SCOPE_MAX_SEGMENTS).default([]),
   })
   .nullable()
@@ -56,7 +58,9 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     secretShape: flag, // shaped like a key, a token or a code
     redacted: flag, // the box belongs to a sign-in
     withheld: flag, // a lone short cell
-    context,
+    edit: TeachEdit.default('filled'),
+    joint: TeachStep.shape.joint,
+    again: flag, // this text was reported before, and has been worked on since
     echo,
   }),
   z.object({ t: z.literal('select'), target, echo }),

@@ -118,15 +118,18 @@ export class TeachLog {
     const key = event.t === 'key' ? event.key : null;
     const act = event.t === 'submit' ? 'send' : event.act;
     const maySend = key === null || key === 'Enter';
-    const implicitSubmit = key ? target?.role !== 'button' && target?.role !== 'link' : event.t === 'submit';
+    const isOnControl = target?.role === 'button' || target?.role === 'link';
+    const presses = key === 'Enter' && !isOnControl ? this.#clean(event.context?.submit) : '';
+    const pressed = presses || target?.name || target?.nearby;
     const step = this.#add({
       ...where,
       kind: event.t === 'key' ? 'press' : event.t,
       key,
       target,
-      destructive: maySend ? destructiveOf(target, event.context, false, implicitSubmit) : null,
+      destructive: maySend && act !== 'none' ? destructiveOf(pressed, event.context) : null,
       confirm: event.target?.inDialog ?? false,
       sends: maySend && act !== 'none',
+      ...(presses && { presses }),
     });
     if (step && maySend) this.#sends.settleAct(step, act);
   }
@@ -143,18 +146,27 @@ export class TeachLog {
     if (!this.#keyedSinceStep) return; // the page has filled the box
     const target = this.#targetOf(event.target);
     const isCredential = event.redacted || target.credential;
-    if (event.chars === 0 && !event.withheld && !isCredential) return;
+    const isEmptied = event.edit === 'replaced' && event.chars === 0;
+    if (event.chars === 0 && !isEmptied && !event.withheld && !isCredential) return;
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
     const again = last && sameTarget(last.target, target) ? last : undefined;
+    let { edit, joint } = event;
+    if (again && !event.again) ({ edit = 'filled', joint } = again); // the page had set it in another form
+    else if (!again && event.again) {
+      // A later correction: what was added stands there already, and what was written gives way to the same value.
+      if (edit === 'added') return;
+      if (edit === 'filled') edit = 'replaced';
+    }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
     const continuesSecret = !target.name && !target.label && previous?.value?.kind === 'redacted';
     const isSecret = isCredential || continuesSecret || event.secretShape;
     const fields = {
       ...where,
-      value: isSecret ? ({ kind: 'redacted' } as const) : this.#paramOf(target, where),
-      destructive: again?.destructive ?? destructiveOf(target, event.context, true),
+      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed'),
+      edit,
+      ...(joint && { joint }),
       confirm: again?.confirm || event.target.inDialog,
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
@@ -177,6 +189,15 @@ export class TeachLog {
     if (run.length >= TEACH_SHORT_RUN_MIN) for (const step of run) step.value = { kind: 'redacted' };
   }
 
+  #valueOf(target: TeachTarget, where: Where, isSecret: boolean, isNone: boolean): TeachValue | null {
+    if (isSecret) return { kind: 'redacted' };
+    return isNone ? null : this.#paramOf(target, where);
+  }
+
+  #clean(text: string | undefined): string {
+    return teachText(this.#echo.mask(teachText(text)));
+  }
+
   #paramOf(target: TeachTarget, { page }: Where): TeachValue {
     return { kind: 'param', param: this.#slots.nameFor(target, page) };
   }
@@ -195,7 +216,7 @@ export class TeachLog {
     });
     return {
       ...raw,
-      ...texts((text) => teachText(this.#echo.mask(teachText(text)))),
+      ...texts((text) => this.#clean(text)),
       credential: isCredentialTarget({ ...raw, ...texts(teachText) }),
     };
   }

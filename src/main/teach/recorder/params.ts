@@ -2,13 +2,14 @@ import { BOT_TEACH_MAX_PARAMS, type TeachParam } from '@halvek/shared/domain/tea
 import { BOT_TEACH_PARAM_NAME_MAX, type TeachStep, type TeachTarget } from '@halvek/shared/domain/teach/step';
 import { isWebCredentialField, webPlainText } from '@halvek/shared/domain/web/credentialText';
 import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
+import { say } from '../texts.ts';
 
 export const paramSlug = (text: string): string =>
   webPlainText(text.replaceAll(TYPED_VALUE_MARK, ' '))
     .replace(/[^a-z0-9]+/g, '_')
     .replace(/^[^a-z]+/, '')
     .slice(0, BOT_TEACH_PARAM_NAME_MAX - 3) // room for a number
-    .replace(/_+$/, '') || 'valor';
+    .replace(/_+$/, '') || say('unnamedValue');
 
 /** After the field, with a number if that name is taken. */
 export const freeParamName = (target: TeachTarget | null, taken: readonly { name: string }[]): string => {

@@ -1,4 +1,4 @@
-import { isTeachGenericConfirmTerm, type TeachTarget } from '@halvek/shared/domain/teach/step';
+import { isTeachGenericConfirmTerm } from '@halvek/shared/domain/teach/step';
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import { matchesDestructiveLabel } from '../../actionSafety/terms.ts';
 import { teachText } from '../text.ts';
@@ -31,20 +31,14 @@ export const teachStrongTerm = (text: string): string | null => {
   return rest === plain ? term + TANGLED : (TEACH_MONEY_NOUNS.exec(rest)?.[0] ?? null);
 };
 
-/** Typing confirms nothing, so there only strong terms count. */
-export const destructiveOf = (
-  target: Pick<TeachTarget, 'name' | 'nearby'> | null,
-  context: RawTeachContext,
-  typing = false,
-  implicitSubmit = !typing,
-): string | null => {
-  const submit = implicitSubmit && !typing ? context?.submit : '';
-  const texts = [target?.name, target?.nearby, submit, context?.dialog, ...(context?.scope ?? [])];
+/** By the words of the control that is pressed, and of the question that it answers. */
+export const destructiveOf = (pressed: string | undefined, context: RawTeachContext): string | null => {
+  const texts = [pressed, context?.dialog, ...(context?.scope ?? [])];
   const first = (termOf: (text: string) => string | null) =>
     texts
       .values()
       .map((text) => termOf(text ?? ''))
       .find(Boolean);
-  const term = first(teachStrongTerm) ?? (typing ? null : first(teachDestructiveTerm));
+  const term = first(teachStrongTerm) ?? first(teachDestructiveTerm);
   return term ? teachText(term, 60) : null;
 };

@@ -1,12 +1,12 @@
 /** What a replay must not do on its own. */
-import { isTeachGenericConfirmTerm, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
-import { firstFound } from '../../actionSafety/folding.ts';
 import { teachDestructiveTerm, teachStrongTerm } from '../recorder/terms.ts';
 
-type Page = Pick<WebPageElements, 'elements' | 'title'>;
+type Page = Pick<WebPageElements, 'elements'>;
 
-export const isAllowedSend = (step: TeachStep): boolean => step.confirmAllowed && isTeachSendStep(step);
+/** By hand, so it holds for that very control, whatever is written on it. */
+export const isAllowed = (step: TeachStep): boolean => step.confirmAllowed && asksTeachPermission(step);
 
 /** Sends a form, whose button the step does not name. */
 export const submits = ({ kind, key }: TeachStep): boolean =>
@@ -28,19 +28,14 @@ export const toggleAt = ({ kind, target }: TeachStep, element: WebElement): 'set
   return element.checked === wanted ? 'set' : 'click';
 };
 
-/** The controls after this one, up to the first button: the one that a submit presses. */
-const restOfForm = (element: WebElement, { elements }: Page): WebElement[] => {
-  const following = elements.slice(elements.indexOf(element) + 1);
-  const button = following.findIndex(({ role }) => role === 'button');
-  return button < 0 ? following : following.slice(0, button + 1);
-};
-
-/** The term by which the step reads as irreversible. A bare "Confirm" is none for typing, or once it is allowed. */
-export const destructiveAt = (step: TeachStep, element: WebElement | null, page: Page): string | null => {
-  const lenient = step.kind === 'type' || isAllowedSend(step);
-  if (step.destructive && !(lenient && isTeachGenericConfirmTerm(step.destructive))) return step.destructive;
-  const controls = element ? [element, ...(submits(step) ? restOfForm(element, page) : [])] : [];
-  const texts = [...controls.map(({ name }) => name), ...(submits(step) ? [page.title] : [])];
-  const termIn = lenient ? teachStrongTerm : teachDestructiveTerm;
-  return firstFound(texts, (text) => termIn(text) ?? undefined) ?? null;
+/** The term by which the step reads as irreversible. Only the words of what is pressed count. */
+export const destructiveAt = (step: TeachStep, element: WebElement | null, { elements }: Page): string | null => {
+  if (!isAllowed(step)) {
+    const isOther = element && element.name !== step.target?.name; // else it was judged when it was taught
+    return step.destructive ?? (isOther ? teachDestructiveTerm(element.name) : null);
+  }
+  if (!submits(step) || step.presses || element?.role !== 'textbox') return null;
+  // The recording names no button for this Enter. In most forms it is the one after the field.
+  const button = elements.slice(elements.indexOf(element) + 1).find(({ role }) => role === 'button');
+  return button ? teachStrongTerm(button.name) : null;
 };

@@ -18,6 +18,7 @@ const FORM: Control[] = [
   { name: 'Confirm' },
   { role: 'checkbox', name: 'On', checked: true },
   { role: 'checkbox', name: 'Odd' },
+  { role: 'checkbox', name: 'Can delete', checked: false },
 ];
 const ALLOWED = { confirmAllowed: true };
 const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
@@ -28,6 +29,7 @@ const site = (
   { refusals = [] as string[], callMs = 100, truncated = false, late = [] as Control[] } = {},
 ) => {
   const acts: string[] = [];
+  const manners: object[] = [];
   const toElement = (control: Control, index: number) => WebElement.parse({ index, role: 'button', ...control });
   let elements = controls.map(toElement);
   let looks = 0;
@@ -39,10 +41,11 @@ const site = (
   };
   const executor = new TeachExecutor({
     elements: read,
-    async act(_, { action, index = -1, text, key }) {
+    async act(_, { action, index = -1, text, key, ...how }) {
       const code = refusals.shift();
       if (code) throw new WebSessionError(code, 'No.');
       acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
+      manners.push(how);
       return read();
     },
   });
@@ -50,7 +53,7 @@ const site = (
     executor.run({ file, params, ctx, signal });
   const run = async (...args: Parameters<typeof start>) =>
     (await Promise.all([start(...args), vi.runAllTimersAsync()]))[0];
-  return { acts, start, run };
+  return { acts, manners, start, run };
 };
 
 const toggle = (name: string, checked: boolean) => click('', { target: { role: 'checkbox', name, checked } });
@@ -65,14 +68,11 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
   ['a send that is not allowed', click('Save'), { status: 'handoff', reason: 'confirmation' }, []],
   ['an Enter that is not allowed', enter({}), { reason: 'confirmation' }, []],
   ['an allowed Enter', enter(), { status: 'done' }, ['click Search', 'press Enter']],
-  ['an allowed Delete', click('Delete', ALLOWED), { reason: 'destructive', term: 'delete' }, []],
-  ['what was irreversible when taught', click('Save', { ...ALLOWED, destructive: 'pix' }), { term: 'pix' }, []],
-  [
-    'an allowed Confirm',
-    click('Confirm', { ...ALLOWED, destructive: 'confirm' }),
-    { status: 'done' },
-    ['click Confirm'],
-  ],
+  ['an allowed Delete', click('Delete', { ...ALLOWED, destructive: 'delete' }), { status: 'done' }, ['click Delete']],
+  ['a link that reads as irreversible', click('Delete', { sends: false, destructive: 'delete' }), { term: 'delete' }, []],
+  ['a link that does so now', click('Delete it', { sends: false }), { reason: 'target-not-found' }, []],
+  ['a switch whose name does', toggle('Can delete', true), { status: 'done' }, ['click Can delete']],
+  ['an allowed Enter whose button is gone', enter({ ...ALLOWED, presses: 'Find' }), { reason: 'target-changed' }, []],
   ['a switch that is on already', toggle('On', true), { status: 'done' }, []],
   ['a switch to turn off', toggle('On', false), { status: 'done' }, ['click On']],
   ['a switch of unknown state', toggle('Odd', true), { reason: 'toggle-state' }, []],
@@ -91,6 +91,21 @@ test.each<[Control[], string]>([
 ])('an allowed Enter looks at the page that it would send (%#)', async (controls, reason) => {
   const { run, acts } = site(controls);
   expect([(await run(skillFile([enter()]))).reason, acts]).toEqual([reason, []]);
+});
+
+test.each([
+  [undefined, { replace: true, onlyIfEmpty: true }],
+  ['filled', { replace: true, onlyIfEmpty: true }],
+  ['replaced', { replace: true }],
+  ['added', { replace: false, joint: '\n' }],
+  ['changed', undefined],
+] as const)('typing that has %s the text of a field', async (edit, manner) => {
+  const { run, manners } = site();
+  const step = { ...typing('Search', 'who'), ...(edit && { edit }), ...(edit === 'added' && { joint: '\n' }) };
+  const { reason } = await run(skillFile([step]), { who: 'Ana' });
+  expect(reason).toBe(manner ? null : 'held-text');
+  if (manner) expect(manners).toMatchObject([manner]);
+  else expect(manners).toEqual([]);
 });
 
 test('values: passed, from the example, skipped, or without a parameter', async () => {

@@ -12,8 +12,8 @@ import { DomainError } from '../../common/domainError.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { sameTarget } from '../recorder/params.ts';
-import { confirmationAt, destructiveAt, isAllowedSend, submits, toggleAt } from './checks.ts';
-import { isMasked, type Miss, resolveTeachTarget } from './resolve.ts';
+import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
+import { hasButton, isMasked, type Miss, resolveTeachTarget } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
@@ -58,6 +58,7 @@ const codeOf = (error: unknown): string => (error instanceof DomainError ? error
 const handBackFor = (error: unknown): HandBack => {
   if (error instanceof HandBack) return error;
   const code = codeOf(error);
+  if (code === CODES.NOT_EMPTY) return new HandBack('held-text');
   const message = error instanceof Error ? error.message : String(error);
   return new HandBack('refused', { status: FATAL.includes(code) ? 'failed' : 'handoff', code, message });
 };
@@ -143,11 +144,17 @@ export class Replay {
   }
 
   async #type(step: TeachStep): Promise<void> {
+    const { edit = 'filled', joint = '' } = step;
+    if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
-    const element = await this.#locate(step);
-    this.#refuseDestructive(step, element);
-    await this.#act({ action: 'type', index: element.index, text, replace: true });
+    const { index } = await this.#locate(step);
+    const how = {
+      filled: { replace: true, onlyIfEmpty: true },
+      replaced: { replace: true },
+      added: { replace: false, joint },
+    }[edit];
+    await this.#act({ action: 'type', index, text, ...how });
     this.#boxInUse = step.target;
     this.#bound.push(text);
   }
@@ -157,6 +164,8 @@ export class Replay {
     if (submits(step)) {
       const element = step.target && (await this.#locate(step));
       if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
+      if (step.presses && !this.#page!.truncated && !hasButton(step.presses, this.#page!, this.#bound))
+        throw new HandBack('target-changed', { message: TARGET_CHANGED });
       this.#refuseDestructive(step, element);
       if (element?.role === 'textbox' && !sameTarget(step.target, this.#boxInUse)) {
         await this.#act({ action: 'click', index: element.index });
@@ -198,7 +207,7 @@ export class Replay {
     let miss: Miss = 'target-not-found';
     for await (const page of this.#looks()) {
       for (const step of taught) {
-        const found = resolveTeachTarget(step.target!, page, { allowedSend: isAllowedSend(step), bound: this.#bound });
+        const found = resolveTeachTarget(step.target!, page, { allowedSend: isAllowed(step), bound: this.#bound });
         if (typeof found !== 'string') return found;
         // What bears one of this run's values may still be loading: search results often are.
         if (found === 'ambiguous-target' && !isMasked(step.target!)) throw new HandBack(found);

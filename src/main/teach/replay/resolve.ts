@@ -50,12 +50,16 @@ const nameTest = ({ name }: TeachTarget): NameTest => {
 };
 
 /** Symbols and signs count, too; where the person's value stood, one of this run's values must. */
-const exactTest = ({ name }: TeachTarget, bound: readonly string[]): NameTest => {
+const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]): NameTest => {
   const pieces = teachExactKey(name).split(TYPED_VALUE_MARK);
   const values = new Set(bound.map(canon).filter(Boolean));
   return (element) =>
     fitsPieces(teachExactKey(element.name), pieces, (gap) => SLOT_EDGES.test(gap) && values.has(canon(gap)));
 };
+
+/** Whether a button with exactly this taught name is on the page. */
+export const hasButton = (name: string, { elements }: Pick<WebPageElements, 'elements'>, bound: readonly string[]) =>
+  elements.filter(({ role }) => role === 'button').some(exactTest({ name }, bound));
 
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);

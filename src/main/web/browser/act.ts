@@ -13,7 +13,7 @@ import { metNavigation, runPatiently } from './settle.ts';
 /** `index` is a position in the page. */
 export type WebAction =
   | { action: 'click' | 'submit'; index: number }
-  | { action: 'type'; index: number; text: string; replace: boolean }
+  | { action: 'type'; index: number; text: string; replace: boolean; joint?: string; onlyIfEmpty?: boolean }
   | { action: 'press'; key: WebActionKey }
   | { action: 'scroll'; deltaY: number };
 
@@ -56,20 +56,24 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
     case 'click':
       return click(panes, visit, input.index, progress);
     case 'type': {
+      const { joint, onlyIfEmpty } = input;
+      const isTaught = onlyIfEmpty || joint !== undefined;
+      const missing = isTaught ? (await step(visit, 'meetText', input.index, joint ?? null)).missing : '';
+      const text = missing + input.text;
       const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
       if (isDate) {
-        await step(visit, 'setDate', input.index, input.text.trim(), until);
+        await step(visit, 'setDate', input.index, text.trim(), until);
         break;
       }
-      if (!multiline && /[\r\n]/.test(input.text)) throw actionRefusal('single-line');
+      if (!multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
       const onProgress = (typed: number) => (progress.typed = typed);
       const isTyped = await panes
-        .type(paneId, input.text, { signal, lineBreaks: multiline, onProgress })
+        .type(paneId, text, { signal, lineBreaks: multiline, onProgress })
         .catch((error: unknown) => {
-          throw error instanceof TypingRefusedError ? focusMoved(error.typed, input.text.length) : error;
+          throw error instanceof TypingRefusedError ? focusMoved(error.typed, text.length) : error;
         });
       if (!isTyped) throw windowClosed();
-      if (input.replace && !input.text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
+      if (input.replace && !text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
       break;
     }
     case 'submit':

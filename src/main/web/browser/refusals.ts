@@ -25,6 +25,7 @@ const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: str
     CODES.PASSWORD_FIELD,
     'That is a password field. Evu never types a credential — ask the user to type it themselves.',
   ],
+  'holds-text': [CODES.NOT_EMPTY, 'That field holds a text already, so NOTHING was typed: it would have been erased.'],
   'not-focusable': [CODES.NOT_ACTIONABLE, 'That element would not take the keyboard.'],
   'no-form': [CODES.NOT_ACTIONABLE, 'That element is not part of a form that can be submitted.'],
   'no-picker': [

@@ -29,6 +29,7 @@ export type StepRefusal =
   | 'not-text'
   | 'not-date'
   | 'password'
+  | 'holds-text'
   | 'not-focusable'
   | 'no-form'
   | 'no-picker'
@@ -42,6 +43,8 @@ export interface Steps {
   prepare(index: number): StepAnswer<{ x: number; y: number }>;
   confirm(index: number, x: number, y: number): StepAnswer;
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
+  /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
+  meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
   setDate(index: number, date: string, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;

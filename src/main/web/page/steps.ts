@@ -66,6 +66,22 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isDate };
       }),
 
+    meetText: (index, joint) =>
+      on<{ missing: string }>(index, 'detached', (element) => {
+        const text = get(element as HTMLInputElement, 'value') ?? get(element, 'innerText');
+        const isEmpty = !text.trim();
+        if (joint === null) {
+          // What a search was for is nobody's text.
+          const isSearch =
+            page.inputType(element) === 'search' || page.closest(element, 'search,[role=search],form[method=get i]');
+          return isEmpty || isSearch ? { ok: true, missing: '' } : refuse('holds-text');
+        }
+        if (isEmpty) return { ok: true, missing: /[^\s,;|][^\S\n]*$/.test(joint) ? joint.replace(/^.*\n/s, '') : '' };
+        let there = joint.length;
+        while (!text.endsWith(joint.slice(0, there))) there--;
+        return { ok: true, missing: joint.slice(there) };
+      }),
+
     // Such a field takes keys only, each for a part of the date, in an order that no page can learn.
     setDate: (index, date, until) =>
       on<object>(index, 'detached', (element) => {

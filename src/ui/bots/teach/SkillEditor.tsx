@@ -1,5 +1,5 @@
 import { BOT_TEACH_MAX_BOTS, type TeachCompiledBy } from '@halvek/shared/domain/teach/skill';
-import { canFixStep, isTeachSendStep } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, BOT_TEACH_PARAM_EXAMPLE_MAX, canFixStep } from '@halvek/shared/domain/teach/step';
 import { Trash2, TriangleAlert, Undo2 } from 'lucide-react';
 import { Button, IconButton, Problem } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -10,6 +10,7 @@ import {
   hasNoSteps,
   PARAM_TEXTS,
   paramError,
+  paramFixedError,
   SKILL_TEXTS,
   type SkillForm,
   type SkillFormParam,
@@ -78,7 +79,6 @@ export function SkillEditor({
             onChange={(changed) => onChange({ ...form, params: params.with(index, changed) })}
           />
         ))}
-        {params.some(({ removed }) => removed) && <p className="dim">{t('bots.teach.review.paramsRemovedNote')}</p>}
       </Part>
       <Part
         title={t('bots.teach.review.steps')}
@@ -108,12 +108,13 @@ export function SkillEditor({
 function Param({ value: param, onChange, showErrors, isUsed }: Editing<SkillFormParam> & { isUsed: boolean }) {
   const t = useText();
   const { name, required, removed } = param;
+  const fixedError = showErrors ? paramFixedError(param, isUsed) : undefined;
   const text = (key: keyof typeof PARAM_TEXTS) => {
     const error = showErrors ? paramError(param, key) : undefined;
     return { max: PARAM_TEXTS[key][0], value: param[key] ?? '', error: error && t(`bots.teach.review.error.${error}`) };
   };
   return (
-    <div className={`card ${removed ? 'opacity-60' : ''}`} role="group" aria-label={name}>
+    <div className={`card ${removed && !isUsed ? 'opacity-60' : ''}`} role="group" aria-label={name}>
       <div className="row">
         <code className="accent cut">{name}</code>
         <span className="dim grow">{!removed && !isUsed && t('bots.teach.review.paramUnused')}</span>
@@ -127,21 +128,32 @@ function Param({ value: param, onChange, showErrors, isUsed }: Editing<SkillForm
           {t(removed ? 'bots.teach.review.restore' : 'bots.teach.review.remove')}
         </Button>
       </div>
-      {removed ? (
-        <p>{t('bots.teach.review.paramRemoved')}</p>
-      ) : (
+      {removed && !isUsed && <p>{t('bots.teach.review.paramRemoved')}</p>}
+      {removed && isUsed && (
+        <CountedField
+          autoFocus
+          label={t('bots.teach.review.paramFixed')}
+          max={BOT_TEACH_PARAM_EXAMPLE_MAX}
+          value={param.fixed}
+          error={fixedError && t(`bots.teach.review.error.${fixedError}`)}
+          onChange={(fixed) => onChange({ ...param, fixed })}
+        />
+      )}
+      {!removed && (
         <div className="columns gap-3">
           <CountedField
             {...text('description')}
             label={t('bots.teach.review.paramDescription')}
             onChange={(description) => onChange({ ...param, description })}
           />
-          <CountedField
-            {...text('example')}
-            label={t('bots.teach.review.paramExample')}
-            hint={required ? undefined : t('bots.teach.review.paramDefaultHint')}
-            onChange={(example) => onChange({ ...param, example: example || null })}
-          />
+          {!required && (
+            <CountedField
+              {...text('example')}
+              label={t('bots.teach.review.paramExample')}
+              hint={t('bots.teach.review.paramDefaultHint')}
+              onChange={(example) => onChange({ ...param, example: example || null })}
+            />
+          )}
         </div>
       )}
     </div>
@@ -197,7 +209,7 @@ function Step({ value: step, onChange, showErrors, n }: Editing<SkillFormStep> &
           )}
           {fixed !== null &&
             line('fixed', t('bots.teach.review.keepTextLabel', { n }), t('bots.teach.review.keepTextPlaceholder'))}
-          {isTeachSendStep(step) && (
+          {asksTeachPermission(step) && (
             <Tick
               title={t('bots.teach.review.allowConfirmTip')}
               checked={step.confirmAllowed}

@@ -11,7 +11,7 @@ import {
 import type { ReactNode } from 'react';
 import { Badge } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
-import { isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
+import { editOf, isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
 
 const ICON = {
   navigate: Globe,
@@ -61,7 +61,7 @@ function StepSummary({ step }: { step: TeachStep }) {
   const label = targetLabel(step);
   return (
     <>
-      <b className="ink font-medium">{t(`bots.teach.step.kind.${kind}`)}</b>
+      <b className="ink font-medium">{t(kind === 'type' ? `bots.teach.step.edit.${editOf(step)}` : `bots.teach.step.kind.${kind}`)}</b>
       {kind === 'press' && key && <kbd>{key}</kbd>}
       {kind === 'scroll' && deltaY !== null && (
         <span className="num">

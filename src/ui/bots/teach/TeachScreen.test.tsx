@@ -54,6 +54,21 @@ test('a recording is reviewed, and saved with what the person allowed and fixed'
   ]);
 });
 
+test('a removed parameter asks for the text that takes its place, unless no step is left that needs it', async () => {
+  const { inputs } = show();
+  await record('Answer');
+  await press('Remove');
+  await press('Save skill');
+  await screen.findByText('Write the text, or restore the parameter.');
+  await press('Remove step 3');
+  await screen.findByText('Deleted. No step needs it.');
+  await press('Restore step 3');
+  fill('Text that the skill always uses instead', 'Welcome');
+  await press('Save skill');
+  await screen.findByText(/Skill “Answer a thread” saved/);
+  expect(inputs('bots:teachSave')).toMatchObject([{ draft: { params: [], steps: { 2: { fixedText: 'Welcome' } } } }]);
+});
+
 test('after a failure, the next try begins with the same task, and stays on its site', async () => {
   const { inputs } = show();
   await record('fail');

@@ -9,7 +9,7 @@ import {
   type TeachSkillDraft,
   type TeachSkillDraftInput,
 } from '@halvek/shared/domain/teach/skill';
-import { BOT_TEACH_PARAM_EXAMPLE_MAX, canFixStep, isTeachSendStep } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, BOT_TEACH_PARAM_EXAMPLE_MAX, canFixStep } from '@halvek/shared/domain/teach/step';
 
 /** The skill's own texts: the limit of each, and the error beyond it. */
 export const SKILL_TEXTS = {
@@ -28,7 +28,12 @@ export const formFrom = ({ name, description, whenToUse, successCheck, params, s
   description,
   whenToUse,
   successCheck,
-  params: params.map((param) => ({ ...param, removed: false })),
+  params: params.map((param) => ({
+    ...param,
+    removed: false,
+    /** What its steps enter once it is removed. */
+    fixed: param.example ?? '',
+  })),
   steps: steps.map((step) => ({
     ...step,
     removed: false,
@@ -40,17 +45,20 @@ export type SkillForm = ReturnType<typeof formFrom>;
 export type SkillFormParam = SkillForm['params'][number];
 export type SkillFormStep = SkillForm['steps'][number];
 
+const fixedByParam = ({ value }: SkillFormStep, params: SkillFormParam[]): string | null =>
+  params.find(({ name, removed }) => removed && value?.kind === 'param' && value.param === name)?.fixed ?? null;
+
 /** A parameter that is left out is deleted. */
 export const toInput = ({ params, steps, ...texts }: SkillForm): TeachSkillDraftInput => ({
   ...texts,
   name: texts.name.trim(),
-  params: params.flatMap(({ removed, ...param }) => (removed ? [] : param)),
+  params: params.flatMap(({ removed, fixed: _fixed, ...param }) => (removed ? [] : param)),
   steps: steps.map((step) => ({
     id: step.id,
     instruction: step.instruction.slice(0, BOT_TEACH_INSTRUCTION_MAX), // only a removed step's can be longer
     ...(step.removed && { removed: true }),
-    ...(canFixStep(step) && !step.removed && { fixedText: step.fixed }),
-    ...(isTeachSendStep(step) && { confirmAllowed: step.confirmAllowed }),
+    ...(canFixStep(step) && !step.removed && { fixedText: step.fixed ?? fixedByParam(step, params) }),
+    ...(asksTeachPermission(step) && { confirmAllowed: step.confirmAllowed }),
   })),
 });
 
@@ -75,6 +83,11 @@ export const skillTextError = (form: SkillForm, key: keyof typeof SKILL_TEXTS) =
 export const paramError = (param: SkillFormParam, key: keyof typeof PARAM_TEXTS) =>
   param.removed ? undefined : beyond(param[key], PARAM_TEXTS[key]);
 
+export const paramFixedError = ({ removed, fixed }: SkillFormParam, isUsed: boolean) => {
+  if (!removed || !isUsed) return undefined;
+  return fixed.trim() ? beyond(fixed, [BOT_TEACH_PARAM_EXAMPLE_MAX, 'fixedTextTooLong'] as const) : 'paramFixedRequired';
+};
+
 export const stepErrors = ({ removed, instruction, fixed }: SkillFormStep) =>
   removed
     ? {}
@@ -91,7 +104,11 @@ export const hasNoSteps = ({ steps }: SkillForm): boolean => steps.length > 0 &&
 export const isValid = (form: SkillForm): boolean =>
   ![
     ...Object.keys(SKILL_TEXTS).map((key) => skillTextError(form, key as keyof typeof SKILL_TEXTS)),
-    ...form.params.flatMap((param) => [paramError(param, 'description'), paramError(param, 'example')]),
+    ...form.params.flatMap((param) => [
+      paramError(param, 'description'),
+      paramError(param, 'example'),
+      paramFixedError(param, usedParams(form).has(param.name)),
+    ]),
     ...form.steps.flatMap((step) => Object.values(stepErrors(step))),
     hasNoSteps(form),
   ].some(Boolean);

@@ -1,22 +1,26 @@
-import { isTeachGenericConfirmTerm, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 
 export const isSecret = ({ value, target }: TeachStep): boolean =>
   value?.kind === 'redacted' || target?.credential === true;
 
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
-  const sends = isTeachSendStep(step);
-  const isAllowed = sends && step.confirmAllowed;
+  const asks = asksTeachPermission(step) && !step.confirmAllowed;
   return (
     [
       isSecret(step) && 'redacted',
       step.offSite && 'offSite',
       step.kind === 'select' && 'select',
-      Boolean(step.destructive) && !(isAllowed && isTeachGenericConfirmTerm(step.destructive)) && 'destructive',
-      sends && !isAllowed && 'confirm',
+      step.edit === 'changed' && 'changed',
+      asks && step.destructive !== null && 'destructive',
+      asks && isTeachSendStep(step) && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);
 };
+
+/** What typing did to the field's text. */
+export const editOf = ({ edit = 'filled', value }: TeachStep) =>
+  edit === 'replaced' && value === null ? 'emptied' : edit;
 
 export const targetLabel = ({ target }: TeachStep): string =>
   target ? (target.name || target.label || target.nearby).trim() : '';

@@ -137,6 +137,7 @@ export const TeachReplayRefusal = z.enum([
   'destructive',
   'confirmation', // it sends something without the person's permission, or a new dialog is open
   'target-changed', // only a near match of an allowed send step is left, which may do the opposite
+  'held-text', // the field holds a text of which the skill cannot tell what has to stay
   'toggle-state', // the taught or present state is unknown, so a click could undo it
   'redacted',
   'off-site',

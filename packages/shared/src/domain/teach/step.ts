@@ -49,6 +49,15 @@ export const TeachValue = z.discriminatedUnion('kind', [
 ]);
 export type TeachValue = z.infer<typeof TeachValue>;
 
+/** What typing did to the text that stood in the field. */
+export const TeachEdit = z.enum([
+  'filled', // there was none
+  'replaced', // none of it is left
+  'added', // the new text follows it
+  'changed', // a part of it, which no other text could repeat
+]);
+export type TeachEdit = z.infer<typeof TeachEdit>;
+
 export const BOT_TEACH_PAGE_MAX = 300;
 
 export const TeachStep = z.object({
@@ -67,6 +76,9 @@ export const TeachStep = z.object({
   confirm: z.boolean().default(false), // the target was inside a dialog
   sends: z.boolean().nullable().default(null), // the recorder's judgement; null in older recordings
   confirmAllowed: z.boolean().default(false), // the person lets the bot do this send step alone
+  edit: TeachEdit.optional(), // missing in older recordings
+  joint: text(20).optional(), // stands between the old text and the added one: a line break, the mark of a list
+  presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
 });
 export type TeachStep = z.infer<typeof TeachStep>;
 
@@ -83,6 +95,10 @@ export const isTeachSendStep = ({ kind, target, key, navigates, confirm, sends }
   if (target.role === 'link') return !navigates;
   return !['checkbox', 'radio', 'select', 'textbox'].includes(target.role);
 };
+
+/** Whether a bot may do the step only with the person's permission. Typing presses nothing, whatever stands around it. */
+export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructive'>): boolean =>
+  isTeachSendStep(step) || (step.destructive !== null && (step.kind === 'click' || step.kind === 'press'));
 
 /** Words on a button that confirm anything at all, and so are no sign of something destructive. */
 export const TEACH_GENERIC_CONFIRM_TERMS: readonly string[] = ['confirm', 'confirmar'];

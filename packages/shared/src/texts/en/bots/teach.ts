@@ -68,11 +68,17 @@ export const teach = {
     kind: {
       navigate: 'Open',
       click: 'Click',
-      type: 'Type into',
       press: 'Press',
       select: 'Choose in',
       scroll: 'Scroll',
       submit: 'Submit',
+    },
+    edit: {
+      filled: 'Type into',
+      replaced: 'Replace the text of',
+      added: 'Add to the end of',
+      changed: 'Change the text of',
+      emptied: 'Empty',
     },
     role: {
       link: 'link',
@@ -101,7 +107,11 @@ export const teach = {
     },
     destructive: {
       label: 'asks first: {{term}}',
-      tip: "The button's name looks irreversible. A skill never presses it by itself; it stops and hands over.",
+      tip: 'This looks irreversible. A skill stops here and hands over, unless you let the bot do it below.',
+    },
+    changed: {
+      label: 'you change the text',
+      tip: 'You changed a part of the text in this field. That cannot be repeated with other words, so the skill stops here and you do this step.',
     },
     confirm: {
       label: 'you send or confirm',
@@ -125,12 +135,12 @@ export const teach = {
     paramUnused: 'no step uses it',
     paramRequired: 'Required',
     paramDescription: 'What it is',
-    paramExample: 'Recorded value',
+    paramExample: 'Usual value',
     paramDefaultHint: 'Used when a bot leaves it out.',
-    paramRemoveTip: 'Delete this parameter: the recorded value becomes fixed text.',
+    paramRemoveTip: 'Delete this parameter: the skill then always uses the same text.',
     paramRestoreTip: 'Keep this parameter',
-    paramRemoved: 'Deleted: the recorded value is typed as fixed text.',
-    paramsRemovedNote: 'Deleted parameters become fixed text where they were used.',
+    paramRemoved: 'Deleted. No step needs it.',
+    paramFixed: 'Text that the skill always uses instead',
     steps: 'Steps',
     stepsHint: 'You can re-word or remove a step. Steps cannot be added, reordered or pointed elsewhere.',
     stepsKept: '{{kept}} of {{total}} kept',
@@ -151,7 +161,7 @@ export const teach = {
     keepTextPlaceholder: 'The text the skill always uses',
     allowConfirm: 'The bot may do this step on its own',
     allowConfirmTip:
-      'Off: the skill stops here and you do this step. On: a bot does it by itself — unless it reads as irreversible (delete, pay, transfer…), or a dialog is open that was not there when you taught it.',
+      'Off: the skill stops here and you do this step. On: a bot does it by itself, as long as the page shows the very control that you taught, and no dialog that was not there then.',
     confirm: {
       back: 'Go back',
       dirty: 'Your edits will be lost.',
@@ -177,6 +187,7 @@ export const teach = {
       instructionTooLong: 'The instruction is too long.',
       noSteps: 'Keep at least one step, or discard the recording.',
       fixedTextRequired: 'Write the text to keep, or turn it off.',
+      paramFixedRequired: 'Write the text, or restore the parameter.',
       fixedTextTooLong: 'The text is too long.',
     },
   },

@@ -71,11 +71,17 @@ export const teach: Translation<typeof en> = {
     kind: {
       navigate: 'Abrir',
       click: 'Clicar',
-      type: 'Digitar em',
       press: 'Pressionar',
       select: 'Escolher em',
       scroll: 'Rolar',
       submit: 'Enviar',
+    },
+    edit: {
+      filled: 'Digitar em',
+      replaced: 'Substituir o texto de',
+      added: 'Acrescentar ao fim de',
+      changed: 'Alterar o texto de',
+      emptied: 'Esvaziar',
     },
     role: {
       link: 'link',
@@ -104,7 +110,11 @@ export const teach: Translation<typeof en> = {
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
-      tip: 'O nome do botão parece irreversível. Uma skill nunca o aperta sozinha; ela para e passa a vez.',
+      tip: 'Isto parece irreversível. A skill para aqui e passa a vez, a menos que você deixe o bot fazer logo abaixo.',
+    },
+    changed: {
+      label: 'você altera o texto',
+      tip: 'Você alterou uma parte do texto deste campo. Isso não pode ser repetido com outras palavras; por isso a skill para aqui e você faz este passo.',
     },
     confirm: {
       label: 'você envia ou confirma',
@@ -129,12 +139,12 @@ export const teach: Translation<typeof en> = {
     paramUnused: 'nenhum passo usa',
     paramRequired: 'Obrigatório',
     paramDescription: 'O que é',
-    paramExample: 'Valor gravado',
+    paramExample: 'Valor habitual',
     paramDefaultHint: 'Usado quando o bot não informa.',
-    paramRemoveTip: 'Apagar este parâmetro: o valor gravado vira texto fixo.',
+    paramRemoveTip: 'Apagar este parâmetro: a skill passa a usar sempre o mesmo texto.',
     paramRestoreTip: 'Manter este parâmetro',
-    paramRemoved: 'Apagado: o valor gravado será digitado como texto fixo.',
-    paramsRemovedNote: 'Parâmetros apagados viram texto fixo onde eram usados.',
+    paramRemoved: 'Apagado. Nenhum passo precisa dele.',
+    paramFixed: 'Texto que a skill usa sempre no lugar',
     steps: 'Passos',
     stepsHint:
       'Você pode reescrever ou remover um passo. Não dá para adicionar, reordenar nem apontar para outro lugar.',
@@ -156,7 +166,7 @@ export const teach: Translation<typeof en> = {
     keepTextPlaceholder: 'O texto que a skill sempre usa',
     allowConfirm: 'O bot pode fazer este passo sozinho',
     allowConfirmTip:
-      'Desligado: a skill para aqui e você faz este passo. Ligado: o bot faz sozinho — a menos que pareça irreversível (excluir, pagar, transferir…), ou que haja uma caixa de diálogo aberta que não existia quando você ensinou.',
+      'Desligado: a skill para aqui e você faz este passo. Ligado: o bot faz sozinho, desde que a página mostre exatamente o controle que você ensinou e nenhuma caixa de diálogo que não existia então.',
     confirm: {
       back: 'Voltar',
       dirty: 'Suas edições serão perdidas.',
@@ -182,6 +192,7 @@ export const teach: Translation<typeof en> = {
       instructionTooLong: 'A instrução é longa demais.',
       noSteps: 'Mantenha pelo menos um passo, ou descarte a gravação.',
       fixedTextRequired: 'Escreva o texto a manter, ou desligue a opção.',
+      paramFixedRequired: 'Escreva o texto, ou restaure o parâmetro.',
       fixedTextTooLong: 'O texto é longo demais.',
     },
   },
