@@ -122,6 +122,34 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['type Chat param', 'press Chat sends', 'type Letter param']);
   });
 
+  test('a text that was there is added to, replaced or changed', async () => {
+    const { view, log, click, type, steps } =
+      await record(`<textarea id="hours" aria-label="Hours">  * Monday</textarea>
+      <input id="phone" aria-label="Phone" value="555 0100"><textarea id="news" aria-label="News">Closed on Monday</textarea>
+      <input id="old" aria-label="Old" value="Yes"><script>hours.onkeydown = (event) => {
+        if (event.key !== 'Enter') return;
+        event.preventDefault();
+        hours.setRangeText('\\n  * ', hours.value.length, hours.value.length, 'end');
+      }</script>`);
+    const putCursor = (id: string, start: number, end: number) => view.run(`${id}.setSelectionRange(${start}, ${end})`);
+    await click('#hours');
+    await putCursor('hours', 10, 10);
+    await view.press('Enter');
+    await type('Sunday');
+    await click('#phone');
+    await putCursor('phone', 0, 8);
+    await type('2500300');
+    await click('#news');
+    await putCursor('news', 10, 13);
+    await type('Sun');
+    await click('#old');
+    await putCursor('old', 0, 3);
+    await view.press('Backspace');
+    expect(await steps()).toEqual(['type Hours param', 'type Phone param', 'type News', 'type Old']);
+    const edits = log.steps().map(({ edit, joint }) => [edit, joint].filter(Boolean).join());
+    expect(edits.slice(1)).toEqual(['added,\n  * ', 'replaced', 'changed', 'replaced']);
+  });
+
   test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);

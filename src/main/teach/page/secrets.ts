@@ -10,7 +10,10 @@ export const secrets = (page: Prelude) => {
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
     const words = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
-    return !words || /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words);
+    return (
+      !words ||
+      /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words)
+    );
   };
 
   const hasSecretShape = (value: string, box: Element): boolean =>

@@ -36,7 +36,7 @@ test('a typed value becomes one parameter, and stays out of later names and path
   tell({ t: 'type', target: { role: 'textbox', name: 'Filled by the page' }, chars: 5 });
   tell({ t: 'click', target: { role: 'link', name: 'See Maria' } }, 11_000, '/people/m-s/17');
   expect(log.steps().map(({ kind }) => kind)).toEqual(['navigate', 'type', 'click']);
-    expect(log.params().map(({ name }) => name)).toEqual(['cliente_n']);
+  expect(log.params().map(({ name }) => name)).toEqual(['cliente_n']);
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 

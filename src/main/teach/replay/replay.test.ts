@@ -69,7 +69,12 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
   ['an Enter that is not allowed', enter({}), { reason: 'confirmation' }, []],
   ['an allowed Enter', enter(), { status: 'done' }, ['click Search', 'press Enter']],
   ['an allowed Delete', click('Delete', { ...ALLOWED, destructive: 'delete' }), { status: 'done' }, ['click Delete']],
-  ['a link that reads as irreversible', click('Delete', { sends: false, destructive: 'delete' }), { term: 'delete' }, []],
+  [
+    'a link that reads as irreversible',
+    click('Delete', { sends: false, destructive: 'delete' }),
+    { term: 'delete' },
+    [],
+  ],
   ['a link that does so now', click('Delete it', { sends: false }), { reason: 'target-not-found' }, []],
   ['a switch whose name does', toggle('Can delete', true), { status: 'done' }, ['click Can delete']],
   ['an allowed Enter whose button is gone', enter({ ...ALLOWED, presses: 'Find' }), { reason: 'target-changed' }, []],
@@ -98,14 +103,13 @@ test.each([
   ['filled', { replace: true, onlyIfEmpty: true }],
   ['replaced', { replace: true }],
   ['added', { replace: false, joint: '\n' }],
-  ['changed', undefined],
+  ['changed', null],
 ] as const)('typing that has %s the text of a field', async (edit, manner) => {
   const { run, manners } = site();
   const step = { ...typing('Search', 'who'), ...(edit && { edit }), ...(edit === 'added' && { joint: '\n' }) };
   const { reason } = await run(skillFile([step]), { who: 'Ana' });
   expect(reason).toBe(manner ? null : 'held-text');
-  if (manner) expect(manners).toMatchObject([manner]);
-  else expect(manners).toEqual([]);
+  expect(manners).toMatchObject(manner ? [manner] : []);
 });
 
 test('values: passed, from the example, skipped, or without a parameter', async () => {

@@ -140,7 +140,7 @@ function Param({ value: param, onChange, showErrors, isUsed }: Editing<SkillForm
         />
       )}
       {!removed && (
-        <div className="columns gap-3">
+        <div className={required ? '' : 'columns gap-3'}>
           <CountedField
             {...text('description')}
             label={t('bots.teach.review.paramDescription')}

@@ -61,7 +61,9 @@ function StepSummary({ step }: { step: TeachStep }) {
   const label = targetLabel(step);
   return (
     <>
-      <b className="ink font-medium">{t(kind === 'type' ? `bots.teach.step.edit.${editOf(step)}` : `bots.teach.step.kind.${kind}`)}</b>
+      <b className="ink font-medium">
+        {t(kind === 'type' ? `bots.teach.step.edit.${editOf(step)}` : `bots.teach.step.kind.${kind}`)}
+      </b>
       {kind === 'press' && key && <kbd>{key}</kbd>}
       {kind === 'scroll' && deltaY !== null && (
         <span className="num">

@@ -85,7 +85,9 @@ export const paramError = (param: SkillFormParam, key: keyof typeof PARAM_TEXTS)
 
 export const paramFixedError = ({ removed, fixed }: SkillFormParam, isUsed: boolean) => {
   if (!removed || !isUsed) return undefined;
-  return fixed.trim() ? beyond(fixed, [BOT_TEACH_PARAM_EXAMPLE_MAX, 'fixedTextTooLong'] as const) : 'paramFixedRequired';
+  return fixed.trim()
+    ? beyond(fixed, [BOT_TEACH_PARAM_EXAMPLE_MAX, 'fixedTextTooLong'] as const)
+    : 'paramFixedRequired';
 };
 
 export const stepErrors = ({ removed, instruction, fixed }: SkillFormStep) =>
