@@ -1,0 +1,45 @@
+/** A taught skill, repeated on a real page by the very port that a bot acts through. */
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { TeachExecutor } from '../../src/main/teach/replay/queue.ts';
+import { skillFile, type StepFields, typing } from '../../src/main/teach/testSkills.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser } from '../web/startBrowser.ts';
+import { webOver } from '../web/webOver.ts';
+
+describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
+  let browser: Browser;
+  let it: ReturnType<typeof webOver>;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+  beforeEach(() => void (it = webOver(browser)));
+  afterEach(() => it.stop());
+
+  test('a text that a field holds is added to or replaced as it was taught, and never erased unseen', async () => {
+    const list = '  * Monday\n  * Tuesday\n';
+    const fields: [held: string, how: Partial<StepFields>, left: string][] = [
+      [list, { edit: 'added', joint: '\n  * ' }, `${list}  * Sunday`],
+      ['', { edit: 'added', joint: '\n  * ' }, '  * Sunday'],
+      ['Monday', { edit: 'added', joint: ', ' }, 'Monday, Sunday'],
+      ['', { edit: 'added', joint: ', ' }, 'Sunday'],
+      [list, { edit: 'replaced' }, 'Sunday'],
+      ['', { edit: 'filled' }, 'Sunday'],
+      [list, { edit: 'filled' }, list],
+    ];
+    const url = `${browser.site.origin}/edit`;
+    browser.site.pages['/edit'] = fields
+      .map(([held], at) => `<textarea aria-label="Field ${at}">\n${held}</textarea>`)
+      .join('');
+    const steps = fields.map(([, how], at) => ({ ...typing(`Field ${at}`, 'day'), ...how }));
+    const file = skillFile([{ kind: 'navigate', url }, ...steps], {
+      accountId: it.accountId,
+      params: [{ name: 'day' }],
+    });
+    const ctx = { botId: 'ada', ...it.turn };
+    const run = { file, params: { day: 'Sunday' }, ctx, signal: new AbortController().signal };
+    const result = await new TeachExecutor(it.web.tools).run(run);
+    expect(result).toMatchObject({ status: 'handoff', reason: 'held-text', atStep: 8 });
+    expect(await it.inPage('[...document.querySelectorAll("textarea")].map((field) => field.value)')).toEqual(
+      fields.map(([, , left]) => left),
+    );
+  });
+});
