@@ -27,6 +27,33 @@ const end = (): void => {
 /** Without a terminal, Gemini CLI removes every tool named "ask_user": its own, and ours with it. */
 const GEMINI_ASK_USER = 'evu_ask_user';
 
+/**
+ * Claude Code shows its model only the names of our tools, and a request of 20,000 tokens goes by to load them. These
+ * are needed in each mission: the maestro's, then those of executors.
+ */
+const CLAUDE_LOADS_AT_ONCE = new Set([
+  'git_worktree_create',
+  'mission_plan_set',
+  'mission_task_update',
+  'mission_finish',
+  'board_columns_set',
+  'board_card_create',
+  'board_card_update',
+  'board_card_move',
+  'pane_create',
+  'pane_send',
+  'pane_wait',
+  'pane_wait_any',
+  'pane_answer',
+  'pane_close',
+  'git_diff',
+  'git_merge',
+  'ask_user',
+  'agent_report',
+  'board_card_attach',
+]);
+const LOADED_AT_ONCE = { _meta: { 'anthropic/alwaysLoad': true } };
+
 const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 try {
@@ -40,12 +67,14 @@ try {
   });
 
   const server = new Server({ name: 'evu', version: '0.1.0' }, { capabilities: { tools: {} } });
-  const isGemini = () => /gemini/i.test(server.getClientVersion()?.name ?? '');
-  server.setRequestHandler(ListToolsRequestSchema, () => ({
-    tools: isGemini()
-      ? tools.map((tool) => (tool.name === 'ask_user' ? { ...tool, name: GEMINI_ASK_USER } : tool))
-      : tools,
-  }));
+  const shownTo = (client = ''): Tool[] => {
+    if (/gemini/i.test(client)) {
+      return tools.map((tool) => (tool.name === 'ask_user' ? { ...tool, name: GEMINI_ASK_USER } : tool));
+    }
+    if (!/claude/i.test(client)) return tools;
+    return tools.map((tool) => (CLAUDE_LOADS_AT_ONCE.has(tool.name) ? { ...tool, ...LOADED_AT_ONCE } : tool));
+  };
+  server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: shownTo(server.getClientVersion()?.name) }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
     try {
       const name = params.name === GEMINI_ASK_USER ? 'ask_user' : params.name;

@@ -126,8 +126,11 @@ test.each([
   ['waits for its test', reviewer('r1'), 'wait'],
   ['is tested by a busy reviewer', reviewer('r1', { status: 'tool_use' }), 'test'],
   ['is held by a developer', reviewer('r1', { agentId: 'pilot' }), 'test'],
-])('a card stays where it %s', (_why, holder, columnId) => {
-  const { look } = gate([holder, reviewer('r2')], [{ columnId, assigneePaneId: 'r1' }]);
+  ['has its verdict', reviewer('r1'), 'test', 'done'],
+])('a card stays where it %s', (_why, holder, columnId, verdict?: string) => {
+  const { look, state } = gate([holder, reviewer('r2')], [{ columnId, assigneePaneId: 'r1' }]);
+  const report = { missionId: 'm1', paneId: 'r1', cardId: 'card1', summary: 'PASS' };
+  if (verdict) state.inbox.inboxPush({ ...report, status: 'done' });
   expect([look(), look(60), look(60)].flat()).toEqual(['r1', 'r1', 'r1']);
 });
 

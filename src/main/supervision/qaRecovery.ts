@@ -3,7 +3,7 @@ import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { GateLoad } from '../state/board/index.ts';
-import type { InboxReport } from '../state/inbox/index.ts';
+import { finishedWith, type InboxReport } from '../state/inbox/index.ts';
 import type { StateView } from '../state/index.ts';
 import { adoptionTexts, type GateTexts, type LossReason, lossTexts } from './gateWords.ts';
 import { shouldMove, stallMsFromEnv } from './stall.ts';
@@ -162,6 +162,7 @@ export class QaRecovery extends SweepClock {
   #isStalled(card: BoardCard, holder: Pane): boolean {
     const pane = this.#panes.get(holder.id);
     if (holder.status !== 'idle' || !pane) return false;
+    if (finishedWith(card).includes(holder.label)) return false; // it has its verdict, and waits for the maestro
     const quietSince = Math.max(pane.since, this.#cards.get(card.id)?.since ?? 0);
     return this.#now() - quietSince >= this.#stallMs;
   }

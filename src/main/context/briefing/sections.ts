@@ -141,7 +141,8 @@ start. Attach your evidence with board_card_attach (or drop files in .evu/eviden
 the verdict with board_card_update BEFORE you move the card on: it is not yours afterwards.
 ${
   gate === 'security'
-    ? `The verdict goes into \`securityGate\`: its status ("passed" or "failed"), summary and findings.
+    ? `The verdict goes into \`securityGate\`: its status ("passed" or "failed"), summary and findings;
+leave the developer's \`docs\` as they are.
 PASS: move the card to "${titleOf('qa_wait')}", then call agent_report (status done).`
     : `The verdict, and how you tested, go into \`note\`; leave the developer's \`docs\` as they are.
 PASS: leave the card where it is and call agent_report (status done); the maestro closes it.`

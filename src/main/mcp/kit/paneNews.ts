@@ -1,14 +1,32 @@
 import type { AppState } from '../../state/index.ts';
 
-/** Which panes have come to rest since a maestro last heard of them. Those that it knows of must not wake it again. */
+/** What a maestro knows of its panes. It is not woken to hear it again. */
 export const paneNews = ({ panes }: Pick<AppState, 'panes'>) => {
   const told = new Map<string, string>();
+  /** Their coming to rest says nothing new: they were given no work yet, or have reported how it ended. */
+  const settled = new Set<string>();
+  /** The pane that was last sent a card. */
+  const sentTo = new Map<string, string>();
+
   const looksOf = (paneId: string) => `${panes.findPane(paneId)?.status} ${panes.paneStatusChanges(paneId)}`;
-  /** For several panes that rest together: told as one. */
-  const keyOf = (paneIds: readonly string[]) => [...paneIds].sort().join(' ');
-  const looks = (paneIds: readonly string[]) => paneIds.map(looksOf).sort().join();
+  const keyOf = (paneIds: readonly string[]) => `all ${[...paneIds].sort().join(' ')}`;
+  const looksOfAll = (paneIds: readonly string[]) => paneIds.map(looksOf).sort().join();
+
   return {
-    isNews: (...paneIds: string[]) => told.get(keyOf(paneIds)) !== looks(paneIds),
-    tell: (...paneIds: string[]) => void told.set(keyOf(paneIds), looks(paneIds)),
+    /** Whether the pane has come to rest since the maestro last heard of it. */
+    isNews: (paneId: string) => !settled.has(paneId) && told.get(paneId) !== looksOf(paneId),
+    tell: (paneId: string) => void told.set(paneId, looksOf(paneId)),
+    /** Whether it is new that all of these rest. */
+    isRestNews: (paneIds: readonly string[]) => told.get(keyOf(paneIds)) !== looksOfAll(paneIds),
+    tellRest: (paneIds: readonly string[]) => void told.set(keyOf(paneIds), looksOfAll(paneIds)),
+    settle: (paneId: string) => void settled.add(paneId),
+    /** Before a prompt is sent: an agent may be done with it before the sending returns. */
+    willWork(paneId: string, cardId?: string) {
+      if (settled.delete(paneId)) told.set(paneId, looksOf(paneId));
+      if (cardId) sentTo.set(cardId, paneId);
+    },
+    /** A prompt that waited in line has its turn: what the pane has reported until now was about earlier work. */
+    works: (paneId: string) => void settled.delete(paneId),
+    wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
   };
 };

@@ -53,7 +53,9 @@ test('a card goes from the plan over a bug to its end', async () => {
   expect(await move(qaTest, DEV)).toMatchObject({ code: 'BOARD_NOT_ASSIGNED' });
   expect(await move(qaTest, REVIEWER)).not.toHaveProperty('handoff');
   expect(await move(bug, REVIEWER)).toMatchObject({ handoff: { role: 'bug', assigneePaneId: 'dev' } });
-  expect(await move(done)).not.toHaveProperty('warning');
+  const closing = { cardId, columnId: done, note: 'Delivered' };
+  expect(await call('board_card_move', closing)).not.toHaveProperty('warning');
+  expect(state.get().boardCards[0]!.activity).toContainEqual(expect.objectContaining({ message: 'Delivered' }));
 
   const board = await call('board_read', { missionId: 'ignored' }, DEV);
   expect(board).toMatchObject({ missionId: 'm1', cards: [{ cardId, columnId: done, securityGate: null }] });

@@ -105,11 +105,12 @@ export const boardTools = (kit: ToolKit) => {
       name: 'board_card_move',
       title: 'Move a board card',
       description:
-        'Moves a card to a column, last unless `order` is given. Entering a column may hand the card over, and `handoff` then says to whom: waiting for QA to the reviewer with the fewest cards, waiting for security to the security agent, bug back to the developer who delivered it. On a mission with a security agent, a card without an approved verdict that heads for QA, testing or done is sent to the security gate instead: a redirect, never a refusal. A board without a column for that gate lets the card through with a warning. An executor moves only cards assigned to its own pane. Moving a card is NOT a report: executors call agent_report after it.',
-      input: CardOnly.extend({ columnId: z.string(), order: count().optional() }),
+        'Moves a card to a column, last unless `order` is given. Entering a column may hand the card over, and `handoff` then says to whom: waiting for QA to the reviewer with the fewest cards, waiting for security to the security agent, bug back to the developer who delivered it. On a mission with a security agent, a card without an approved verdict that heads for QA, testing or done is sent to the security gate instead: a redirect, never a refusal. A board without a column for that gate lets the card through with a warning. An executor moves only cards assigned to its own pane. `note` adds a line to its activity. Moving a card is NOT a report: executors call agent_report after it.',
+      input: CardOnly.extend({ columnId: z.string(), order: count().optional(), note: z.string().optional() }),
       callers: 'both',
-      handler({ cardId, columnId, order }, ctx) {
+      handler({ cardId, columnId, order, note }, ctx) {
         guardCardAccess(ctx, cardId);
+        if (note) board.boardCardUpdate(cardId, { note }, boardActor(ctx));
         const { card, handoff } = board.boardCardMoveWithHandoff(cardId, columnId, order, boardActor(ctx));
         const moved = {
           ok: true,

@@ -188,6 +188,7 @@ describe('a prompt with a briefing', () => {
     });
     expect(sent).toMatchObject({ sent: true, briefing: { id: 'b1', tokensEstimate: 3 } });
     expect(panes.sent).toMatchObject([{ paneId: 'p1', prompt: 'Go', background: 'TASK Card' }]);
+    expect(state.get().boardCards[0]!.assigneePaneId).toBe('p1');
     const task = { title: 'Card', description: 'Do it', acceptance: [], files: ['a'] };
     const request = { cardId: 'card1', paneId: 'p1', budgetTokens: 1200, task };
     expect(engine.store.saveBriefing).toHaveBeenCalledWith(

@@ -4,8 +4,9 @@ import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { aCard, aColumn, aMission, aPane, testTools } from '../kit/testing.ts';
 import type { ToolServices } from '../kit/services.ts';
 import type { WaitClock } from '../kit/waitClock.ts';
-import { fleetTools } from './fleet.ts';
-import { fleetDigest } from './fleetDigest.ts';
+import { boardDigest, fleetDigest } from './fleetDigest.ts';
+import { paneTools } from './panes.ts';
+import { reportTools } from './report.ts';
 
 const busy = (id = 'dev') => aPane({ id, label: id, missionId: 'm1', status: 'starting' });
 
@@ -20,7 +21,7 @@ const waiting = (fields: Partial<AppSnapshot>, at: Record<number, () => void> = 
     },
   };
   const kit = testTools(
-    (tools) => fleetTools(tools, clock),
+    (tools) => [...paneTools(tools, clock), ...reportTools(tools)],
     { missions: [aMission({ usd: 1.5, maxUsd: 5 })], ...fields },
     services,
   );
@@ -109,6 +110,27 @@ describe('pane_wait_any', () => {
     expect(await kit.wait({ timeoutMs: 1000 })).toMatchObject({ timedOut: true, reports: [] });
   });
 
+  test('who has reported does not wake again by coming to rest, until it gets more work', async () => {
+    const [dev, reviewer] = [busy(), aPane({ id: 'qa', missionId: 'm1', agentId: 'reviewer' })];
+    const kit = waiting({ panes: [dev, reviewer] });
+    const send = () => kit.call('pane_send', { paneId: 'qa', prompt: 'Test it' });
+    await send();
+    reviewer.status = 'thinking';
+
+    await kit.call(
+      'agent_report',
+      { status: 'done', summary: 'PASS' },
+      { caller: 'pilot', missionId: null, paneId: 'qa' },
+    );
+    expect(await kit.wait()).toMatchObject({ reports: [{ summary: 'PASS' }] });
+    reviewer.status = 'idle';
+    expect(await kit.wait({ timeoutMs: 1000 })).toMatchObject({ timedOut: true });
+    await send();
+    expect(await kit.wait({ timeoutMs: 1000 })).toMatchObject({ timedOut: true });
+    reviewer.status = 'done';
+    expect(await kit.wait()).toMatchObject({ timedOut: false, ready: [{ paneId: 'qa' }] });
+  });
+
   test('a call that nobody waits for leaves the reports to the next one', async () => {
     const call = new AbortController();
     const kit = waiting(
@@ -187,6 +209,21 @@ test('the inbox can be looked at without emptying it', async () => {
   expect(await call('mission_inbox', { unreadOnly: false })).toMatchObject({ reports: [{ read: true }] });
 });
 
+test('a card that its checker was sent counts as checked, while that pane works', () => {
+  const digest = (isAtWorkOn: boolean) =>
+    boardDigest({
+      columns: [aColumn({ role: 'qa_wait' })],
+      cards: [aCard()],
+      executors: [],
+      reviewerLoad: [],
+      securityLoad: [],
+      silentMs: () => null,
+      isAtWorkOn: () => isAtWorkOn,
+    });
+  expect(digest(false)).toMatchObject({ waitingForQa: [{ cardId: 'card1' }], inTest: [] });
+  expect(digest(true)).toMatchObject({ waitingForQa: [], inTest: [{ cardId: 'card1' }] });
+});
+
 describe('orders to the maestro', () => {
   const roles = ['backlog', 'dev', 'sec_wait', 'qa_wait', 'bug', 'done'] as const;
   const card = (columnId: (typeof roles)[number], assigneePaneId: string | null = null) =>
@@ -202,11 +239,17 @@ describe('orders to the maestro', () => {
       reviewerLoad: [],
       securityLoad: [],
       silentMs: () => null,
+      isAtWorkOn: () => false,
       ...more,
     }).nudge;
 
   test.each([
     ['nothing to do', order([card('dev', 'a'), card('done')], [pane('a', 'thinking')]), /^$/],
+    [
+      'a card that was finished where it lay',
+      order([{ ...card('backlog'), activity: [{ at: 1, actor: 'a', message: 'report [done]: Built' }] }], [pane('a')]),
+      /^1 executor\(es\) parado\(s\) sem card/,
+    ],
     [
       'no auditor',
       order([card('sec_wait')], []),

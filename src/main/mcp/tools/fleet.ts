@@ -41,6 +41,10 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       reviewerLoad: state.board.boardReviewerLoad(missionId),
       securityLoad: state.board.boardSecurityLoad(missionId),
       silentMs: (paneId) => state.panes.paneSilentMs(paneId),
+      isAtWorkOn: ({ id, assigneePaneId }) =>
+        kit.news.wasSent(id, assigneePaneId) &&
+        (!PANE_IDLE.has(state.panes.findPane(assigneePaneId)?.status ?? 'done') ||
+          state.panes.waitingPrompts(assigneePaneId!) > 0),
     };
   };
 
@@ -135,7 +139,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const needsMaestro = () =>
           userWaits(state, ctx) ||
           readyAmong(watched).some((pane) => 'needsAnswer' in pane || kit.news.isNews(pane.paneId)) ||
-          (isAtRest() && kit.news.isNews(...watched)) ||
+          (isAtRest() && kit.news.isRestNews(watched)) ||
           (missionId !== null &&
             (state.inbox.inboxUnread(missionId).length > 0 ||
               (boardSignature(missionId) !== boardAtEntry && 'nudge' in fleetDigest(workOf(missionId)))));
@@ -160,7 +164,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         // The reports would be read for nobody. The next call finds them, as nothing is awaited from here on.
         if (signal?.aborted) return fail('CANCELLED', 'Nobody waits for this call any more.');
         for (const { paneId } of readyAmong(watched)) kit.news.tell(paneId);
-        if (isAtRest()) kit.news.tell(...watched);
+        if (isAtRest()) kit.news.tellRest(watched);
         const shown = {
           ok: true,
           ready: isNeeded ? readyAmong(watched) : [],

@@ -4,6 +4,7 @@ import { gateOf } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 import type { GateLoad } from '../../state/board/index.ts';
+import { finishedWith } from '../../state/inbox/index.ts';
 import { STALL_SILENCE_MS } from '../kit/panes.ts';
 
 export interface MissionWork {
@@ -15,6 +16,8 @@ export interface MissionWork {
   securityLoad: GateLoad[];
   /** Since the pane's last event; null when it has had none. */
   silentMs(paneId: string): number | null;
+  /** Whether the pane that holds the card was sent it, and still works. */
+  isAtWorkOn(card: Readonly<BoardCard>): boolean;
 }
 
 type Card = Readonly<BoardCard>;
@@ -38,11 +41,20 @@ const held = (card: Card) => ({ ...named(card), assigneePaneId: card.assigneePan
 /** The queues of both gates. Security stands first, as on the board: what waits there holds up everything behind it. */
 export const boardDigest = (work: MissionWork) => {
   const { inRole } = cardsByRole(work);
+  // A card that was sent is moved a moment later, or when its prompt's turn comes. Until then it would be sent again.
+  const atGate = (wait: BoardColumnRole, test: BoardColumnRole) => {
+    const { sent = [], waiting = [] } = Object.groupBy(inRole(wait), (card) =>
+      work.isAtWorkOn(card) ? 'sent' : 'waiting',
+    );
+    return { waiting: waiting.map(held), checked: [...inRole(test), ...sent].map(held) };
+  };
+  const security = atGate('sec_wait', 'sec_test');
+  const qa = atGate('qa_wait', 'qa_test');
   return {
-    waitingForSecurity: inRole('sec_wait').map(held),
-    inSecurityReview: inRole('sec_test').map(held),
-    waitingForQa: inRole('qa_wait').map(held),
-    inTest: inRole('qa_test').map(held),
+    waitingForSecurity: security.waiting,
+    inSecurityReview: security.checked,
+    waitingForQa: qa.waiting,
+    inTest: qa.checked,
     bugs: inRole('bug').map(held),
     reviewerLoad: work.reviewerLoad,
     securityLoad: work.securityLoad,
@@ -69,7 +81,9 @@ const fleetLists = (work: MissionWork) => {
   const hasNoHolder = ({ assigneePaneId }: Card) => assigneePaneId === null;
 
   return {
-    unassignedCards: inRole('backlog').filter(hasNoHolder).map(named),
+    unassignedCards: inRole('backlog')
+      .filter((card) => hasNoHolder(card) && finishedWith(card).length === 0)
+      .map(named),
     idleReviewers: idle.filter(({ agentId }) => agentId === 'reviewer').map(({ id, label }) => ({ paneId: id, label })),
     qaWaitingNoReviewer: inRole('qa_wait').filter(isNotAmong(reviewerLoad)).map(held),
     securityWaitingNoAgent: inRole('sec_wait').filter(isNotAmong(securityLoad)).map(held),

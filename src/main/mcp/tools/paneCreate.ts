@@ -106,7 +106,7 @@ export const paneCreateTool = (kit: ToolKit) => {
       await state.panes.whenPaneReady(pane.id);
       const { id: paneId, label } = pane;
       const opened = { ok: true, paneId, label, adapter: pane.adapter, model: pane.model, cwd: pane.cwd };
-      kit.news.tell(paneId); // it rests until it gets work
+      kit.news.settle(paneId); // it rests until it gets work
       const pending = state.panes.pendingPrompt(paneId);
       if (!pending) return { ...opened, needsAnswer: false };
       return {

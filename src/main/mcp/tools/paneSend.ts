@@ -46,7 +46,7 @@ export const paneSendTool = (kit: ToolKit) => {
     title: 'Send a prompt to a pane',
     description: `Hands the pane a prompt, without blocking: wait with pane_wait or pane_wait_any. A pane that works finishes first: the prompt waits in line, and \`placeInLine\` says where. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
       kit.contextAtStart
-        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria."
+        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria. A card without an owner becomes this pane's."
         : ''
     }`,
     input,
@@ -70,11 +70,13 @@ export const paneSendTool = (kit: ToolKit) => {
       const options = background ? { background } : {};
       const onTaken = () => {
         introduced.add(paneId);
+        kit.news.works(paneId);
         void Promise.try(() => overlay?.commit()).catch((error) =>
           console.error('[evolution] profile delivery not recorded:', error),
         );
         state.evolutionFeed.noteMaestroPaneMessage(paneId);
       };
+      kit.news.willWork(paneId, wish?.cardId);
       const delivery = interrupt
         ? await state.panes.sendToPane(paneId, prompt, options)
         : await state.panes.sendInTurn(paneId, prompt, options, onTaken);
@@ -122,6 +124,10 @@ const brief = async (
     if (missionId === null) throw new Error('the caller has no mission identity — briefing needs one');
     const card = kit.state.board.findBoardCard(cardId);
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
+    // An agent can move and write on its own cards only.
+    if (card.assigneePaneId === null) {
+      kit.state.board.boardCardUpdate(cardId, { assigneePaneId: paneId }, kit.boardActor(ctx));
+    }
     const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');
 

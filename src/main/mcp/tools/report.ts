@@ -87,6 +87,7 @@ export const reportTools = (kit: ToolKit) => {
 
         const suggestedNextAction = (await suggestNextAction(report, { ...ctx, missionId })) ?? undefined;
         const entry = state.inbox.inboxPush({ ...report, missionId, paneId, suggestedNextAction });
+        if (status !== 'progress') kit.news.settle(paneId);
         const isWaiting = status === 'blocked' || Boolean(needsDecision);
         if (isWaiting) {
           const { paneLabel } = entry;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { BoardCard } from '@halvek/shared/domain/board';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
@@ -58,6 +59,13 @@ export interface Inbox {
 
 /** Older reports are dropped, read or not. */
 export const MAX_INBOX_PER_MISSION = 100;
+
+/** The labels of the panes that have reported the end of their work on the card, since it was last moved. */
+export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[] =>
+  activity
+    .slice(activity.findLastIndex(({ message }) => message.startsWith('moved to ')) + 1)
+    .filter(({ message }) => /^report \[(?:done|failed)\]/.test(message))
+    .map(({ actor }) => actor);
 
 export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   const inboxes = new Map<string, InboxEntry[]>();

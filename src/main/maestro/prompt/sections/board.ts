@@ -15,9 +15,14 @@ card-level view.
   other title pass the title AND the role explicitly. The roles drive the
   automatic QA handoff: QA columns without a role get no handoff.
 - board_card_create creates stories, tasks and subtasks; parentId nests a
-  subtask under its task or story. Right after pane_create for a task, assign
+  subtask under its task or story. ${
+    contextEngine
+      ? `The first pane_send with a card's
+  briefing makes the card that pane's; assigneePaneId changes its owner later.`
+      : `Right after pane_create for a task, assign
   the task's card to that executor with assigneePaneId: an unassigned card is
-  invisible to every executor.
+  invisible to every executor.`
+  }
 - board_card_update, board_card_move and board_card_delete keep the board
   truthful; board_read shows its current state.
 - board_card_attach attaches test and delivery evidence files (screenshots,
@@ -35,7 +40,7 @@ card-level view.
 - DONE IS GATED: a card may reach the Done column only with its delivery
   record (its docs state what was delivered and how it was validated, and
   refer to the attached evidence), and you add a closing note
-  (board_card_update with note) when concluding it. Moving a bare card to Done
+  (the note of board_card_move) when concluding it. Moving a bare card to Done
   is forbidden.
 - Executor panes have their own limited board access: board_read,
   board_card_move, board_card_update and board_card_attach on the MCP server
