@@ -72,14 +72,16 @@ export interface MaestroStartOptions {
   resuming: boolean;
   /** The brief for a later turn that knows nothing of those before it. `next` follows it, and is not told twice. */
   briefAnew: (next: string) => string;
-  /** Asked by backends that run one process for each turn. */
   keepAlive: MaestroKeepAlive;
   /** Every piece of output, in order, and the lines that we add to it ourselves. */
   onOutput: (chunk: string) => void;
 }
 
+/** Asked when a turn has ended: whether the maestro is to go on. */
 export interface MaestroKeepAlive {
   turnEnded(): MaestroTurnState;
+  /** It does nothing until the next message. */
+  rests(): void;
   /** Tells the user that the maestro has stopped advancing. */
   stalled(): void;
 }

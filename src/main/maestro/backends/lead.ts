@@ -36,8 +36,8 @@ const releaseWhenDone = (run: MaestroHandle, configDir: string): MaestroHandle =
 });
 
 export const leadInOneProcess = async (plan: StreamPlan, options: MaestroStartOptions): Promise<MaestroHandle> => {
-  const { args, cwd, env } = plan;
-  const run = startStreamCli({ program: await findProgram(plan.command), args, cwd, env }, options);
+  const { label, args, cwd, env } = plan;
+  const run = startStreamCli({ label, program: await findProgram(plan.command), args, cwd, env }, options);
   return releaseWhenDone(run, plan.configDir);
 };
 

@@ -2,8 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { MaestroTurnState } from '../contract.ts';
-import { CONTINUE_NUDGE, startOneShot, type OneShotSpec } from './oneShot.ts';
+import { startOneShot, type OneShotSpec } from './oneShot.ts';
 import { scratch } from './scratchCli.ts';
+import { CONTINUE_NUDGE } from './turnEnds.ts';
 import { followLanguage } from '../../common/sentences.ts';
 
 followLanguage(() => 'pt-BR');
@@ -36,7 +37,7 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
     sessionIdOf: ({ session }) => (typeof session === 'string' ? session : null),
     resume: (id, text) => ({ args: ['resume', id, text], stdinText: null }),
     onOutput: (text) => (output += text),
-    keepAlive: { turnEnded: () => turns.shift() ?? WAITING, stalled },
+    keepAlive: { turnEnded: () => turns.shift() ?? WAITING, rests: () => {}, stalled },
     ...changes,
   });
   const shows = (text: string) => expect.poll(() => output).toContain(text);

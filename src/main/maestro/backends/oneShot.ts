@@ -1,6 +1,6 @@
 /** Lets a CLI lead a mission whose processes take one prompt and end: each turn resumes the session of the last one. */
 import { asUserMessage } from '../brief/brief.ts';
-import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroTurnState, MaestroUsage } from '../contract.ts';
+import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
 import type { Launch } from '../../cli/headless/plan.ts';
@@ -8,6 +8,7 @@ import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
+import { CONTINUE_NUDGE, TurnEnds } from './turnEnds.ts';
 
 /** How a maestro runs that is one process for each turn. The fields of `Launch` are those of the first one. */
 export interface OneShotSpec extends Launch {
@@ -32,17 +33,6 @@ export interface UsageTap {
   dispose(): void;
 }
 
-/** So often in a row, a maestro that does nothing is told to go on. */
-const MAX_IDLE_RESUMES = 3;
-
-export const CONTINUE_NUDGE =
-  '[EVU APP — automatic message, not from the user] Your previous turn ended but the mission is still open and work is ' +
-  'in progress. Continue the mission: run your rotation (board_read, then pane_wait_any while executor panes are live) ' +
-  'and act on what comes back. If you need a decision from the user, call ask_user; while the answer is pending keep the ' +
-  'live panes moving with pane_wait_any, and end your turn only when nothing else is running — the app resumes you when ' +
-  'the answer arrives. When everything is delivered, ask the user to close (ask_user closeMission:true) or call ' +
-  'mission_finish once they confirmed. Do not end a turn without calling a tool unless you are waiting on the user.';
-
 const TOOL_ITEMS: readonly unknown[] = ['mcp_tool_call', 'command_execution', 'web_search', 'file_change'];
 
 export const isToolEvent = ({ type, item }: JsonObject): boolean =>
@@ -57,6 +47,7 @@ class OneShotRun implements MaestroHandle {
   readonly #settle: (exit: MaestroExit) => void;
   readonly #spec: OneShotSpec;
   readonly #output: RunOutput;
+  readonly #turnEnds: TurnEnds | null;
   /** Messages that the running turn has not heard. */
   #queue: string[] = [];
   #sessionId: string | null = null;
@@ -64,7 +55,6 @@ class OneShotRun implements MaestroHandle {
   /** No turn follows any more. */
   #isLast = false;
   #lastCode = 0;
-  #idleTurns = 0;
 
   // Of the running process:
   #process: CliProcess | null = null;
@@ -78,6 +68,7 @@ class OneShotRun implements MaestroHandle {
     this.#settle = resolve;
     this.#spec = spec;
     this.#output = new RunOutput(spec.onOutput);
+    this.#turnEnds = spec.keepAlive ? new TurnEnds(spec.keepAlive, spec.label) : null;
     this.#launch(spec);
   }
 
@@ -160,32 +151,17 @@ class OneShotRun implements MaestroHandle {
     if (end.code !== 0 || this.#isLast) return this.#finish(end);
     if (this.#queue.length > 0) {
       this.#resumeWithQueue(say('resumingWithQueued', { label: this.#spec.label }));
-    } else if (this.#spec.keepAlive && this.#sessionId) {
-      this.#followTurn(this.#spec.keepAlive);
+    } else if (this.#turnEnds && this.#sessionId) {
+      this.#followTurn(this.#turnEnds);
     } else {
       this.#finish(end);
     }
   }
 
-  /** The CLI has ended its turn, but the mission goes on. */
-  #followTurn(keepAlive: MaestroKeepAlive): void {
-    const { label } = this.#spec;
-    this.#idleTurns = this.#hasUsedTools ? 0 : this.#idleTurns + 1;
-    const { awaitingUser, livePanes, openWork } = turnState(keepAlive);
-    if (awaitingUser && !livePanes) {
-      this.#park('info', say('awaitingUser', { label }));
-    } else if (!livePanes && !openWork) {
-      this.#park('info', say('parked', { label }));
-    } else if (this.#idleTurns > MAX_IDLE_RESUMES) {
-      this.#park('warn', say('parkedIdle', { label, turns: this.#idleTurns }));
-      try {
-        keepAlive.stalled();
-      } catch (error) {
-        console.error('[maestro] the user was not told of a stalled maestro:', error);
-      }
-    } else {
-      this.#resume(CONTINUE_NUDGE, say('continuing', { label }));
-    }
+  #followTurn(turnEnds: TurnEnds): void {
+    const { goesOn, level, notice } = turnEnds.next(this.#hasUsedTools);
+    if (goesOn) this.#resume(CONTINUE_NUDGE, notice);
+    else this.#park(level, notice);
   }
 
   #park(level: NoticeLevel, notice: string): void {
@@ -194,7 +170,7 @@ class OneShotRun implements MaestroHandle {
   }
 
   #resumeWithQueue(notice: string): boolean {
-    this.#idleTurns = 0;
+    this.#turnEnds?.userHasWritten();
     const isResumed = this.#resume(this.#queue.map(asUserMessage).join('\n\n'), notice);
     if (isResumed) this.#queue = [];
     return isResumed;
@@ -222,12 +198,3 @@ class OneShotRun implements MaestroHandle {
     this.#settle(endRun(end, this.#output));
   }
 }
-
-const turnState = (keepAlive: MaestroKeepAlive): MaestroTurnState => {
-  try {
-    return keepAlive.turnEnded();
-  } catch (error) {
-    console.error('[maestro] the state of a mission is unknown, so its maestro goes on:', error);
-    return { awaitingUser: false, livePanes: true, openWork: true };
-  }
-};

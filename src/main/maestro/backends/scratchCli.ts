@@ -93,6 +93,10 @@ export const startOptions = (onOutput: (chunk: string) => void = () => {}): Maes
   e2e: false,
   scheduled: false,
   resuming: false,
-  keepAlive: { turnEnded: () => ({ awaitingUser: false, livePanes: false, openWork: false }), stalled: () => {} },
+  keepAlive: {
+    turnEnded: () => ({ awaitingUser: false, livePanes: false, openWork: false }),
+    rests: () => {},
+    stalled: () => {},
+  },
   onOutput,
 });

@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ClaudeCodeMaestro } from './claudeCode.ts';
 import { EvuAgentMaestro } from './evuAgent.ts';
+import type { MaestroKeepAlive } from '../contract.ts';
 import { configureOptions, scratch, startOptions } from './scratchCli.ts';
+import { CONTINUE_NUDGE } from './turnEnds.ts';
 import { followLanguage } from '../../common/sentences.ts';
 
 followLanguage(() => 'pt-BR');
@@ -25,13 +27,15 @@ const CLI = `
   }
   print({ type: 'result' });`;
 
-const start = async (maestro: ClaudeCodeMaestro | EvuAgentMaestro, workspace: string) => {
+const start = async (
+  maestro: ClaudeCodeMaestro | EvuAgentMaestro,
+  workspace: string,
+  keepAlive: Partial<MaestroKeepAlive> = {},
+) => {
   let output = '';
   const config = await maestro.configure({ ...configureOptions(workspace), model: 'sonnet' });
-  const handle = await maestro.start(
-    startOptions((chunk) => (output += chunk)),
-    config,
-  );
+  const options = startOptions((chunk) => (output += chunk));
+  const handle = await maestro.start({ ...options, keepAlive: { ...options.keepAlive, ...keepAlive } }, config);
   const shows = (text: string) => expect.poll(() => output).toContain(text);
   return { handle, config, shows };
 };
@@ -71,6 +75,48 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
   expect(await handle.done).toMatchObject({ code: 0, output: expect.stringContaining('Working') });
   expect(handle.send('Too late')).toBe(false);
   await expect.poll(leftovers).toEqual([]);
+});
+
+/** Waits by one of our tools, until the file "go" is there. */
+const WAITING_CLI = `
+  const say = (type, ...content) => print({ type, message: { content } });
+  for await (const line of createInterface({ input: process.stdin })) {
+    const text = JSON.parse(line).message?.content[0].text;
+    if (!text) continue; // an interrupt
+    log(text);
+    if (text.includes('BRIEF')) {
+      say('assistant', { type: 'tool_use', id: 'c1', name: 'mcp__evu__pane_wait' });
+      while (!existsSync('go')) await new Promise((later) => setTimeout(later, 10));
+      say('user', { type: 'tool_result', tool_use_id: 'c1' });
+    }
+    print({ type: 'result' });
+  }`;
+
+test('a message does not break off our tools: their results hand it over, or it follows them', async () => {
+  const { install, logged, workspace } = scratch();
+  install('claude', WAITING_CLI);
+  const { handle, shows } = await start(new ClaudeCodeMaestro(), workspace);
+  await shows('pane_wait');
+  handle.send('One');
+  expect([handle.takeUnheard(), handle.hasUnheard()]).toEqual([['One'], false]);
+  handle.send('Two');
+  writeFileSync(join(workspace, 'go'), '');
+  await shows('tool_result');
+  await expect.poll(() => logged().at(-1)).toBe('[USER MESSAGE DURING MISSION] Two');
+  handle.endInput();
+});
+
+test('a maestro that ends its turn with work left is told to go on, until nothing is left', async () => {
+  const { install, logged, workspace } = scratch();
+  install('claude', WAITING_CLI);
+  writeFileSync(join(workspace, 'go'), '');
+  const turns = [{ awaitingUser: false, livePanes: true, openWork: true }];
+  const rests = vi.fn<() => void>();
+  const turnEnded = () => turns.shift() ?? { awaitingUser: false, livePanes: false, openWork: false };
+  const { handle } = await start(new ClaudeCodeMaestro(), workspace, { turnEnded, rests });
+  await expect.poll(() => rests.mock.calls.length, { timeout: 8000 }).toBe(1);
+  expect(logged().slice(1)).toEqual([CONTINUE_NUDGE]);
+  handle.endInput();
 });
 
 test('our own agent gets no vendor key, and its end by a signal or by itself is told', async () => {

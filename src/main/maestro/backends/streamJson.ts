@@ -4,14 +4,22 @@ import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contrac
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type Program } from '../../cli/cliProcess.ts';
 import { userMessage } from '../../cli/headless/claude.ts';
+import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
+import { noticeLine } from '../render/notice.ts';
 import { endRun } from './endRun.ts';
+import { CONTINUE_NUDGE, TurnEnds } from './turnEnds.ts';
 
 interface StreamCli {
+  label: string;
   program: Program;
   args: readonly string[];
   cwd: string;
   env: NodeJS.ProcessEnv;
 }
+
+/** A turn that was interrupted is followed at once by the one that the message begins. */
+const NEXT_TURN_MS = 1000;
+const OWN_TOOL = /^mcp__evu__/;
 
 const interruptMessage = (count: number) => {
   const id = `evu-interrupt-${count}-${Date.now()}`;
@@ -21,37 +29,90 @@ const interruptMessage = (count: number) => {
 export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): MaestroHandle => {
   const output = new RunOutput(options.onOutput);
   const { promise: done, resolve: settle } = Promise.withResolvers<MaestroExit>();
+  const turnEnds = new TurnEnds(options.keepAlive, cli.label);
   let isInTurn = false;
+  let isLast = false;
   let interrupts = 0;
+  let hasUsedTools = false;
+  let restTimer: NodeJS.Timeout | undefined;
+  /** The calls that run, by their ids, with the names of the tools. */
+  const calls = new Map<unknown, string>();
+  /** What the user has written while our tools ran: their results hand it over. */
+  let unheard: string[] = [];
+
+  const write = (text: string) => {
+    clearTimeout(restTimer);
+    const isWritten = cliProcess.write(userMessage(text));
+    if (isWritten) isInTurn = true;
+    return isWritten;
+  };
+
+  const steer = (text: string) => {
+    // The running turn ends, and the message begins the next one with all that was said before.
+    if (isInTurn) cliProcess.write(interruptMessage(++interrupts));
+    return write(asUserMessage(text));
+  };
+
+  const followTurn = () => {
+    if (isLast) return;
+    const { goesOn, level, notice } = turnEnds.next(hasUsedTools);
+    hasUsedTools = false;
+    if (goesOn || level === 'warn') output.addLines(noticeLine(level, notice));
+    if (goesOn) write(CONTINUE_NUDGE);
+  };
+
+  const track = (event: JsonObject) => {
+    const { type } = event;
+    if (type === 'system' || type === 'assistant' || type === 'user') clearTimeout(restTimer);
+    if (type === 'assistant' || type === 'user') {
+      isInTurn = true;
+      if (event['parent_tool_use_id']) return; // of an agent inside the CLI
+      const { content } = objectOf(event['message']);
+      for (const part of Array.isArray(content) ? content.map(objectOf) : []) {
+        if (part['type'] === 'tool_use') calls.set(part['id'], String(part['name']));
+        if (part['type'] === 'tool_result') calls.delete(part['tool_use_id']);
+      }
+      hasUsedTools ||= calls.size > 0;
+    } else if (type === 'result') {
+      isInTurn = false;
+      calls.clear();
+      restTimer = setTimeout(followTurn, NEXT_TURN_MS).unref();
+    }
+    if (calls.size === 0) for (const text of unheard.splice(0)) steer(text); // the results had left before
+  };
 
   const cliProcess = new CliProcess({
     ...cli,
     input: 'open',
     output,
-    onEvent({ type }) {
-      if (type === 'assistant' || type === 'user') isInTurn = true;
-      else if (type === 'result') isInTurn = false;
+    onEvent: track,
+    onEnd(end) {
+      clearTimeout(restTimer);
+      settle(endRun(end, output));
     },
-    onEnd: (end) => settle(endRun(end, output)),
   });
-
-  const say = (text: string) => {
-    const isWritten = cliProcess.write(userMessage(text));
-    if (isWritten) isInTurn = true;
-    return isWritten;
-  };
-  say(buildBrief(options));
+  write(buildBrief(options));
 
   return {
     done,
     send(text) {
-      // The running turn ends, and the message begins the next one with all that was said before.
-      if (isInTurn) cliProcess.write(interruptMessage(++interrupts));
-      return say(asUserMessage(text));
+      if (isLast) return false;
+      turnEnds.userHasWritten();
+      // An interrupt would lose what the call has done: the pane that it opened, or whether it merged.
+      const willHear = calls.size > 0 && calls.values().every((name) => OWN_TOOL.test(name));
+      if (!willHear) return steer(text);
+      unheard.push(text);
+      return true;
     },
-    hasUnheard: () => false,
-    takeUnheard: () => [],
-    endInput: () => cliProcess.endInput(),
-    stop: () => cliProcess.stop(),
+    hasUnheard: () => unheard.length > 0,
+    takeUnheard: () => unheard.splice(0),
+    endInput() {
+      isLast = true;
+      cliProcess.endInput();
+    },
+    stop() {
+      isLast = true;
+      cliProcess.stop();
+    },
   };
 };

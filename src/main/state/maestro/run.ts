@@ -253,6 +253,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       resuming,
       keepAlive: {
         turnEnded: () => turnEnded(missionId),
+        rests: () => state.maestroPanes?.setStatus(missionId, 'idle'),
         stalled: () => state.missions.maestroStalled(missionId),
       },
       onOutput: output.onOutput,

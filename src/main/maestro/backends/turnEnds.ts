@@ -1,0 +1,72 @@
+/** What follows when a maestro has ended its turn, but not its mission. */
+import type { MaestroKeepAlive, MaestroTurnState } from '../contract.ts';
+import type { NoticeLevel } from '../render/notice.ts';
+import { say } from '../texts.ts';
+
+/** So often in a row, a maestro that does nothing is told to go on. */
+const MAX_IDLE_RESUMES = 3;
+
+export const CONTINUE_NUDGE =
+  '[EVU APP — automatic message, not from the user] Your previous turn ended but the mission is still open. Continue ' +
+  'it: call pane_wait_any while executor panes work, and act on what comes back. If you need a decision from the user, ' +
+  'call ask_user; while the answer is pending keep the live panes moving with pane_wait_any, and end your turn only when ' +
+  'nothing else is running — the app resumes you when the answer arrives. When everything is delivered, ask the user to ' +
+  'close (ask_user closeMission:true) or call mission_finish once they confirmed. Do not end a turn without calling a ' +
+  'tool unless you are waiting on the user.';
+
+export interface NextStep {
+  /** Whether the maestro is told to continue. Otherwise it rests until the next message. */
+  goesOn: boolean;
+  level: NoticeLevel;
+  notice: string;
+}
+
+export class TurnEnds {
+  readonly #keepAlive: MaestroKeepAlive;
+  readonly #label: string;
+  #idleTurns = 0;
+
+  constructor(keepAlive: MaestroKeepAlive, label: string) {
+    this.#keepAlive = keepAlive;
+    this.#label = label;
+  }
+
+  /** It has something new to act on. */
+  userHasWritten(): void {
+    this.#idleTurns = 0;
+  }
+
+  next(hasUsedTools: boolean): NextStep {
+    this.#idleTurns = hasUsedTools ? 0 : this.#idleTurns + 1;
+    const { awaitingUser, livePanes, openWork } = this.#turnState();
+    const label = this.#label;
+    if (awaitingUser && !livePanes) return rest('info', say('awaitingUser', { label }));
+    const hasWork = livePanes || openWork;
+    if (hasWork && this.#idleTurns <= MAX_IDLE_RESUMES) {
+      return { goesOn: true, level: 'info', notice: say('continuing', { label }) };
+    }
+    if (!awaitingUser) this.#tell('rests');
+    if (!hasWork) return rest('info', say('parked', { label }));
+    this.#tell('stalled');
+    return rest('warn', say('parkedIdle', { label, turns: this.#idleTurns }));
+  }
+
+  #tell(what: 'stalled' | 'rests'): void {
+    try {
+      this.#keepAlive[what]();
+    } catch (error) {
+      console.error(`[maestro] nobody was told that a maestro ${what}:`, error);
+    }
+  }
+
+  #turnState(): MaestroTurnState {
+    try {
+      return this.#keepAlive.turnEnded();
+    } catch (error) {
+      console.error('[maestro] the state of a mission is unknown, so its maestro goes on:', error);
+      return { awaitingUser: false, livePanes: true, openWork: true };
+    }
+  }
+}
+
+const rest = (level: NoticeLevel, notice: string): NextStep => ({ goesOn: false, level, notice });
