@@ -15,13 +15,16 @@ export type ToolKit = ReturnType<typeof createToolKit>;
 export const createToolKit = (state: AppState, services: ToolServices = {}) => {
   const callers = callerGuards(state);
   const engine = services.contextEngine ?? null;
+  const news = paneNews(state);
   return {
     state,
     services,
     engine,
     /** Whether the tools of the context engine exist; a later change of its setting counts from the next start. */
     contextAtStart: engine?.enabled === true,
-    news: paneNews(state),
+    news,
+    /** An idle pane that has more to do all the same. */
+    goesOn: (paneId: string) => state.panes.waitingPrompts(paneId) > 0 || news.isBeingSent(paneId),
     ...callers,
     ...cardGuards(state, callers),
     ...contextGuards(state, engine),

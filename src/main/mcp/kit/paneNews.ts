@@ -7,6 +7,8 @@ export const paneNews = ({ panes }: Pick<AppState, 'panes'>) => {
   const settled = new Set<string>();
   /** The pane that was last sent a card. */
   const sentTo = new Map<string, string>();
+  /** By pane, how many prompts are on their way to it. */
+  const onTheWay = new Map<string, number>();
 
   const looksOf = (paneId: string) => `${panes.findPane(paneId)?.status} ${panes.paneStatusChanges(paneId)}`;
   const keyOf = (paneIds: readonly string[]) => `all ${[...paneIds].sort().join(' ')}`;
@@ -19,6 +21,16 @@ export const paneNews = ({ panes }: Pick<AppState, 'panes'>) => {
     /** Whether it is new that all of these rest. */
     isRestNews: (paneIds: readonly string[]) => told.get(keyOf(paneIds)) !== looksOfAll(paneIds),
     tellRest: (paneIds: readonly string[]) => void told.set(keyOf(paneIds), looksOfAll(paneIds)),
+    /** Some programs make the calls of a model at the same time: a wait must not find the pane at rest before it begins. */
+    isBeingSent: (paneId: string) => (onTheWay.get(paneId) ?? 0) > 0,
+    async whileSending<T>(paneId: string, send: () => Promise<T>): Promise<T> {
+      onTheWay.set(paneId, (onTheWay.get(paneId) ?? 0) + 1);
+      try {
+        return await send();
+      } finally {
+        onTheWay.set(paneId, onTheWay.get(paneId)! - 1);
+      }
+    },
     settle: (paneId: string) => void settled.add(paneId),
     /** Before a prompt is sent: an agent may be done with it before the sending returns. */
     willWork(paneId: string, cardId?: string) {

@@ -14,6 +14,9 @@ import { boardDigest, fleetDigest, type MissionWork } from './fleetDigest.ts';
 export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const { state, engine } = kit;
 
+  /** By mission: the `fleet.nudge` that its maestro was last given. */
+  const toldOrders = new Map<string, string | undefined>();
+
   const compact = (paneId: string) => {
     const pane = state.panes.findPane(paneId);
     if (!pane) return { paneId, label: null, status: 'gone' as const, usd: 0 };
@@ -24,7 +27,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
     paneIds.flatMap((paneId) => {
       const pane = compact(paneId);
       if (pane.status !== 'gone' && !PANE_IDLE.has(pane.status)) return [];
-      if (pane.status === 'idle' && state.panes.waitingPrompts(paneId) > 0) return []; // it goes on at once
+      if (pane.status === 'idle' && kit.goesOn(paneId)) return [];
       if (pane.status !== 'waiting_for_input') return [pane];
       const pending = state.panes.pendingPrompt(paneId);
       const asked = pending ? describePending(pending) : { question: '(question not captured)', choices: [] };
@@ -69,10 +72,12 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const missionDigest = (missionId: string, memory: object | undefined) => {
     const work = workOf(missionId);
     const mission = state.missions.findMission(missionId);
+    const fleet = fleetDigest(work);
+    toldOrders.set(missionId, fleet.nudge);
     return {
       ...(mission && { cost: { usd: mission.usd, formatted: formatUsd(mission.usd), maxUsd: mission.maxUsd } }),
       board: boardDigest(work),
-      fleet: { ...fleetDigest(work), ...(memory && { hostMemory: memory }) },
+      fleet: { ...fleet, ...(memory && { hostMemory: memory }) },
     };
   };
 
@@ -133,6 +138,10 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const watched = [...wanted].filter((id) => isWatchable(ctx, state.panes.findPane(id)));
         const deadline = clock.now() + timeoutMs;
         const boardAtEntry = boardSignature(missionId);
+        const hasNewOrders = (mission: string) => {
+          const { nudge } = fleetDigest(workOf(mission));
+          return nudge !== undefined && nudge !== toldOrders.get(mission);
+        };
         const pressure = await contextOf(ctx);
 
         const isAtRest = () => readyAmong(watched).length === watched.length;
@@ -142,7 +151,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           (isAtRest() && kit.news.isRestNews(watched)) ||
           (missionId !== null &&
             (state.inbox.inboxUnread(missionId).length > 0 ||
-              (boardSignature(missionId) !== boardAtEntry && 'nudge' in fleetDigest(workOf(missionId)))));
+              (boardSignature(missionId) !== boardAtEntry && hasNewOrders(missionId))));
         const pauseUntil = (end: number) => clock.sleep(Math.min(PANE_POLL_MS, end - clock.now()), signal);
 
         let isNeeded = needsMaestro();

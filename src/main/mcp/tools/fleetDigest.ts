@@ -147,7 +147,7 @@ const fleetOrders = (fleet: FleetLists, hasReviewer: boolean, hasSecurityAgent: 
     orders.push(
       idleExecutors.length > 0
         ? `${cards} ${idleExecutors.length} executor(es) parado(s): despache AGORA, com um pane_send por executor livre, ANTES de esperar de novo.`
-        : `${cards} nenhum executor livre: abra pane(s) com pane_create e despache, ou aceite um report para liberar alguém.`,
+        : `${cards} nenhum executor livre: abra pane(s) com pane_create e despache, ou aceite um report para liberar alguém. Um card que mexe nos mesmos arquivos que outro em andamento vai para a pane desse, já, com pane_send: ele espera na fila.`,
     );
   } else if (idleExecutors.length > 0) {
     orders.push(

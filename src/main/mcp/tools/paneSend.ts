@@ -41,6 +41,60 @@ export const paneSendTool = (kit: ToolKit) => {
   const input: z.ZodType<BriefedPrompt> = kit.contextAtStart ? BriefedPrompt : Prompt;
   /** Panes that know their role. */
   const introduced = new Set<string>();
+  const send = async ({ paneId, prompt, interrupt, briefing: wish }: BriefedPrompt, ctx: ToolCallContext) => {
+    const pane = kit.guardPane(ctx, paneId, { writes: true });
+    const { contextTokens } = pane.metrics;
+    const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
+    if (limit !== null && contextTokens > limit) {
+      const refusal = fail(
+        'PANE_CONTEXT_EXHAUSTED',
+        `Pane "${paneId}" is carrying ${contextTokens} tokens of context, over the ${limit} limit. Every turn re-reads all of it, so this pane is now the most expensive way to do the work. Close it with pane_close and open a fresh pane for this task, putting what the executor needs into the new prompt.`,
+      );
+      return { ...refusal, contextTokens, limit };
+    }
+
+    const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
+    const overlay = await overlayFor(services.evolution?.(), paneId);
+    const role = introduced.has(paneId) || overlay?.hasRole ? '' : roleOfChecker(pane);
+    const background = [role, overlay?.text, text].filter(Boolean).join('\n\n');
+    const options = background ? { background } : {};
+    const onTaken = () => {
+      introduced.add(paneId);
+      kit.news.works(paneId);
+      void Promise.try(() => overlay?.commit()).catch((error) =>
+        console.error('[evolution] profile delivery not recorded:', error),
+      );
+      state.evolutionFeed.noteMaestroPaneMessage(paneId);
+    };
+    kit.news.willWork(paneId, wish?.cardId);
+    const delivery = interrupt
+      ? await state.panes.sendToPane(paneId, prompt, options)
+      : await state.panes.sendInTurn(paneId, prompt, options, onTaken);
+    if (interrupt && delivery === 'taken') onTaken();
+    if (delivery === 'taken') return { ok: true, sent: true, ...compiled };
+    if (typeof delivery === 'object') {
+      const hint =
+        'The pane is working. It gets this prompt when it has finished what was sent before: do not send it again.';
+      return { ok: true, sent: false, placeInLine: delivery.place, hint, ...compiled };
+    }
+    const pending = state.panes.pendingPrompt(paneId);
+    if (delivery === 'takenBack') {
+      return fail(
+        'PANE_BUSY',
+        'The agent did not take the prompt. Look at its screen with pane_read, then send again.',
+      );
+    }
+    if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
+    const shown = describePending(pending);
+    const refusal = fail(
+      'PANE_WAITING',
+      pending.kind === 'password'
+        ? 'The executor is blocked on a password prompt; the user types it in the UI. Wait with pane_wait and send again afterwards.'
+        : `The executor is blocked on a question and did not receive the prompt: "${shown.question}". Answer with pane_answer and send again.`,
+    );
+    return { ...refusal, ...shown };
+  };
+
   return defineTool({
     name: 'pane_send',
     title: 'Send a prompt to a pane',
@@ -51,59 +105,7 @@ export const paneSendTool = (kit: ToolKit) => {
     }`,
     input,
     destructive: true,
-    async handler({ paneId, prompt, interrupt, briefing: wish }, ctx) {
-      const pane = kit.guardPane(ctx, paneId, { writes: true });
-      const { contextTokens } = pane.metrics;
-      const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
-      if (limit !== null && contextTokens > limit) {
-        const refusal = fail(
-          'PANE_CONTEXT_EXHAUSTED',
-          `Pane "${paneId}" is carrying ${contextTokens} tokens of context, over the ${limit} limit. Every turn re-reads all of it, so this pane is now the most expensive way to do the work. Close it with pane_close and open a fresh pane for this task, putting what the executor needs into the new prompt.`,
-        );
-        return { ...refusal, contextTokens, limit };
-      }
-
-      const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
-      const overlay = await overlayFor(services.evolution?.(), paneId);
-      const role = introduced.has(paneId) || overlay?.hasRole ? '' : roleOfChecker(pane);
-      const background = [role, overlay?.text, text].filter(Boolean).join('\n\n');
-      const options = background ? { background } : {};
-      const onTaken = () => {
-        introduced.add(paneId);
-        kit.news.works(paneId);
-        void Promise.try(() => overlay?.commit()).catch((error) =>
-          console.error('[evolution] profile delivery not recorded:', error),
-        );
-        state.evolutionFeed.noteMaestroPaneMessage(paneId);
-      };
-      kit.news.willWork(paneId, wish?.cardId);
-      const delivery = interrupt
-        ? await state.panes.sendToPane(paneId, prompt, options)
-        : await state.panes.sendInTurn(paneId, prompt, options, onTaken);
-      if (interrupt && delivery === 'taken') onTaken();
-      if (delivery === 'taken') return { ok: true, sent: true, ...compiled };
-      if (typeof delivery === 'object') {
-        const hint =
-          'The pane is working. It gets this prompt when it has finished what was sent before: do not send it again.';
-        return { ok: true, sent: false, placeInLine: delivery.place, hint, ...compiled };
-      }
-      const pending = state.panes.pendingPrompt(paneId);
-      if (delivery === 'takenBack') {
-        return fail(
-          'PANE_BUSY',
-          'The agent did not take the prompt. Look at its screen with pane_read, then send again.',
-        );
-      }
-      if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
-      const shown = describePending(pending);
-      const refusal = fail(
-        'PANE_WAITING',
-        pending.kind === 'password'
-          ? 'The executor is blocked on a password prompt; the user types it in the UI. Wait with pane_wait and send again afterwards.'
-          : `The executor is blocked on a question and did not receive the prompt: "${shown.question}". Answer with pane_answer and send again.`,
-      );
-      return { ...refusal, ...shown };
-    },
+    handler: (request, ctx) => kit.news.whileSending(request.paneId, () => send(request, ctx)),
   });
 };
 

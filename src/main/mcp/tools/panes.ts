@@ -107,8 +107,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           const pane = state.panes.findPane(paneId);
           if (!pane) return fail('NO_PANE', `Pane "${paneId}" is gone.`);
           const { status, metrics } = pane;
-          const goesOn = status === 'idle' && state.panes.waitingPrompts(paneId) > 0;
-          if (PANE_IDLE.has(status) && !goesOn) {
+          if (PANE_IDLE.has(status) && !(status === 'idle' && kit.goesOn(paneId))) {
             const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
             kit.news.tell(paneId);
