@@ -135,11 +135,12 @@ const scenario: Scenario = {
         },
       },
       { mcp: 'pane_send', args: { paneId: '$P', prompt: 'Commit the page.' } },
-      { mcp: 'pane_wait_any', args: { paneIds: ['$P'] } },
-      { say: 'This is never reached, as the user writes meanwhile.' },
-    ],
-    [
-      { mark: 'interrupted' },
+      {
+        mcp: 'pane_wait_any',
+        args: { paneIds: ['$P'] },
+        expect: { userMessages: ['[USER MESSAGE DURING MISSION] Use a friendly tone.'] },
+      },
+      { mark: 'heard' },
       { await: 'committed' },
       { wait: 2000 },
       {
@@ -273,7 +274,7 @@ const scenario: Scenario = {
       },
     ],
     [
-      { await: 'interrupted' },
+      { await: 'heard' },
       { run: 'git add greeting.html && git commit -qm "Add a greeting"' },
       {
         mcp: 'board_card_move',
@@ -356,7 +357,6 @@ test('a mission from its brief to the merge, and the next one in the same projec
   ]);
   await expect.poll(() => executors.some(({ pid }) => isRunning(pid!)), { timeout: 3000 }).toBe(false);
 
-  // Between two turns there is nothing to interrupt.
   await app.until(() => app.screen(id).includes('? Close the mission?'));
   expect(app.notices.at(-1)).toBe('Close the mission? Options: Encerrar, Continuar.');
   expect(app.mission(id).closeAskedAt).not.toBeNull();
@@ -376,8 +376,6 @@ test('a mission from its brief to the merge, and the next one in the same projec
     'Build greeting.html with a greeting.',
     expect.stringMatching(/^You review diffs.*Test the greeting page\.$/s),
     'Commit the page.',
-    expect.stringMatching(/^evu-interrupt-1-/),
-    '[USER MESSAGE DURING MISSION] Use a friendly tone.',
     'Test the page again.',
     '[USER MESSAGE DURING MISSION] Encerrar',
   ]);

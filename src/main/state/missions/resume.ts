@@ -39,7 +39,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
   const standingOf = (mission: Mission, stop: Stop) =>
     resumeText(mission, tasksOf(mission.id), {
       ...stop,
-      executorsLive: store.snapshot.panes.some((pane) => pane.missionId === mission.id && executorPaneAlive(pane)),
+      executors: store.snapshot.panes.filter((pane) => pane.missionId === mission.id && executorPaneAlive(pane)),
     });
 
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');

@@ -24,7 +24,11 @@ test('a resumed maestro gets the plan, done tasks first', () => {
 
 test('the reason of the stop changes the text', () => {
   expect(resumeText(mission, tasks, { budget: true })).toContain('were only interrupted (not closed)');
-  expect(resumeText(mission, tasks, { executorsLive: true })).toContain('are still open: look at pane_list');
+  const executors = [aPane({ id: 'p1', agentId: 'pilot' })];
+  const resumed = resumeText(mission, tasks, { executors });
+  expect(resumed).toContain('An idle one was interrupted');
+  expect(resumed).toContain('  ● pane p1 — pane-811 (pilot, idle)');
+  expect(resumeText(mission, tasks, { executors, isNextTurn: true })).not.toContain('interrupted');
   const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer', isReopened: true });
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
 });

@@ -26,8 +26,8 @@ export interface Stop {
   isNextTurn?: boolean;
   /** The branch that is still to be merged, when nothing else is left. */
   unmerged?: string | null;
-  /** Executors have outlived the maestro: a second one on the same work would spoil both. */
-  executorsLive?: boolean;
+  /** The executors that have outlived the maestro: a second one on the same work would spoil both. */
+  executors?: readonly Pane[];
 }
 
 const reason = ({ budget, isReopened, isNextTurn }: Stop) => {
@@ -43,18 +43,26 @@ const reason = ({ budget, isReopened, isNextTurn }: Stop) => {
 const header = (stop: Stop) =>
   lines(reason(stop), stop.userMessage === undefined ? '' : `User message: ${stop.userMessage}`);
 
-const panesLine = ({ budget, executorsLive, isNextTurn, unmerged }: Stop) => {
+const workLine = ({ budget, executors = [], isNextTurn, unmerged }: Stop) => {
   if (unmerged) {
     return `Every task and card is done, but the branch "${unmerged}" is NOT merged yet. That is what is left: review it with git_diff, and bring it back with git_merge.`;
   }
-  if (isNextTurn && !executorsLive) return '';
+  if (isNextTurn) return '';
   if (budget) {
     return 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.';
   }
-  return executorsLive
-    ? 'Executor panes from before are still open: look at pane_list and board_read. Wait for those that work. An idle one was interrupted in whatever it was doing: tell it to go on with its unfinished card, or give it a pending task, before you create new executors.'
+  return executors.length > 0
+    ? 'Wait for the executors below that work. An idle one was interrupted in whatever it was doing: tell it to go on with its unfinished card, or give it a pending task, before you create new executors.'
     : 'The old panes died with the process — create new executors for the pending tasks.';
 };
+
+const openPanes = (executors: readonly Pane[] = []) =>
+  lines(
+    executors.length > 0 ? 'Open executor panes:' : '',
+    ...executors.map(
+      ({ id, label, agentId, adapter, status }) => `  ● pane ${id} — ${label} (${agentId ?? adapter}, ${status})`,
+    ),
+  );
 
 /** `tasks` are the mission's own. */
 export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly Task[], stop: Stop = {}): string => {
@@ -66,7 +74,8 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
     ...ordered.filter(({ status }) => status === 'done').map(doneLine),
     ...ordered.filter(({ status }) => status !== 'done').map(openLine),
     worktreeLine(mission),
-    panesLine(stop),
+    workLine(stop),
+    openPanes(stop.executors),
     stop.isNextTurn ? '' : GO_ON,
   );
 };
