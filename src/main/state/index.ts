@@ -38,6 +38,7 @@ import { PaneError } from './core/errors.ts';
 import type {
   BotHarnessRepository,
   BotJourneyRepository,
+  MissionTalkRepository,
   BotMessageRepository,
   RowStores,
   StateRepository,
@@ -91,6 +92,7 @@ export class AppState extends Engines {
   readonly botMessages: BotMessageRepository;
   readonly botHarnesses: BotHarnessRepository;
   readonly botJourneys: BotJourneyRepository;
+  readonly missionTalk: MissionTalkRepository;
 
   readonly broadcast: Broadcast;
 
@@ -133,6 +135,7 @@ export class AppState extends Engines {
     this.botMessages = rows;
     this.botHarnesses = rows;
     this.botJourneys = rows;
+    this.missionTalk = rows;
     this.#store = new Store(snapshot, broadcast, this.#saves, onMark);
     const ctx: WholeContext = {
       state: this,

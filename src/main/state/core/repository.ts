@@ -4,6 +4,7 @@ import type { BotHarness } from '@halvek/shared/domain/bot/harness';
 import type { BotJourney, BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { ServiceCredentials } from '../settings/credentials.ts';
+import type { Said } from '../missions/conversation.ts';
 import type { Dirty } from './domains.ts';
 
 /** Keeps the state. A repository that also keeps what bots say and learn has the operations of `RowStores`, too. */
@@ -16,7 +17,14 @@ export interface StateRepository {
   save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;
 }
 
-export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository;
+export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository & MissionTalkRepository;
+
+/** What the user and a mission's maestro have told each other. */
+export interface MissionTalkRepository {
+  getMissionTalk(missionId: string): Said[];
+  putMissionTalk(missionId: string, said: readonly Said[]): void;
+  deleteMissionTalk(missionId: string): void;
+}
 
 export interface BotMessageRepository {
   appendBotMessage(message: BotMessage): void;

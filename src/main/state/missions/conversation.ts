@@ -1,10 +1,9 @@
 /** What the user and the maestro have told each other, for a maestro that was not there. */
 import { cutText } from '@halvek/shared/values';
+import { z } from 'zod';
 
-export interface Said {
-  from: 'user' | 'maestro';
-  text: string;
-}
+export const Said = z.object({ from: z.enum(['user', 'maestro']), text: z.string() });
+export type Said = z.infer<typeof Said>;
 
 /** The user's words are the order, so they are kept whole. */
 const MAESTRO_LINE_LENGTH = 400;

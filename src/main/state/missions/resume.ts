@@ -3,17 +3,16 @@ import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget }
 import type { Task } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch } from './branch.ts';
-import { conversationText, remember, type Said } from './conversation.ts';
+import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
 import { executorPaneAlive, externalKillText, resumeText, type Stop } from './resumeText.ts';
 
-type Uses = 'contextEngine' | 'maestros' | 'missions' | 'panes' | 'tasks' | 'workspaces';
+type Uses = 'contextEngine' | 'maestros' | 'missionTalk' | 'missions' | 'panes' | 'tasks' | 'workspaces';
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store }: StateContext<Uses>): MissionResume => {
   /** What no maestro has read yet, by missions: a start can fail, and a run can end before it hears a message. */
   const unread = new Map<string, string[]>();
-  const conversations = new Map<string, Said[]>();
 
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
@@ -46,7 +45,10 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
 
   /** What only the maestros before know. `next` is told beside it. */
   const memoryOf = ({ id, workspaceId }: Mission, next: string | undefined) =>
-    join(conversationText(conversations.get(id) ?? [], next), state.contextEngine?.recycle.notes(workspaceId, id));
+    join(
+      conversationText(state.missionTalk.getMissionTalk(id), next),
+      state.contextEngine?.recycle.notes(workspaceId, id),
+    );
 
   const resumeContext: MissionResume['resumeContext'] = (missionId, budget = false, userMessage) =>
     join(
@@ -55,7 +57,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
         userMessage,
         isReopened: userMessage !== undefined,
       }),
-      conversationText(conversations.get(missionId) ?? [], userMessage),
+      conversationText(state.missionTalk.getMissionTalk(missionId), userMessage),
     );
 
   const externalKillResumeContext = (missionId: string, code: number) =>
@@ -65,8 +67,14 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     if (messages.length > 0) unread.set(missionId, [...(unread.get(missionId) ?? []), ...messages]);
   };
 
-  const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) =>
-    void conversations.set(missionId, remember(conversations.get(missionId) ?? [], { from, text }));
+  const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) => {
+    try {
+      const said = state.missionTalk.getMissionTalk(missionId);
+      state.missionTalk.putMissionTalk(missionId, remember(said, { from, text }));
+    } catch (error) {
+      console.error(`[maestro] the next maestro of mission ${missionId} won't know what was said:`, error);
+    }
+  };
 
   const resumeMission: MissionResume['resumeMission'] = async (missionId, { userMessage, externalKill } = {}) => {
     const mission = state.missions.requireMission(missionId);
@@ -123,7 +131,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     rememberSaid,
     forgetSaid(missionId) {
       unread.delete(missionId);
-      conversations.delete(missionId);
+      state.missionTalk.deleteMissionTalk(missionId);
     },
     nextTurnContext(missionId, next) {
       const mission = state.missions.requireMission(missionId);

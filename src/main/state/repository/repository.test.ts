@@ -124,6 +124,14 @@ test('a new file loads as the default state; a saved state comes back whole and 
   expect(repo.serviceCredentials).toEqual(open().serviceCredentials);
 });
 
+test('what was said in a mission outlives the app, until the mission is deleted', () => {
+  const said = [{ from: 'user' as const, text: 'Stop' }];
+  open().putMissionTalk('m1', said);
+  expect(open().getMissionTalk('m1')).toEqual(said);
+  open().deleteMissionTalk('m1');
+  expect(open().getMissionTalk('m1')).toEqual([]);
+});
+
 test('a folder that is made for the state, and every file in it, is for its owner alone', () => {
   const made = path.join(folder, 'data');
   open({ folder: made }).save(defaultSnapshot());
