@@ -87,6 +87,32 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.title')).toBe('2026-12-24');
   });
 
+  test('what a bot types is heard as a person’s typing is, and a line break is no key', async () => {
+    const list = await it.list(
+      '/hears',
+      `<input aria-label="Find" onkeydown="if (event.keyCode === 190) title += 'dot '" onkeyup="title += value.length">
+      <textarea aria-label="Wiki" onkeydown="if (event.key === 'Enter') value += '- '" onkeyup="title = value"></textarea>
+      <div contenteditable aria-label="Editor"></div><div contenteditable aria-label="Dead"></div>
+      <script>
+        const [editor, dead] = document.querySelectorAll('div');
+        editor.onpaste = (event) => {
+          event.preventDefault();
+          const text = event.clipboardData.getData('text/plain');
+          setTimeout(() => editor.append(text.replace('\\n', ' / ')), 100);
+        };
+        dead.onpaste = (event) => event.preventDefault();
+      </script>`,
+    );
+    for (const [name, text] of Object.entries({ Find: 'a.b', Wiki: '- a\n- b', Editor: 'a\nb' }))
+      await act(list, name, 'type', { text });
+    expect(await act(list, 'Dead', 'type', { text: 'a' })).toMatchObject({ code: 'web/not-actionable' });
+    expect(
+      await it.inPage(
+        `[...document.querySelectorAll('input, textarea, div')].map((box) => box.title || box.innerText)`,
+      ),
+    ).toEqual(['1dot 23', '- a\n- b', 'a / b', '']);
+  });
+
   test.each([
     ['<div role="dialog"><button>In</button></div>', true],
     ['<div style="position: fixed; inset: 0; background: #0008"><button>In</button></div>', true],

@@ -1,39 +1,44 @@
 /** Clicks, keys and text as a person's hands make them, one at a time and visible. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
+import type { BoxInFocus } from './page/contract.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall } from './pageScripts.ts';
 import { say } from './texts.ts';
 
 /** The dot needs 0.28 s to get there. */
 const CURSOR_TRAVEL_MS = 300;
+/** So many keys are sent before anyone can stop the typing. */
 const TYPE_CHUNK = 32;
-const TYPE_CHUNK_PAUSE_MS = 12;
 
 export type Key = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
 
 export interface TypeOptions {
   signal?: AbortSignal;
-  /** Types line breaks as Shift+Enter, and refuses to go on when the box takes only one line. */
-  lineBreaks?: boolean;
-  /** Told how many characters are in the page. */
+  /** After this time, a page that was frozen takes the text no more. */
+  until?: number;
+  /** The text is for a box of many lines: if the focus has left it, nothing is typed. */
+  manyLines?: boolean;
+  /** Told how many characters may be in the page. */
   onProgress?: (typed: number) => void;
 }
 
 export class TypingStoppedError extends Error {
-  readonly typed: number;
   constructor(typed: number) {
     super(`typing stopped after ${typed} characters`);
-    this.typed = typed;
   }
 }
 
+/** Nothing was typed. */
 export class TypingRefusedError extends Error {
-  readonly code = 'single-line';
-  readonly typed: number;
-  constructor(typed: number) {
-    super(`typing refused after ${typed} characters: the focused box holds a single line`);
-    this.typed = typed;
+  readonly reason: 'focus-moved' | 'refused';
+  constructor(reason: TypingRefusedError['reason']) {
+    super(
+      reason === 'refused'
+        ? 'The page’s editor has not taken the text, so nothing was typed.'
+        : 'The focus has moved to another field, so nothing was typed.',
+    );
+    this.reason = reason;
   }
 }
 
@@ -131,53 +136,45 @@ export class PaneInput {
     this.#pane.recordAction('type', `(${text.length} chars)`);
   }
 
-  async #type(text: string, { signal, lineBreaks = false, onProgress }: TypeOptions): Promise<boolean> {
+  async #type(text: string, { signal, until, manyLines, onProgress }: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     let typed = 0;
-    const advance = (by: number) => {
-      typed = Math.min(text.length, typed + by);
-      onProgress?.(typed);
-    };
+    const advance = (by: number) => onProgress?.((typed += by));
     const goesOn = () => {
       if (!signal?.aborted) return !pane.closed;
       pane.appendLog(say('typingStopped', { typed, total: text.length }));
       pane.recordAction('type', `(${typed}/${text.length} chars, stopped)`);
       throw new TypingStoppedError(typed);
     };
+    const refuse = (reason: TypingRefusedError['reason']) => {
+      pane.appendLog(say('typingRefused', { total: text.length }));
+      pane.recordAction('type', `(0/${text.length} chars, ${reason})`);
+      return new TypingRefusedError(reason);
+    };
 
-    for (const [at, line] of text.split(/\r\n|\r|\n/).entries()) {
-      if (at > 0) {
+    if (!goesOn()) return false;
+    const page = pane.page();
+    const box: BoxInFocus = await page.run(pageCall('paste', 'boxInFocus'), 'typing');
+    if (manyLines && box !== 'lines') throw refuse('focus-moved');
+    const line = text.replace(/[\r\n]+/g, ' ');
+    if (box === 'lines') {
+      advance(text.length); // a page that hangs from here on has most likely got it
+      const isTaken = await page.run(pageCall('paste', 'paste', text, until ?? Number.MAX_SAFE_INTEGER), 'typing');
+      if (!isTaken && goesOn()) throw refuse('refused');
+      await page.press('Control'); // as at the end of Ctrl+V: many a page looks only then at what a box holds
+    } else if (box === 'unknown') {
+      await page.insertText(line);
+    } else {
+      const keys = Array.from(line);
+      while (keys.length > 0) {
         if (!goesOn()) return false;
-        const isBroken = await this.#breakLine(lineBreaks, signal);
-        if (!isBroken && !goesOn()) return false;
-        if (!isBroken && lineBreaks) {
-          pane.appendLog(say('typingRefused', { typed, total: text.length }));
-          pane.recordAction('type', `(${typed}/${text.length} chars, single-line)`);
-          throw new TypingRefusedError(typed);
-        }
-        advance(text.startsWith('\r\n', typed) ? 2 : 1);
-      }
-      const characters = Array.from(line);
-      for (let from = 0; from < characters.length; from += TYPE_CHUNK) {
-        if (!goesOn()) return false;
-        const chunk = characters.slice(from, from + TYPE_CHUNK).join('');
-        await pane.page().insertText(chunk);
+        const chunk = keys.splice(0, TYPE_CHUNK).join('');
+        await page.typeKeys(chunk);
         advance(chunk.length);
-        await wait(TYPE_CHUNK_PAUSE_MS);
       }
     }
     if (!goesOn()) return false;
     this.#noteTyped(text);
     return true;
-  }
-
-  /** False when the focus is in a box of one line: there, a line break would send the form. */
-  async #breakLine(asKey: boolean, signal: AbortSignal | undefined): Promise<boolean> {
-    const page = this.#pane.page();
-    if (!(await page.run(pageCall('lineBreak', 'beginLineBreak'), 'typing'))) return false;
-    const isLate = signal?.aborted;
-    if (!isLate) await (asKey ? page.press('Enter', true) : page.insertText('\n'));
-    const isBroken = await page.run(pageCall('lineBreak', 'endLineBreak'), 'typing').catch(() => true); // it has gone on
-    return isBroken && !isLate;
   }
 }

@@ -266,20 +266,21 @@ test('a link is followed only while it is what was read, and leads where it may'
 test('text is typed whole, and a line break never sends a form', async () => {
   const id = await open('/form');
   const values = () => inPage(id, `[...document.querySelectorAll('input, textarea')].map(({ value }) => value)`);
-  const progress: number[] = [];
   await panes.click(id, 50, 120);
-  const typing = panes.type(id, '😀'.repeat(40), { onProgress: (typed) => progress.push(typed) });
-  const [, broken] = await Promise.all([typing, panes.type(id, 'a\r\nb', { lineBreaks: true }), panes.type(id, '\nc')]);
-  expect([progress, broken]).toEqual([[64, 80], true]);
+  const typing = panes.type(id, '😀'.repeat(40));
+  const [, broken] = await Promise.all([typing, panes.type(id, 'a\r\nb', { manyLines: true }), panes.type(id, '\nc')]);
+  expect(broken).toBe(true);
   expect(await values()).toEqual(['', `${'😀'.repeat(40)}a\nb\nc`]);
 
   await panes.click(id, 50, 20);
-  expect(await panes.type(id, 'a\r\nb')).toBe(true);
-  const refused = panes.type(id, 'c\r\nd', { lineBreaks: true });
-  await expect(refused).rejects.toThrow(TypingRefusedError);
-  await expect(refused).rejects.toMatchObject({ typed: 1 });
+  const progress: number[] = [];
+  expect(await panes.type(id, `(É "${'😀'.repeat(40)}"\r\n1.5)`, { onProgress: (typed) => progress.push(typed) })).toBe(
+    true,
+  );
+  expect(progress).toEqual([60, 90]);
+  await expect(panes.type(id, 'c\r\nd', { manyLines: true })).rejects.toThrow(TypingRefusedError);
   await expect(panes.type(id, 'x', { signal: AbortSignal.abort() })).rejects.toThrow(TypingStoppedError);
-  expect(await values()).toEqual(['abc', expect.anything()]);
+  expect(await values()).toEqual([`(É "${'😀'.repeat(40)}" 1.5)`, expect.anything()]);
   expect(await inPage(id, 'document.title')).toBe('Form');
   await panes.press(id, 'Enter');
   await expect.poll(() => inPage(id, 'document.title')).toBe('sent');

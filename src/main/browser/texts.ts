@@ -20,8 +20,8 @@ export const say = sentences({
     pt: '✗ digitação interrompida após {{typed}} de {{total}} caracteres',
   },
   typingRefused: {
-    en: '✗ typing refused after {{typed}} of {{total}} characters: the focus is in a one-line field',
-    pt: '✗ digitação recusada após {{typed}} de {{total}} caracteres: o foco está numa caixa de uma linha',
+    en: '✗ nothing typed: no field took the {{total}} characters',
+    pt: '✗ nada foi digitado: nenhum campo aceitou os {{total}} caracteres',
   },
   type: { en: '→ type "{{text}}"', pt: '→ digitar "{{text}}"' },
   ready: { en: '▸ browser ready', pt: '▸ navegador pronto' },

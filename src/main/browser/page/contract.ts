@@ -25,6 +25,9 @@ export interface OverlayPin {
   docRect: Rect;
 }
 
+/** Whether the box that has the focus takes one line or many. Of some, as frames, nobody can tell. */
+export type BoxInFocus = 'line' | 'lines' | 'unknown';
+
 /** What the browser itself knows of a clickable element, whatever the page has written into it. */
 export interface ActivationFacts {
   tag: string;

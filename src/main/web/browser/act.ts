@@ -68,9 +68,9 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       if (!multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
       const onProgress = (typed: number) => (progress.typed = typed);
       const isTyped = await panes
-        .type(paneId, text, { signal, lineBreaks: multiline, onProgress })
+        .type(paneId, text, { signal, until, manyLines: multiline, onProgress })
         .catch((error: unknown) => {
-          throw error instanceof TypingRefusedError ? focusMoved(error.typed, text.length) : error;
+          throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
         });
       if (!isTyped) throw windowClosed();
       if (input.replace && !text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
@@ -87,13 +87,6 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
   }
   progress.sent = true;
 };
-
-const focusMoved = (typed: number, total: number) =>
-  new WebSessionError(
-    CODES.NOT_ACTIONABLE,
-    `The focus moved to a one-line field while typing, so typing STOPPED after ${typed} of ${total} characters, before a line break that would have sent that field's form.`,
-    'Read the page with web_page_elements: part of your text may be in a field. Then type the WHOLE text again with replace: true into the multi-line box — or tell the user the page keeps moving the focus.',
-  );
 
 export const actTimeout = (input: WebAction, ms: number, { sent, typed }: Progress): WebSessionError => {
   const timeout = (message: string, next?: string) => new WebSessionError(CODES.TIMEOUT, message, next);

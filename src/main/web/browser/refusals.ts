@@ -5,7 +5,7 @@ import type { StepRefusal } from '../page/contract.ts';
 /** The one refusal after which the page may have changed. */
 export class WebClickSentError extends WebSessionError {}
 
-const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: string]> = {
+const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved', [code: string, sentence: string]> = {
   'no-list': [CODES.STALE_PAGE, 'The page has moved on since you read it. Read it again before acting.'],
   'no-element': [CODES.NO_SUCH_ELEMENT, 'There is no element with that number in the list you were given.'],
   detached: [CODES.STALE_PAGE, 'That element is no longer on the page. Read the page again.'],
@@ -39,6 +39,10 @@ const REFUSALS: Record<StepRefusal | 'single-line', [code: string, sentence: str
   'single-line': [
     CODES.NOT_ACTIONABLE,
     'That field holds a single line and your text has line breaks in it, so NOTHING was typed: a line break there would press Enter, which can send the form. Type it again without line breaks, or into a multi-line box (a text area or an editor).',
+  ],
+  'focus-moved': [
+    CODES.NOT_ACTIONABLE,
+    'The page moved the focus to another field, so NOTHING was typed. Read the page again; if it happens once more, tell the user.',
   ],
   refused: [CODES.NOT_ACTIONABLE, 'The page refused that action.'],
 };

@@ -1,0 +1,35 @@
+import type { BoxInFocus } from './contract.ts';
+
+export const boxInFocus = (): BoxInFocus => {
+  let focused = document.activeElement;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  if (focused instanceof HTMLInputElement) return 'line';
+  if (focused instanceof HTMLTextAreaElement || document.designMode === 'on') return 'lines';
+  if (!(focused instanceof HTMLElement)) return 'unknown';
+  const isEditable = getComputedStyle(focused).getPropertyValue('-webkit-user-modify').startsWith('read-write');
+  return isEditable ? 'lines' : 'unknown';
+};
+
+/**
+ * Puts a text where the cursor is, as a paste does: typed, its line breaks would be the Enter key, which sends a message
+ * or begins the next point of a list. False when nothing has come of it. `until` is when nobody waits for it any more.
+ */
+export const paste = async (text: string, until: number): Promise<boolean> => {
+  const PATIENCE_MS = 1000;
+  let box = document.activeElement;
+  while (box?.shadowRoot?.activeElement) box = box.shadowRoot.activeElement;
+  const isLate = Date.now() > until; // the page was frozen
+  if (!box || box instanceof HTMLInputElement || isLate) return false;
+  const held = () => (box instanceof HTMLTextAreaElement ? box.value : box.innerHTML);
+  const before = held();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true });
+  if (box.dispatchEvent(event)) return document.execCommand('insertText', false, text);
+  // The page's own editor puts it in, some a little later.
+  for (const end = Date.now() + PATIENCE_MS; held() === before;) {
+    if (Date.now() > end) return false;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  return true;
+};
