@@ -17,7 +17,7 @@ export const useFocusTrap = (container: RefObject<HTMLElement | null>, active: b
   useEffect(() => {
     const element = container.current;
     if (!active || !element) return;
-    if (!element.contains(document.activeElement)) focusable(element)[0]?.focus();
+    if (!element.contains(document.activeElement)) (focusable(element)[0] ?? element).focus();
 
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key === 'Escape') {
@@ -27,6 +27,7 @@ export const useFocusTrap = (container: RefObject<HTMLElement | null>, active: b
       }
       if (event.key !== 'Tab') return;
       const elements = focusable(element);
+      if (elements.length === 0) elements.push(element);
       const [from, to] = event.shiftKey ? [elements[0], elements.at(-1)] : [elements.at(-1), elements[0]];
       const at = document.activeElement;
       const before = event.shiftKey && at === element; // the dialog itself, pressed on its text
