@@ -179,13 +179,7 @@ const locate = (name: string) => `(async (name) => {
   await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
   const at = middle();
   if (at.x !== before.x || at.y !== before.y || !found.isConnected) return null;
-  // The bar's buttons move aside when the usage meter comes. A click that would hit a neighbour then is dropped.
-  const mayMove = !!found.closest('.workspacebar');
-  if (mayMove) addEventListener('click', (event) => {
-    window.clickMissed = found.isConnected && middle().x !== at.x && !found.contains(event.target);
-    if (window.clickMissed) event.stopImmediatePropagation();
-  }, { capture: true, once: true });
-  return { ...at, mayMove };
+  return at;
 })(${JSON.stringify(name)})`;
 
 export class App {
@@ -302,14 +296,13 @@ export class App {
 
   /** Clicks what has this label, text, tooltip or placeholder; failing that, this CSS selector. */
   async click(name: string, { double = false, patience }: { double?: boolean; patience?: number } = {}): Promise<void> {
-    const { mayMove, ...at } = await until(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
+    const at = await until(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
     await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
     for (const clickCount of double ? [1, 2] : [1]) {
       for (const type of ['mousePressed', 'mouseReleased']) {
         await this.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount });
       }
     }
-    if (mayMove && (await this.evaluate('window.clickMissed'))) await this.click(name, { double });
   }
 
   /** Types as on a keyboard; a carriage return or line feed is the Enter key. */

@@ -1,10 +1,10 @@
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { Section } from '../kit/index.ts';
-import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { ChoiceRow } from './fields.tsx';
 import { isAdapterInstalled } from './maestro/maestroChoice.ts';
+import { useKnownClis } from './knownClis.ts';
 import { save } from '../store/settings.ts';
 
 const ADAPTERS: readonly (readonly [AdapterId, string])[] = [
@@ -19,7 +19,7 @@ const ADAPTERS: readonly (readonly [AdapterId, string])[] = [
 /** What new panes begin with. */
 export function PaneDefaultsSection({ settings }: { settings: Settings }) {
   const t = useText();
-  const clis = useApp((state) => state.clis);
+  const clis = useKnownClis();
   return (
     <Section title={t('settings.defaults')}>
       <ChoiceRow

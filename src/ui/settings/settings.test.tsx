@@ -56,6 +56,7 @@ test('two quick changes of one record keep each other', async () => {
 
 test('no program is called missing before anybody has looked for it', async () => {
   const found = Promise.withResolvers<[]>();
+  localStorage.clear(); // nor on another day
   await open({ 'app:detectClis': () => found.promise });
   const programs = section('Providers & accounts');
   expect(programs.textContent).toMatch(/^(?=.*Detecting…)(?!.*(?:Not installed|Install with))/s);

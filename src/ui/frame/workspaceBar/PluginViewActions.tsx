@@ -25,20 +25,30 @@ export function PluginViewActions() {
     active: current?.pluginId === view.pluginId && current.viewId === view.viewId,
     onClick: () => openPluginView(view.pluginId, view.viewId),
   }));
-  if (items.length <= MAX_INLINE_PLUGIN_VIEWS)
-    return items.map(({ key, ...item }) => <IconAction key={key} {...item} />);
+  if (items.length === 0) return null;
+  if (items.length <= MAX_INLINE_PLUGIN_VIEWS) {
+    return (
+      <div className="bar-group">
+        {items.map(({ key, ...item }) => (
+          <IconAction key={key} {...item} />
+        ))}
+      </div>
+    );
+  }
   return (
-    <MenuButton
-      label={t('plugins.views.more')}
-      icon={<LayoutGrid className="icon" />}
-      aria-current={items.some(({ active }) => active) ? 'page' : undefined}
-    >
-      {items.map(({ key, icon: Icon, label, active, onClick }) => (
-        <MenuItem key={key} checked={active} onClick={onClick}>
-          <Icon className="icon" />
-          <span className="truncate">{label}</span>
-        </MenuItem>
-      ))}
-    </MenuButton>
+    <div className="bar-group">
+      <MenuButton
+        label={t('plugins.views.more')}
+        icon={<LayoutGrid className="icon" />}
+        aria-current={items.some(({ active }) => active) ? 'page' : undefined}
+      >
+        {items.map(({ key, icon: Icon, label, active, onClick }) => (
+          <MenuItem key={key} checked={active} onClick={onClick}>
+            <Icon className="icon" />
+            <span className="truncate">{label}</span>
+          </MenuItem>
+        ))}
+      </MenuButton>
+    </div>
   );
 }

@@ -63,9 +63,11 @@ export function WorkspaceBar({ onNewPane }: { onNewPane: OpenPane }) {
         request={pickAndOpenWorkspace}
       />
       <span ref={spacer} className="grow" />
+      {/* What comes late, or comes and goes, takes the free room: no button moves under the pointer. */}
+      <UsageChipCluster spacerRef={spacer} />
+      <PluginViewActions />
       <Starters onNewPane={onNewPane} />
       <Screens />
-      <UsageChipCluster spacerRef={spacer} />
       <SyncMobileModal />
       <AppUrlDialog />
     </nav>
@@ -161,7 +163,6 @@ function Screens() {
       <ScreenAction screen="memory" icon={Brain} label={t('workspacebar.memory')} />
       <ScreenAction screen="subscriptions" icon={CreditCard} label={t('workspacebar.subscriptions')} />
       <ScreenAction screen="plugins" icon={Puzzle} label={t('workspacebar.plugins')} />
-      <PluginViewActions />
       {hasContext && <ScreenAction screen="context" icon={Database} label={t('workspacebar.contextEngine')} />}
       <ScreenAction screen="marketplace" icon={Store} label={t('workspacebar.marketplace')} />
       <IconAction icon={Smartphone} label={t('workspacebar.syncMobile')} onClick={openSync} />

@@ -7,6 +7,7 @@ import { useEffect, useState } from 'react';
 import { moveByArrowKeys } from '../../kit/arrowKeys.ts';
 import { Badge, Button } from '../../kit/index.ts';
 import { BACKEND_LABEL, TIER_ACCENT } from '../../settings/maestro/maestroChoice.ts';
+import { useApp } from '../../store/app.ts';
 import { useModelOptions } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
 import { useTour } from '../tour.ts';
@@ -97,7 +98,15 @@ export function MaestroModelSetup() {
 /** Null while they are looked for. After a failure none counts as installed, and the step can be skipped. */
 const useClis = (): CliInfo[] | null => {
   const [clis, setClis] = useState<CliInfo[] | null>(null);
-  useEffect(() => void evu.app.detectClis().then(setClis, () => setClis([])), []);
+  useEffect(() => {
+    evu.app.detectClis().then(
+      (found) => {
+        setClis(found);
+        useApp.getState().setClis(found); // the settings need not look for them again
+      },
+      () => setClis([]),
+    );
+  }, []);
   return clis;
 };
 

@@ -2,10 +2,10 @@ import { resolveMaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { TriangleAlert } from 'lucide-react';
 import { Badge, Choice, Section } from '../../kit/index.ts';
-import { useApp } from '../../store/app.ts';
 import { useModelOptions } from '../../store/selectors.ts';
 import { type Lookup, useText } from '../../texts.ts';
 import { ChoiceRow } from '../fields.tsx';
+import { useKnownClis } from '../knownClis.ts';
 import { save } from '../../store/settings.ts';
 import {
   BACKEND_LABEL,
@@ -21,7 +21,7 @@ import {
 /** Who plans and delegates: the program and its model. */
 export function MaestroSection({ settings: { maestro, maestroModel } }: { settings: Settings }) {
   const t = useText();
-  const clis = useApp((state) => state.clis);
+  const clis = useKnownClis();
   useModelOptions(); // the choices below follow what the CLIs report
   const line = maestroResolutionLine(maestro, clis, maestroModel);
   const { backend } = resolveMaestroBackend(maestro, clis, maestroModel);

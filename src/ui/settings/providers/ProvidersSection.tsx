@@ -6,6 +6,7 @@ import { Button, Row, Section } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
+import { useKnownClis } from '../knownClis.ts';
 import { saveSettings } from '../../store/settings.ts';
 import { INSTALL_COMMAND, PROVIDER_ADAPTERS } from './providers.ts';
 import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
@@ -13,7 +14,7 @@ import { EvuPlanProviderRow, ProviderRow, ShellRow } from './rows.tsx';
 /** The agent programs of this machine, and the accounts that they work with. */
 export function ProvidersSection({ settings }: { settings: Settings }) {
   const t = useText();
-  const clis = useApp((state) => state.clis);
+  const clis = useKnownClis();
   const canLogIn = useApp((state) => state.activeWorkspaceId !== null);
   const [scanning, scan] = useScan();
   const { loggingIn, failed, logIn } = useLogin();

@@ -47,13 +47,15 @@ export function ProviderRow(props: ProviderRowProps) {
           {t('settings.login')}
         </Button>
       )}
-      {!installed && !isUnknown && (
-        <p className="dim">
-          {t('settings.installWith')} <code className="ink select-all">{installCommand}</code>
-        </p>
-      )}
-      {needsSetup && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
-      {connected && cli.accountLabel && <p className="dim">{cli.accountLabel}</p>}
+      <p className={needsSetup ? 'warn' : 'dim'}>
+        {needsSetup && cli.setupHint}
+        {connected && cli.accountLabel}
+        {!installed && !isUnknown && (
+          <>
+            {t('settings.installWith')} <code className="ink select-all">{installCommand}</code>
+          </>
+        )}
+      </p>
       <Problem>{loginFailed && t('settings.loginError')}</Problem>
       {children && <div className="provider-key">{children}</div>}
     </li>
@@ -114,8 +116,9 @@ export function EvuPlanProviderRow({ cli, isUnknown }: Pick<ProviderRowProps, 'c
           {t('settings.evuProvider.badge')}
         </Badge>
       </b>
-      {!isUnknown && !installed && <p className="dim">{t('settings.evuProvider.absent')}</p>}
-      {installed && <p className="dim">{t('settings.evuProvider.hint')}</p>}
+      <p className="dim provider-plan">
+        {!isUnknown && t(installed ? 'settings.evuProvider.hint' : 'settings.evuProvider.absent')}
+      </p>
       {installed && !ready && cli.setupHint && <p className="warn">{cli.setupHint}</p>}
     </li>
   );
