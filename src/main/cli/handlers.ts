@@ -10,6 +10,7 @@ interface CliServices {
   installer: DependencyInstaller;
   serviceKeys: () => ServiceKeys;
   onDetected: (clis: CliInfo[]) => void;
+  onInstalled: () => void;
   getWindow: () => Window | null;
 }
 
@@ -18,6 +19,7 @@ export const cliHandlers = ({
   installer,
   serviceKeys,
   onDetected,
+  onInstalled,
   getWindow,
 }: CliServices): Handlers<'app:detectClis' | ChannelsOf<'setup'>> => ({
   'app:detectClis': async () => {
@@ -26,8 +28,10 @@ export const cliHandlers = ({
     return clis;
   },
   'setup:detectDependencies': () => installer.detect(serviceKeys()),
-  'setup:installDependencies': async ({ ids }) => ({
+  'setup:installDependencies': async ({ ids }) => {
     // Only the window shows it: no other listener hears of the progress.
-    results: await installer.installMany(ids, (progress) => getWindow()?.push('setup:progress', progress)),
-  }),
+    const results = await installer.installMany(ids, (progress) => getWindow()?.push('setup:progress', progress));
+    onInstalled();
+    return { results };
+  },
 });

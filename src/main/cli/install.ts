@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { access, constants, mkdtemp, readdir, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 import type {
   DependencyId,
   DependencyInstallProgress,
@@ -180,8 +181,9 @@ export class DependencyInstaller {
     const folder = await mkdtemp(join(tmpdir(), 'evu-install-'));
     try {
       for (const [bin, ...args] of steps(folder)) {
-        const report = (line: string) => {
-          if (line.trim()) onLine(line.replace(/\r$/, ''));
+        const report = (given: string) => {
+          const line = stripVTControlCharacters(given).trimEnd();
+          if (line) onLine(line);
         };
         const readers = { stdout: lineSplitter(report), stderr: lineSplitter(report) };
         const end = await run(bin, args, {

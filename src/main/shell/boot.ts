@@ -219,7 +219,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   stops.tools = () => bridge.stop().then(turnsEnded); // a merge that is cancelled by this tidies up
 
   await ownPath; // from here on, programs of the user are started
-  const clis = wireClis({ state, evuProbe: hooks.evuCliProbe, getWindow });
+  const clis = wireClis({ state, evuProbe: hooks.evuCliProbe, getWindow, onInstalled: () => usage.refresh() });
 
   const usage = wireUsage({ broadcast, mainWindow, evuSummary: hooks.evuUsageSummary });
   stops.usage = usage.stop;

@@ -1,7 +1,7 @@
-import { ArrowLeft, ExternalLink, RotateCw, SlidersHorizontal } from 'lucide-react';
+import { ExternalLink, RotateCw, SlidersHorizontal } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
 import { pluginViewIcon, usePluginViews } from '../frame/index.ts';
-import { Badge, Button, IconButton, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
+import { BackButton, Badge, Button, IconButton, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
@@ -44,10 +44,8 @@ function ActiveView({ pluginId, viewId }: { pluginId: string; viewId: string }) 
 
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="panel-head border-line border-b pl-2">
-        <IconButton label={t('common.back')} onClick={() => setScreen('cockpit')}>
-          <ArrowLeft className="icon" />
-        </IconButton>
+      <header className="panel-head border-line border-b">
+        <BackButton onClick={() => setScreen('cockpit')} />
         {createElement(pluginViewIcon(view?.icon ?? null), { className: 'icon accent' })}
         <span className="cut">
           {view?.pluginName ?? pluginId} · <strong>{view?.title ?? viewId}</strong>

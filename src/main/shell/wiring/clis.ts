@@ -11,10 +11,12 @@ interface ClisOptions {
   state: AppState;
   evuProbe: EvuProbe;
   getWindow: () => Window | null;
+  /** The person has had programs installed. */
+  onInstalled: () => void;
 }
 
 /** Finding and installing the agent programs. */
-export const wireClis = ({ state, evuProbe, getWindow }: ClisOptions) => {
+export const wireClis = ({ state, evuProbe, getWindow, onInstalled }: ClisOptions) => {
   state.attachCliDetector(detectClis);
   state.attachEvuProbe(evuProbe);
   state.attachModelDiscovery((clis) => discoverModels(clis));
@@ -28,6 +30,7 @@ export const wireClis = ({ state, evuProbe, getWindow }: ClisOptions) => {
       },
       onDetected: (clis) => void state.models.refreshDiscoveredModels(clis, true),
       getWindow,
+      onInstalled,
     }),
   };
 };

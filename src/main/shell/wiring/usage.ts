@@ -25,6 +25,7 @@ export const wireUsage = ({ broadcast, mainWindow, evuSummary }: UsageOptions) =
   const stopHearing = onResume(() => void service.refreshAuto());
   return {
     readings: () => service.getSnapshot(),
+    refresh: () => void service.refreshAuto(),
     handlers: usageHandlers(service, evuSummary),
     stop: () => {
       mainWindow.off('focus', refreshIfStale);

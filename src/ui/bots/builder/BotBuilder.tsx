@@ -1,7 +1,6 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
-import { ChevronLeft } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
-import { Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
+import { BackButton, Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotCard } from '../gallery/BotCard.tsx';
 import { DeleteBotDialog } from '../gallery/DeleteBotDialog.tsx';
@@ -97,10 +96,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
   return (
     <section className="chat">
       <header className="chat-head">
-        <button type="button" className="back flex-none" onClick={() => guardedNav(openGallery)}>
-          <ChevronLeft className="icon icon-12" />
-          {t('bots.builder.back')}
-        </button>
+        <BackButton label={t('bots.builder.back')} onClick={() => guardedNav(openGallery)} />
         <span className="faint">·</span>
         <h2 ref={takeLostFocus} tabIndex={-1} className="cut outline-none">
           {edited ? t('bots.builder.titleEdit', { name: edited.name }) : t('bots.builder.titleNew')}

@@ -1,9 +1,8 @@
 /** What the list of schedules and the two panels of a schedule share. */
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
-import { ChevronLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { IconButton, LoadFailure, Switch, takeLostFocus } from '../../kit/index.ts';
+import { BackButton, LoadFailure, Switch, takeLostFocus } from '../../kit/index.ts';
 
 export interface PanelProps {
   bot: Bot;
@@ -29,10 +28,8 @@ interface ViewHeadProps {
 
 export function ViewHead({ back, onBack, icon, title, children }: ViewHeadProps) {
   return (
-    <header className="chat-head pl-2">
-      <IconButton label={back} onClick={onBack}>
-        <ChevronLeft className="icon" />
-      </IconButton>
+    <header className="chat-head">
+      <BackButton label={back} onClick={onBack} />
       {icon}
       <h2 ref={takeLostFocus} tabIndex={-1} className="cut outline-none" title={title}>
         {title}

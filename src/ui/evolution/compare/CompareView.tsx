@@ -1,8 +1,8 @@
 import type { AgentVersion } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionAgentView, VersionFitness } from '@halvek/shared/domain/evolution/views';
 import { ArrowLeftRight } from 'lucide-react';
-import { FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
-import { openCompare, useEvolution } from '../data/store.ts';
+import { BackButton, FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
+import { back, openCompare, useEvolution } from '../data/store.ts';
 import { useComparison } from '../data/agentQueries.ts';
 import { useText } from '../texts.ts';
 import { formatScore } from '../vocabulary/format.ts';
@@ -10,7 +10,7 @@ import { lineageIds, standingOf } from '../vocabulary/versions.ts';
 import { VersionStatusBadge } from '../widgets/Badges.tsx';
 import { ScoreDeltaView } from '../widgets/Delta.tsx';
 import { FitnessBar } from '../widgets/FitnessBar.tsx';
-import { BackLink, LoadError } from '../widgets/Messages.tsx';
+import { LoadError } from '../widgets/Messages.tsx';
 import { SCORE_LINE, SubScoreStack } from '../widgets/SubScores.tsx';
 import { ComparedMetrics } from './BeforeAfter.tsx';
 import { DiffBlock } from './Diff.tsx';
@@ -41,7 +41,7 @@ export function CompareView({ view }: { view: EvolutionAgentView }) {
     <div className="page relative min-w-0">
       <div className="mx-auto grid max-w-268 grid-cols-1 gap-4 px-6 pt-4 pb-6">
         <header className="row justify-between">
-          <BackLink text={t('evolution.compare.back', { name: view.summary.name })} />
+          <BackButton label={t('evolution.compare.back', { name: view.summary.name })} onClick={back} />
           <h2 className="text-18">{t('evolution.compare.title')}</h2>
         </header>
         <div className="row wrap">

@@ -2,7 +2,8 @@ import { isOpen } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionAgentView, EvolutionDetailView } from '@halvek/shared/domain/evolution/views';
 import { Shield, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Badge, Skeleton } from '../../kit/index.ts';
+import { BackButton, Badge, Skeleton } from '../../kit/index.ts';
+import { back } from '../data/store.ts';
 import { BeforeAfter } from '../compare/BeforeAfter.tsx';
 import { DiffBlock } from '../compare/Diff.tsx';
 import { useAgentQuery } from '../data/agentQueries.ts';
@@ -13,7 +14,7 @@ import { useDates } from '../vocabulary/dates.ts';
 import { toneColor } from '../vocabulary/styles.ts';
 import { VersionStatusBadge } from '../widgets/Badges.tsx';
 import { RunsProgress } from '../widgets/FitnessBar.tsx';
-import { BackLink, LoadError, NeedsApproval } from '../widgets/Messages.tsx';
+import { LoadError, NeedsApproval } from '../widgets/Messages.tsx';
 import { Benchmark } from './Benchmark.tsx';
 import { Evidence } from './Evidence.tsx';
 
@@ -30,7 +31,7 @@ export function EvolutionDetail({ candidateId, ...context }: Context & { candida
   return (
     <div className="page relative min-w-0">
       <article className="mx-auto grid max-w-236 grid-cols-1 gap-3 px-6 pt-4 pb-6">
-        <BackLink text={t('evolution.detail.back', { name: context.view.summary.name })} />
+        <BackButton label={t('evolution.detail.back', { name: context.view.summary.name })} onClick={back} />
         {error ? <LoadError /> : data ? <Story detail={data} {...context} /> : <Skeleton className="h-96" />}
       </article>
     </div>

@@ -1,8 +1,7 @@
 import type { EvidenceRef } from '@halvek/shared/domain/evolution/candidate';
 import type { ApprovalCategory } from '@halvek/shared/domain/evolution/genome';
-import { ArrowLeft, type LucideIcon } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
 import { LoadFailure, Problem } from '../../kit/index.ts';
-import { back } from '../data/store.ts';
 import { useText } from '../texts.ts';
 
 /** Shows nothing without a text. */
@@ -42,16 +41,6 @@ export function References({ references }: { references: readonly EvidenceRef[] 
         <li key={index}>{`${t(`evolution.evidenceKind.${kind}`)} · ${id}${note ? ` — ${note}` : ''}`}</li>
       ))}
     </ul>
-  );
-}
-
-/** From a comparison or a detail to the agent. */
-export function BackLink({ text }: { text: string }) {
-  return (
-    <button type="button" className="back justify-self-start" onClick={back}>
-      <ArrowLeft className="icon icon-12" aria-hidden />
-      {text}
-    </button>
   );
 }
 
