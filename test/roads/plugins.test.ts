@@ -68,7 +68,7 @@ test('skills and a plug-in are installed, work in a mission, and are there after
   await app.click('.zip');
   await app.click('Path to the .zip file');
   await app.type(`${folder}/card-log.zip\r`);
-  await app.sees('missing_settings · missing: apiKey');
+  await app.sees('settings missing · missing: apiKey');
   await app.click('li [aria-expanded]:has(.lucide-sliders-horizontal)');
   await app.click('input[type=password]');
   await app.type(`${KEY}\r`);

@@ -18,5 +18,7 @@ export const say = sentences({
   },
   stuckSpoken: { en: 'The executor {{paneLabel}} is stuck: {{what}}', pt: 'O executor {{paneLabel}} travou: {{what}}' },
   withChoices: { en: '{{question}} Options: {{choices}}.', pt: '{{question}} Opções: {{choices}}.' },
+  close: { en: 'Close', pt: 'Encerrar' },
+  keepOpen: { en: 'Continue', pt: 'Continuar' },
   askSpoken: { en: 'I need a decision from you: {{asked}}', pt: 'Preciso de uma decisão sua: {{asked}}' },
 });

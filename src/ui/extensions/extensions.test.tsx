@@ -83,7 +83,7 @@ test('a skill is read and removed', async () => {
 test("a plug-in's form saves every field, and its status follows the pushes", async () => {
   const { inputs, push } = open(<PluginsScreen />);
   const row = await rowOf('newcomer');
-  row.getByText('missing_settings · missing: apiKey');
+  row.getByText('settings missing · missing: apiKey');
   row.getByText('3 settings · 1 integration · 1 view');
   fireEvent.click(row.getByText('Settings'));
   fireEvent.click(row.getByLabelText('Quiet'));

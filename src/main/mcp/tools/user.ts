@@ -84,7 +84,9 @@ export const userTools = ({ state, services }: ToolKit) => [
           hint: 'Your question was NOT asked: the user has written to you meanwhile. Read `userMessages`, and ask again only if your question still stands.',
         };
       }
-      const asked = choices.length > 0 ? say('withChoices', { question, choices: choices.join(', ') }) : question;
+      // The prompt names these two in Portuguese, whatever the user speaks.
+      const shown = closeMission && choices.length > 0 ? [say('close'), say('keepOpen')] : choices;
+      const asked = shown.length > 0 ? say('withChoices', { question, choices: shown.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
       state.missions.rememberSaid(missionId, 'maestro', asked);
       state.watchdog?.askUser(missionId, question);

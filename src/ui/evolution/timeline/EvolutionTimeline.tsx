@@ -9,7 +9,15 @@ import { eventStyle, toned } from '../vocabulary/styles.ts';
 import { versionOf } from '../vocabulary/versions.ts';
 import { VersionStatusBadge } from '../widgets/Badges.tsx';
 import { LoadError } from '../widgets/Messages.tsx';
-import { dayStart, eventReason, FILTER_KINDS, filterEvents, nameOfDay, type TimelineFilter } from './events.ts';
+import {
+  dayStart,
+  eventMessage,
+  eventReason,
+  FILTER_KINDS,
+  filterEvents,
+  nameOfDay,
+  type TimelineFilter,
+} from './events.ts';
 import { useEvents } from './useEvents.ts';
 
 export function EvolutionTimeline({ view }: { view: EvolutionAgentView }) {
@@ -67,7 +75,7 @@ export function EvolutionTimeline({ view }: { view: EvolutionAgentView }) {
 function EventRow({ view, event, isFresh }: { view: EvolutionAgentView; event: EvolutionEvent; isFresh: boolean }) {
   const t = useText();
   const { time } = useDates();
-  const { kind, at, message, actor, candidateId } = event;
+  const { kind, at, actor, candidateId } = event;
   const { Icon, tone } = eventStyle(event);
   const reason = eventReason(event);
   const version = versionOf(view, event.versionId);
@@ -85,7 +93,7 @@ function EventRow({ view, event, isFresh }: { view: EvolutionAgentView; event: E
       </span>
       <time className="num dim">{time(at)}</time>
       <div className="evo-prose">
-        <p className="ink">{message}</p>
+        <p className="ink">{eventMessage(event, t)}</p>
         {reason && (
           <p className="dim">
             “{reason}”{kind === 'rolled_back' && ` — ${t(`evolution.actor.${actor}`)}`}

@@ -1,4 +1,6 @@
 import type { EvolutionEvent } from '@halvek/shared/domain/evolution/candidate';
+import { textOr } from '../../texts.ts';
+import type { Lookup } from '../texts.ts';
 
 /** The kind that each keeps. */
 export const FILTER_KINDS = {
@@ -45,3 +47,9 @@ export const mergeNewest = (held: Page, first: Page): Page =>
 
 export const eventReason = ({ data: { reason } }: EvolutionEvent): string | null =>
   typeof reason === 'string' && reason.trim() ? reason : null;
+
+/** As it is stored, with the screen's words in place of the stored codes. */
+export const eventMessage = ({ message }: EvolutionEvent, t: Lookup): string =>
+  message
+    .replace(/\b[A-Z_]{5,}\b/g, (status) => textOr(t, `evolution.status.${status}`, status))
+    .replace(/\bverdict (\w+)/, (stored, verdict) => textOr(t, `evolution.detail.verdict.${verdict}`, stored));

@@ -64,7 +64,7 @@ export const plugins = {
   integrationLogEmpty: 'No log entries yet.',
   integrationMissingSettings: 'missing: {{keys}}',
   integrationStateDisabled: 'disabled',
-  integrationStateMissingSettings: 'missing_settings',
+  integrationStateMissingSettings: 'settings missing',
   integrationStateStarting: 'starting',
   integrationStateRunning: 'running',
   integrationStateStopped: 'stopped',
