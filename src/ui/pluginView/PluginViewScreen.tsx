@@ -1,7 +1,7 @@
 import { ExternalLink, RotateCw, SlidersHorizontal } from 'lucide-react';
 import { createElement, useEffect, useState } from 'react';
 import { pluginViewIcon, usePluginViews } from '../frame/index.ts';
-import { BackButton, Badge, Button, IconButton, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
+import { BackButton, Badge, Button, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 

@@ -11,7 +11,7 @@ import { useDrag } from './useDrag.ts';
 const COLLAPSED_ORB = 72;
 /** For its place in the folded sidebar. */
 const SMALL_ORB = 36;
-const EXPANDED_ORB = 136;
+const EXPANDED_ORB = 112;
 
 type Assistant = ReturnType<typeof useAssistant>;
 type Shared = ReturnType<typeof useHalvek.getState>;
