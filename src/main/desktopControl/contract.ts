@@ -90,6 +90,8 @@ export interface DesktopDriver {
   activeWindow?(): Promise<DesktopWindow | null>;
   /** The id is one that `listWindows` has just given. */
   activateWindow(id: string): Promise<void>;
+  /** Returns when it is there. */
+  moveWindow?(id: string, x: number, y: number): Promise<void>;
   /** Without an id: of the active window. */
   listElements?(windowId?: string): Promise<DesktopElement[]>;
   close?(): void;

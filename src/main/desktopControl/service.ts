@@ -146,6 +146,12 @@ export class DesktopControlService {
     });
   }
 
+  moveStrip(x: number, y: number) {
+    return guard(async () => {
+      if (this.stripId) await this.#driver.moveWindow?.(this.stripId, x, y);
+    });
+  }
+
   activeWindow() {
     return guard(async () => {
       const window = (await this.#driver.activeWindow?.()) ?? null;

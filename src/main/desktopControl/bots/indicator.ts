@@ -10,14 +10,17 @@ const MARGIN = 12;
 const IDLE_MS = 30_000;
 /** A page that hangs does not hold the action back for longer. */
 const OPEN_MS = 8000;
+const LOOK_MS = 1000;
 
 const primaryOf = (displays: Display[]): Display => displays.find(({ primary }) => primary) ?? displays[0]!;
 
+/** For one logical pixel of the display. On macOS, the mouse counts in logical pixels too. */
+const pixelsOf = ({ scale }: Display): number => (process.platform === 'darwin' ? 1 : scale);
+
+type StripWindow = Pick<Window, 'hasStrip' | 'openStrip' | 'closeStrip' | 'stripBounds' | 'moveStrip' | 'displays'>;
+
 interface HudOptions {
-  getWindow: () => Pick<
-    Window,
-    'hasStrip' | 'openStrip' | 'closeStrip' | 'stripBounds' | 'moveStrip' | 'displays'
-  > | null;
+  getWindow: () => StripWindow | null;
   draw: (strip: DesktopStrip) => void;
   service: DesktopControlService;
 }
@@ -76,15 +79,22 @@ export class DesktopControlHud {
   /** To the other end of the screen. */
   async #makeWay(x: number, y: number): Promise<void> {
     const window = this.#options.getWindow();
-    const strip = await window?.stripBounds();
+    const strip = await Promise.race([window?.stripBounds(), wait(LOOK_MS, null, { ref: false })]);
     if (!window || !strip) return;
-    const { scale, workArea } = primaryOf(await window.displays());
-    const pixels = process.platform === 'darwin' ? 1 : scale; // there, clicks are in logical pixels too
+    const display = primaryOf(await window.displays());
+    const { workArea } = display;
+    const pixels = pixelsOf(display);
     const [left, top] = [x / pixels - strip.x, y / pixels - strip.y];
     if (left < 0 || top < 0 || left >= strip.width || top >= strip.height) return;
     const isAbove = strip.y + strip.height / 2 < workArea.y + workArea.height / 2;
     const end = isAbove ? workArea.y + workArea.height - strip.height - MARGIN : workArea.y + MARGIN;
-    await window.moveStrip({ x: strip.x, y: end });
+    await this.#place(window, strip.x, end, pixels);
+  }
+
+  /** In logical pixels. */
+  async #place(window: StripWindow, x: number, y: number, pixels: number): Promise<void> {
+    if (await window.moveStrip({ x, y })) return;
+    await this.#options.service.moveStrip(Math.round(x * pixels), Math.round(y * pixels));
   }
 
   /** False when the strip took the keyboard, as it does on opening, and that could not be given back. */
@@ -98,13 +108,16 @@ export class DesktopControlHud {
       service.activeWindow(),
       window.displays(),
     ]);
-    const { x, y, width } = primaryOf(displays).workArea;
-    await window.openStrip({ ...SIZE, x: Math.round(x + (width - SIZE.width) / 2), y: y + MARGIN });
+    const display = primaryOf(displays);
+    const { x, y, width } = display.workArea;
+    await window.openStrip(SIZE);
+    if (before.ok && focused.ok) {
+      const known = new Set(before.windows.map(({ id }) => id));
+      if (focused.window) known.add(focused.window.id);
+      service.stripId = await this.#newWindow(known);
+    }
+    await this.#place(window, Math.round(x + (width - SIZE.width) / 2), y + MARGIN, pixelsOf(display));
     if (!before.ok || !focused.ok) return false;
-
-    const known = new Set(before.windows.map(({ id }) => id));
-    if (focused.window) known.add(focused.window.id);
-    service.stripId = await this.#newWindow(known);
     if (!service.stripId) return true;
     return focused.window !== null && (await service.activateWindow(focused.window.id)).ok;
   }

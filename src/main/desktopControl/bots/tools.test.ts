@@ -20,7 +20,7 @@ const setUp = () => {
     hasStrip: async () => strip.isOpen,
     closeStrip: async () => void (strip.isOpen = false),
     stripBounds: async () => (strip.isOpen ? { x: 446, y: strip.y, width: 388, height: 94 } : null),
-    moveStrip: async ({ y }: { y: number }) => void (strip.y = y),
+    moveStrip: async ({ y }: { y: number }) => Boolean((strip.y = y)),
     /** As the real one: a new window, which takes the keyboard. */
     openStrip: async () => {
       strip.isOpen = true;

@@ -274,6 +274,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
     await this.#exec('xdotool', ['windowactivate', '--sync', id]);
   }
 
+  async moveWindow(id: string, x: number, y: number) {
+    await this.#exec('xdotool', ['windowmove', '--sync', id, x, y]);
+  }
+
   async listElements(windowId?: string) {
     this.#requireGraphicalSession();
     let title = '';
