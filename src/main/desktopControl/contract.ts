@@ -67,6 +67,12 @@ export interface DesktopElement {
   credential: boolean;
 }
 
+export interface DesktopControls {
+  elements: DesktopElement[];
+  /** There are more than these. */
+  isCut: boolean;
+}
+
 /** Every call fails by rejecting with a `DesktopError`. Only the service holds a driver. */
 export interface DesktopDriver {
   /** How many characters it types in about a second. Without it a text goes in one piece. */
@@ -93,7 +99,7 @@ export interface DesktopDriver {
   /** Returns when it is there. */
   moveWindow?(id: string, x: number, y: number): Promise<void>;
   /** Without an id: of the active window. */
-  listElements?(windowId?: string): Promise<DesktopElement[]>;
+  listElements?(windowId?: string): Promise<DesktopControls>;
   close?(): void;
 }
 

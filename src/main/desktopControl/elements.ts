@@ -1,6 +1,6 @@
 /** The controls of a window, as every platform's script prints them, in one form. */
 import { cutText } from '@halvek/shared/values';
-import type { DesktopElement } from './contract.ts';
+import type { DesktopControls, DesktopElement } from './contract.ts';
 
 export const MAX_DESKTOP_ELEMENTS = 200;
 
@@ -42,15 +42,18 @@ const elementOf = (item: Record<string, unknown>): DesktopElement => ({
   credential: item.password === true || /password|secure/i.test(textOf(item.role)),
 });
 
-export const parseRawElements = (json: string): DesktopElement[] => {
-  let items: unknown[];
+/** A list of them, or one with the mark that it is not complete. */
+export const parseRawElements = (json: string): DesktopControls => {
+  let raw;
   try {
-    items = [JSON.parse(json)].flat();
+    raw = JSON.parse(json);
   } catch {
-    return [];
+    return { elements: [], isCut: false };
   }
-  return items
+  const items: unknown[] = [raw?.elements ?? raw].flat();
+  const elements = items
     .map((item) => elementOf(Object(item)))
     .filter(({ x, y, w, h }) => w > 0 && h > 0 && x + w > 0 && y + h > 0)
     .slice(0, MAX_DESKTOP_ELEMENTS);
+  return { elements, isCut: raw?.isCut === true || items.length >= MAX_DESKTOP_ELEMENTS };
 };

@@ -161,7 +161,7 @@ export class DesktopControlService {
 
   elements(windowId?: string) {
     return guard(async () => {
-      if (this.#driver.listElements) return { elements: await this.#driver.listElements(windowId) };
+      if (this.#driver.listElements) return this.#driver.listElements(windowId);
       throw new DesktopError(
         'DESKTOP_UNAVAILABLE',
         'This platform driver exposes no accessibility tree; work at window level with desktop_screenshot.',

@@ -170,7 +170,7 @@ export class FakeDesktopDriver implements DesktopDriver {
   }
 
   async listElements(windowId?: string) {
-    return (this.#shown(windowId)?.elements ?? []).map(({ role, name, x, y, w, h, enabled, credential }) => ({
+    const elements = (this.#shown(windowId)?.elements ?? []).map(({ role, name, x, y, w, h, enabled, credential }) => ({
       role: normalizeRole(role),
       name,
       x,
@@ -180,5 +180,6 @@ export class FakeDesktopDriver implements DesktopDriver {
       enabled: enabled !== false,
       credential: credential === true,
     }));
+    return { elements, isCut: false };
   }
 }

@@ -15,7 +15,9 @@ import { toWtypeArgs, toXdoKey, toXdoTyping, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
 
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
+/** What the script ends with. */
 const NO_BINDINGS = 3;
+const REFUSED = 4;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const MAX_NOTCHES = 50;
@@ -23,9 +25,18 @@ const MAX_SEARCHES = 20;
 
 type Args = (string | number)[];
 
+interface WindowIdentity {
+  title: string;
+  pid: number | null;
+  places: number[][];
+}
+
 const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
 const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
 const firstLine = (text: string) => text.trim().split('\n')[0]!.trim();
+/** After a name in what xprop and xwininfo print. */
+const numbersOf = (text: string, name: string): number[] =>
+  new RegExp(`${name}[^\\d\\n-]*(-?\\d[\\d, ]*)`).exec(text)?.[1]!.split(',').map(Number) ?? [];
 
 export class LinuxDesktopDriver implements DesktopDriver {
   readonly typingPiece = 80;
@@ -63,9 +74,9 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return this.#exec(program, args, { input, outlivesApp: true });
   }
 
-  /** What xdotool prints, or nothing when it fails. */
-  async #ask(...args: Args): Promise<string> {
-    const { ok, stdout } = await this.#run('xdotool', args);
+  /** What the program prints, or nothing when it fails or is not there. */
+  async #ask(program: string, ...args: Args): Promise<string> {
+    const { ok, stdout } = await this.#run(program, args);
     return ok ? stdout : '';
   }
 
@@ -172,7 +183,9 @@ export class LinuxDesktopDriver implements DesktopDriver {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
-      for (const { args, input } of toXdoTyping(text)) await this.#inject('xdotool', args, input);
+      await this.#withoutCapsLock(async () => {
+        for (const { args, input } of toXdoTyping(text)) await this.#inject('xdotool', args, input);
+      });
     } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
     else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
     else {
@@ -180,6 +193,21 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'Digitar em Wayland puro precisa de wtype ou ydotool. Instale com `sudo apt install wtype` (ou ydotool, com o daemon ydotoold ativo).',
       );
     }
+  }
+
+  /**
+   * Caps Lock would turn the case of each letter round. xdotool's own --clearmodifiers also lets go of a mouse button that
+   * the person holds, and presses it again when they have long released it.
+   */
+  async #withoutCapsLock(typing: () => Promise<void>) {
+    const isOn = async () => /Caps Lock:\s+on/.test(await this.#ask('xset', 'q'));
+    if (!(await isOn())) return typing();
+    const turn = () => this.#inject('xdotool', ['key', 'Caps_Lock']);
+    await turn();
+    if (await isOn()) {
+      throw new DesktopError('DESKTOP_FAILED', 'Caps Lock is on and could not be turned off, so nothing was typed.');
+    }
+    await typing().finally(turn);
   }
 
   async press(combo: string) {
@@ -236,7 +264,32 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async #titleOf(id: string) {
-    return (await this.#ask('getwindowname', id)).trim();
+    return (await this.#ask('xdotool', 'getwindowname', id)).trim();
+  }
+
+  /**
+   * The windows of programs, by the window manager's own list: some managers draw dozens of others. Null where there is
+   * no list, or no xprop to read it.
+   */
+  async #clients(): Promise<Set<string> | null> {
+    const list = /window id # (.*)/.exec(await this.#ask('xprop', '-root', '_NET_CLIENT_LIST'));
+    return list && new Set(list[1]!.match(/0x\w+/g)?.map((id) => String(Number(id))));
+  }
+
+  /** What tells a window from others with its title: its process, and its place without and with its frame. */
+  async #identify(id: string): Promise<WindowIdentity> {
+    const [title, properties, shape] = await Promise.all([
+      this.#titleOf(id),
+      this.#ask('xprop', '-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS'),
+      this.#ask('xwininfo', '-id', id),
+    ]);
+    const [pid = null] = numbersOf(properties, '_NET_WM_PID');
+    const [left = 0, right = 0, top = 0, bottom = 0] = numbersOf(properties, '_NET_FRAME_EXTENTS');
+    const [x, y, width, height] = ['Absolute upper-left X', 'Absolute upper-left Y', 'Width', 'Height'].map(
+      (name) => numbersOf(shape, name)[0] ?? 0,
+    ) as [number, number, number, number];
+    const withFrame = [x - left, y - top, width + left + right, height + top + bottom];
+    return { title, pid, places: [[x, y, width, height], withFrame] };
   }
 
   /** Any window that closes meanwhile, were it a tooltip, ends the search with an error of X. */
@@ -256,9 +309,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async listWindows() {
     await this.#requireXdotool();
-    const ids = await this.#searchWindows();
+    const [visible, clients] = await Promise.all([this.#searchWindows(), this.#clients()]);
+    const ids = visible.filter((id) => clients?.has(id) ?? true);
     if (ids.length === 0) return [];
-    let titles = (await this.#ask(...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
+    let titles = (await this.#ask('xdotool', ...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
     // A window has just closed, or a title has several lines.
     if (titles.length !== ids.length) titles = await Promise.all(ids.map((id) => this.#titleOf(id)));
     return ids.map((id, at) => ({ id, title: titles[at]!.trim() })).filter(({ title }) => title);
@@ -266,7 +320,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async activeWindow() {
     await this.#requireXdotool();
-    const id = (await this.#ask('getactivewindow')).trim();
+    const id = (await this.#ask('xdotool', 'getactivewindow')).trim();
     return /^\d+$/.test(id) ? { id, title: await this.#titleOf(id) } : null;
   }
 
@@ -280,16 +334,17 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async listElements(windowId?: string) {
     this.#requireGraphicalSession();
-    let title = '';
+    let window: WindowIdentity = { title: '', pid: null, places: [] };
     if (this.#usesX && (await this.#has('xdotool'))) {
-      title = windowId ? await this.#titleOf(windowId) : ((await this.activeWindow())?.title ?? '');
+      const id = windowId ?? (await this.activeWindow())?.id;
+      if (id) window = await this.#identify(id);
     }
-    if (!title && this.#session !== 'x11') {
+    if (!window.title && this.#session !== 'x11') {
       throw unavailable(
         'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
       );
     }
-    const options = { input: title, timeoutMs: 10_000, maxOutputBytes: 4 * 1024 * 1024 };
+    const options = { input: JSON.stringify(window), timeoutMs: 10_000, maxOutputBytes: 4 * 1024 * 1024 };
     const result = await this.#run(systemPython(), ['-I', ATSPI_SCRIPT, MAX_DESKTOP_ELEMENTS], options);
     if (result.ok) return parseRawElements(result.stdout);
     if (result.ended === 'notStarted' || result.code === NO_BINDINGS) {
@@ -298,6 +353,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
       );
     }
     const reason = firstLine(result.stderr).slice(0, 200);
+    if (result.code === REFUSED) throw new DesktopError('DESKTOP_FAILED', reason);
     throw new DesktopError('DESKTOP_FAILED', `AT-SPI enumeration failed${reason && `: ${reason}`}.`);
   }
 }

@@ -1,6 +1,11 @@
-"""Prints the controls of a window as JSON. Its title comes on standard input; none means the active window."""
+"""
+Prints the controls of a window as JSON. What the desktop knows of the window comes as JSON on standard input: its title,
+its process and the places that it may tell. Without a title, it is the active window.
+"""
 import json
 import sys
+import time
+from pathlib import Path
 
 try:
     import gi
@@ -12,61 +17,132 @@ except (ImportError, ValueError):
 
 LIMIT = int(sys.argv[1])
 MAX_DEPTH = 14
+CONTROLS_SECONDS = 6
+ROWS_SECONDS = 2
+SHOWING, SENSITIVE, ACTIVE = Atspi.StateType.SHOWING, Atspi.StateType.SENSITIVE, Atspi.StateType.ACTIVE
+# They hold any number of rows, and call those showing that are scrolled out of view.
+LISTS = {"list", "list box", "table", "tree", "tree table"}
 
 
-def children(node):
+def refuse(reason):
+    """The reason is read by an agent."""
+    print(reason, file=sys.stderr)
+    sys.exit(4)
+
+
+def program_of(node):
     try:
-        for index in range(node.get_child_count()):
+        pid = node.get_process_id()
+        return f'"{Path(f"/proc/{pid}/comm").read_text().strip()}" (process {pid})'
+    except Exception:
+        return "of this window"
+
+
+def children(node, first=0):
+    for index in range(first, node.get_child_count()):
+        try:
             child = node.get_child_at_index(index)
             if child:
                 yield child
-    except Exception:
-        return  # it has gone meanwhile
+        except Exception:
+            continue  # it has gone meanwhile
 
 
-def pick_frame(title):
-    similar = None
-    for application in children(Atspi.get_desktop(0)):
+def pick_frame(title, pid, places):
+    applications = list(children(Atspi.get_desktop(0)))
+    own = [one for one in applications if one.get_process_id() == pid]
+    # A program in a sandbox has another number out here. Then all are asked, and those that hang passed over.
+    Atspi.set_timeout(2000 if own else 500, 0)
+    answering = [one for one in own or applications if one.get_child_count() >= 0]
+    if own and not answering:
+        refuse(f"The program {program_of(own[0])} does not answer, so its controls cannot be listed.")
+    fitting = []
+    for application in answering:
         for frame in children(application):
             try:
+                box = frame.get_extents(Atspi.CoordType.SCREEN)
+                is_there = [box.x, box.y, box.width, box.height] in places
+                is_active = frame.get_state_set().contains(ACTIVE)
                 name = frame.get_name() or ""
-                if (name == title) if title else frame.get_state_set().contains(Atspi.StateType.ACTIVE):
-                    return frame
-                if title and title in name and not similar:
-                    similar = frame
             except Exception:
                 continue
-    return similar
+            if title in name if title else is_active:
+                fitting.append((name == title, is_there, is_active, frame))
+    if not own and title:
+        fitting = [one for one in fitting if one[1] or one[2]]
+    best = max((one[:3] for one in fitting), default=None)
+    frames = [one[3] for one in fitting if one[:3] == best]
+    if len(frames) > 1:
+        refuse("Several windows have this title and cannot be told apart, so no controls are listed.")
+    return frames[0] if frames else None
 
 
-def walk(parent, depth, found):
-    for node in children(parent):
-        if len(found) >= LIMIT:
-            return
+def first_in_view(rows, box):
+    """The number of the first row that can be seen. Above it may be the head of a table, which is no row."""
+    for down in (4, 40, 80):
         try:
-            states = node.get_state_set()
-            if not states.contains(Atspi.StateType.SHOWING):
-                continue
-            role = node.get_role_name()
-            box = node.get_extents(Atspi.CoordType.SCREEN)
-            found.append({
-                "role": role,
-                "name": node.get_name() or "",
-                "x": box.x,
-                "y": box.y,
-                "w": box.width,
-                "h": box.height,
-                "enabled": states.contains(Atspi.StateType.SENSITIVE),
-                "password": role == "password text",
-            })
+            found = rows.get_accessible_at_point(box.x + 8, box.y + down, Atspi.CoordType.SCREEN)
+            while found and found.get_parent() != rows:
+                found = found.get_parent()
+            if found:
+                return max(found.get_index_in_parent(), 0)
         except Exception:
-            continue
-        if depth < MAX_DEPTH:
-            walk(node, depth + 1, found)
+            break
+    return 0
 
 
-elements = []
-window = pick_frame(sys.stdin.buffer.read().decode("utf-8", "replace").strip())
-if window:
-    walk(window, 1, elements)
-print(json.dumps(elements))
+class Listing:
+    def __init__(self):
+        self.elements = []
+        self.is_cut = False
+        self.lists = []
+        self.end = time.monotonic() + CONTROLS_SECONDS
+
+    def read(self, frame):
+        """The rows of lists come last, as no button may be lost for them."""
+        self.walk(frame, 1)
+        self.end = time.monotonic() + ROWS_SECONDS
+        for rows, depth, view in self.lists:  # it grows by the lists within
+            self.walk(rows, depth, view, first_in_view(rows, view))
+
+    def walk(self, parent, depth, view=None, first=0):
+        if depth > MAX_DEPTH:
+            return
+        for node in children(parent, first):
+            if len(self.elements) >= LIMIT or time.monotonic() > self.end:
+                self.is_cut = True
+                return
+            try:
+                states = node.get_state_set()
+                if not states.contains(SHOWING):
+                    continue
+                role = node.get_role_name()
+                box = node.get_extents(Atspi.CoordType.SCREEN)
+                if view and box.y >= view.y + view.height:
+                    return
+                if view and not view.y <= box.y + box.height / 2 < view.y + view.height:
+                    continue
+                self.elements.append({
+                    "role": role,
+                    "name": node.get_name() or "",
+                    "x": box.x,
+                    "y": box.y,
+                    "w": box.width,
+                    "h": box.height,
+                    "enabled": states.contains(SENSITIVE),
+                    "password": role == "password text",
+                })
+            except Exception:
+                continue
+            if role in LISTS:
+                self.lists.append((node, depth + 1, box))
+            else:
+                self.walk(node, depth + 1)
+
+
+window = json.load(sys.stdin)
+listing = Listing()
+frame = pick_frame(window["title"], window["pid"], window["places"])
+if frame:
+    listing.read(frame)
+print(json.dumps({"elements": listing.elements, "isCut": listing.is_cut}))

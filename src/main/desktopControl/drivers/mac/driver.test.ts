@@ -66,11 +66,13 @@ test('windows and controls are read, and a window is raised', async () => {
   });
   expect(await driver.listWindows()).toHaveLength(46);
   expect(await driver.activeWindow()).toEqual({ id: '7:0', title: 'Notes — List' });
-  expect(await driver.listElements()).toMatchObject([
-    { role: 'button', name: 'OK', x: 5, h: 20, enabled: false, credential: false },
-    { role: 'textfield', enabled: true, credential: true },
-  ]);
-  expect(await driver.listElements('812:0')).toEqual([]);
+  expect(await driver.listElements()).toMatchObject({
+    elements: [
+      { role: 'button', name: 'OK', x: 5, h: 20, enabled: false, credential: false },
+      { role: 'textfield', enabled: true, credential: true },
+    ],
+  });
+  expect(await driver.listElements('812:0')).toEqual({ elements: [], isCut: false });
 
   await driver.activateWindow('812:44');
   await expect(driver.activateWindow('812:45')).rejects.toMatchObject({ code: 'NO_WINDOW' });
