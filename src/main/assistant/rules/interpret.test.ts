@@ -78,6 +78,27 @@ test.each([
   expect(interpretHalvekRules(transcript, aContext({ locale }))).toMatchObject({ say, confidence });
 });
 
+test('only a mission of which a word was said is stopped, and named; between several it asks', () => {
+  const missions = ['Theme switcher', 'Cart badge', 'Cart page', 'Payment'].map((name) => ({
+    id: name,
+    name,
+    status: name === 'Cart page' ? 'done' : 'running',
+    workspaceId: 'shop',
+  }));
+  const answerTo = (said: string) => {
+    const { commands, say, lastWord } = interpretHalvekRules(said, aContext({ missions }));
+    return [...commands.map((command) => ('missionId' in command ? command.missionId : '')), say || lastWord];
+  };
+  expect(answerTo('Stop the mission about the cart')).toEqual(['Cart badge', 'Aborting mission Cart badge.']);
+  expect(answerTo('Para a missão payments')).toEqual(['Payment', 'Aborting mission Payment.']);
+  expect(answerTo('Delete the mission about the cart')).toEqual([
+    'Which mission do you mean: “Cart badge”, “Cart page”? Please say it again with that name.',
+  ]);
+  expect(answerTo('Stop the mission about the login')).toEqual([
+    expect.stringMatching(/^I could not find .* Which mission do you mean: “Theme switcher”, “Cart badge”, “Payment”/),
+  ]);
+});
+
 test.each([' ', ',', ' and', ' in'])('a brief full of %j does not hold the process', (filler) => {
   expect(understood(`create a mission x${filler.repeat(3900 / filler.length)} y`)).toMatch(/^missionCreate x/);
 });

@@ -69,7 +69,8 @@ const hitsOfClauses = (all: Clause): Answer[] => {
     const command = answer?.command;
     // The page would send it to whichever mission it shows.
     const isAstray = command?.type === 'missionTell' && command.missionId === null && focus.activeMissionId === null;
-    if (command && !isAstray && hits.push(answer) === MAX_HALVEK_COMMANDS) break;
+    const counts = answer?.isQuestion || (command && !isAstray);
+    if (counts && hits.push(answer) === MAX_HALVEK_COMMANDS) break;
     focus = { ...focus, ...focusAfter(clause, command) };
   }
   return hits;
@@ -82,6 +83,13 @@ export const interpretHalvekRules = (transcript: string, ctx: HalvekContext): Ha
   const answers =
     hits.length > 0 ? hits : [firstAnswer(RULES, all) ?? { command: null, phrase: say(all.lang, 'unknown') }];
   const commands = answers.flatMap(({ command }) => command ?? []);
-  const phrases = answers.flatMap(({ phrase }) => phrase || []);
-  return { commands, say: phrases.join(' '), source: 'rules', confidence: commands.length > 0 ? 0.7 : 0 };
+  const phrasesOf = (some: Answer[]) => some.flatMap(({ phrase }) => phrase || []).join(' ');
+  const questions = answers.filter(({ isQuestion }) => isQuestion);
+  return {
+    commands,
+    say: phrasesOf(answers.filter(({ isQuestion }) => !isQuestion)),
+    source: 'rules',
+    confidence: commands.length > 0 ? 0.7 : 0,
+    ...(questions.length > 0 && { lastWord: phrasesOf(questions) }),
+  };
 };

@@ -1,5 +1,7 @@
-import { CALLED, fuzzyFindByName, fuzzyKey, matchNounName } from './names.ts';
-import { type Clause, hit, refusal, type Rule } from './rule.ts';
+import { MISSION_LIVE_STATUSES, type MissionStatus } from '@halvek/shared/domain/mission';
+import { say } from '../phrases.ts';
+import { CALLED, fuzzyFindAll, fuzzyFindByName, fuzzyKey, matchNounName } from './names.ts';
+import { type Answer, type Clause, hit, refusal, type Rule } from './rule.ts';
 import { any, anywhere, atStart, maybe, type Sentence, sentenceOf, slice, whole, without } from './text.ts';
 import { ART, CREATE, OPEN_PT, SELECT_PT, SHOW_PT, SWITCH_TO } from './vocabulary.ts';
 
@@ -15,8 +17,17 @@ export const MISSION_VERB = any(
   OPEN_PT,
 );
 
-const switchTo = (clause: Clause, { id, name }: { id: string; name: string }) =>
+type Named = Clause['ctx']['missions'][number];
+
+const switchTo = (clause: Clause, { id, name }: Named) =>
   hit(clause, { type: 'missionSwitch', missionId: id }, 'missionSwitch', { name });
+
+const MAX_CHOICES = 4;
+const askWhich = ({ lang }: Clause, missions: readonly Named[], missing = ''): Answer => {
+  const names = missions.slice(0, MAX_CHOICES).map(({ name }) => `“${name}”`);
+  const phrases = [missing, names.length > 0 && say(lang, 'missionWhich', { names: names.join(', ') })];
+  return { command: null, phrase: phrases.filter(Boolean).join(' '), isQuestion: true };
+};
 
 const tells = atStart(
   `${any(
@@ -41,11 +52,13 @@ export const ruleMissionSwitch: Rule = (clause) => {
   if (!found) return null;
   const { verb, name } = found;
   const isAmong = (verbs: string) => verbs.split('|').includes(verb);
-  const mission = fuzzyFindByName(name, clause.ctx.missions);
+  const fitting = fuzzyFindAll(name, clause.ctx.missions);
+  if (fitting.length > 1) return askWhich(clause, fitting);
+  const [mission] = fitting;
   // "start mission …" may as well ask for a new one.
   if (!mission) return isAmong(RESUME_LIKE) || isAmong(OPEN_PT) ? null : refusal(clause, 'missionMissing', { name });
   return isAmong(RESUME_LIKE) && mission.status === 'paused'
-    ? hit(clause, { type: 'missionResume', missionId: mission.id }, 'missionResume')
+    ? hit(clause, { type: 'missionResume', missionId: mission.id }, 'missionResume', { name: mission.name })
     : switchTo(clause, mission);
 };
 
@@ -64,14 +77,29 @@ const LIFECYCLE = (
   type,
   match: whole(`${any(verbs)} ${ART}${MISSION_NOUN}(?: ${CALLED}(?:atual|ativa|corrente|current|active|(?<name>.+)))?`),
 }));
+/** Of several that fit, only one that works can be meant. */
+const ENDS_WORK: readonly string[] = ['missionPause', 'missionAbort'];
+const isAtWork = ({ status }: Named) => MISSION_LIVE_STATUSES.includes(status as MissionStatus);
+const act = (clause: Clause, type: (typeof LIFECYCLE)[number]['type'], { id, name }: Named) =>
+  hit(clause, { type, missionId: id }, type, { name });
+
 export const ruleMissionLifecycle: Rule = (clause) => {
   for (const { type, match } of LIFECYCLE) {
     const found = match(clause);
     if (!found) continue;
+    const { missions, activeMissionId } = clause.ctx;
     const name = found.name?.raw;
-    const missionId = name ? fuzzyFindByName(name, clause.ctx.missions)?.id : clause.ctx.activeMissionId;
-    if (missionId) return hit(clause, { type, missionId }, type);
-    return name ? refusal(clause, 'missionMissing', { name }) : refusal(clause, 'noActiveMission');
+    if (!name) {
+      const active = missions.find(({ id }) => id === activeMissionId);
+      return active ? act(clause, type, active) : refusal(clause, 'noActiveMission');
+    }
+    const fitting = fuzzyFindAll(name, missions);
+    const atWork = fitting.filter(isAtWork);
+    const [mission, other] = atWork.length > 0 && ENDS_WORK.includes(type) ? atWork : fitting;
+    if (mission && !other) return act(clause, type, mission);
+    if (mission) return askWhich(clause, fitting);
+    const missing = say(clause.lang, 'missionMissing', { name });
+    return askWhich(clause, missions.some(isAtWork) ? missions.filter(isAtWork) : missions, missing);
   }
   return null;
 };

@@ -6,29 +6,35 @@ export const fuzzyKey = (name: string): string =>
     .replace(/[^a-z\d]+/g, ' ')
     .trim();
 
-const score = (query: string, name: string): number => {
-  if (!query || !name) return 0;
-  if (name === query) return 100;
-  if (name.startsWith(query)) return 80 + query.length / name.length;
-  if (name.includes(query)) return 70 + query.length / name.length;
-  if (query.includes(name)) return 60 + name.length / query.length;
-  const [asked, own] = [query.split(' '), [...new Set(name.split(' '))]];
-  const shared = asked.filter((word) => own.some((one) => (word.length < 3 ? one === word : one.startsWith(word))));
-  return shared.length === 0 ? 0 : 30 + (20 * shared.length) / Math.max(asked.length, own.length);
-};
+/** They are said around a name, or belong to many. */
+const EMPTY_WORDS = new Set(
+  (
+    `${ART_WORDS}|about|called|named|for|from|in|of|on|to|with|and|mission|project|squad|team` +
+    '|sobre|chamado|chamada|com|da|das|de|do|dos|em|na|no|para|pra|que|e|missao|projeto|equipe'
+  ).split('|'),
+);
+/** "payments" and "payment" are the same word to somebody who speaks. */
+const wordsOf = (key: string): string[] =>
+  key.split(' ').flatMap((word) => (EMPTY_WORDS.has(word) ? [] : word.replace(/(?<=...)s$/, '')));
 
-/** One shared word is enough. Of equals, the earlier wins. */
-export const fuzzyFindByName = <T extends { name: string }>(query: string, items: readonly T[]): T | null => {
+/** The one with this name. Else all that share the most whole words with it: who acts on one of several must ask. */
+export const fuzzyFindAll = <T extends { name: string }>(query: string, items: readonly T[]): T[] => {
   const key = fuzzyKey(query);
-  let [best, highest]: [T | null, number] = [null, 0];
-  for (const item of items) {
-    const points = score(key, fuzzyKey(item.name));
-    if (points > highest) [best, highest] = [item, points];
-  }
-  return best;
+  const same = items.filter(({ name }) => key && fuzzyKey(name).replaceAll(' ', '') === key.replaceAll(' ', ''));
+  if (same.length > 0) return same;
+  const asked = new Set(wordsOf(key));
+  const shared = items.map(({ name }) => asked.intersection(new Set(wordsOf(fuzzyKey(name)))).size);
+  const most = Math.max(1, ...shared);
+  return items.filter((_, at) => shared[at] === most);
 };
 
-export const CALLED = maybe('called|named|chamado|chamada');
+/** null also where several fit as well. */
+export const fuzzyFindByName = <T extends { name: string }>(query: string, items: readonly T[]): T | null => {
+  const [found, other] = fuzzyFindAll(query, items);
+  return found && !other ? found : null;
+};
+
+export const CALLED = maybe('called|named|chamado|chamada|about the|about|sobre [ao]|sobre');
 const NO_NAME = new Set(['', ...ART_WORDS.split('|')]);
 
 /** "switch to checkout", or with a noun after it: "open the checkout project". */

@@ -11,6 +11,8 @@ export interface Clause extends Sentence {
 export interface Answer {
   command: HalvekCommand | null;
   phrase: string;
+  /** The phrase asks the person something, so nobody else is to answer the sentence. */
+  isQuestion?: true;
 }
 
 /** null: the clause is not this rule's sentence. */
