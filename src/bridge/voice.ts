@@ -7,4 +7,6 @@ export const voice = ({ call }: Wire) => ({
   transcribe: (data: string, mimeType: string, purpose?: Arg<'voice:transcribe'>['purpose'] | '') =>
     call('voice:transcribe', { data, mimeType, purpose: purpose || undefined }),
   synthesize: (text: string, missionId?: string) => call('voice:synthesize', { text, missionId }),
+  /** For a page that finds no sound device at all, as after a restart of the sound server. */
+  renewSound: () => call('voice:renewSound'),
 });

@@ -11,7 +11,7 @@ import { openDesktop } from '../peers/desktop/desktop.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { until } from '../support/window.ts';
 
-const TITLES = ['-x (1)', '2026', ...Array.from({ length: 9 }, (_, number) => `Página ${number}`)];
+const TITLES = ['-x (1)', '2026', 'Letter', 'Letter', ...Array.from({ length: 9 }, (_, number) => `Página ${number}`)];
 const soon = { timeout: 20_000 };
 
 describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
@@ -40,6 +40,19 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     expect(await service.activateWindow('2026')).toMatchObject({ code: 'NO_WINDOW' });
   });
 
+  test('each of two windows with one title gives its own controls, and no button is lost for the rows of a list', async () => {
+    const { windows } = await readScene(service);
+    const twins = windows.filter(({ title }) => title === 'Letter');
+    expect(twins).toHaveLength(2);
+    for (const { id } of [...twins, ...twins]) {
+      await service.activateWindow(id);
+      const { elements } = await readScene(service);
+      expect(elements.filter(({ role }) => role === 'button')).toMatchObject([{ name: id }]);
+      const rows = elements.filter(({ name }) => name.startsWith('Row '));
+      expect([rows[0]!.name, rows.length < 20]).toEqual(['Row 0', true]); // those in view
+    }
+  });
+
   test('a window that closes during the search hides no other', async () => {
     const folder = mkdtempSync(path.join(tmpdir(), 'evu-xdotool-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -57,7 +70,10 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     for (const combo of ['hyper+x', 'nosuchkey', 'getactivewindow', '+']) {
       expect(await service.press(combo)).toMatchObject({ code: 'BAD_KEY' });
     }
+    await desktop.xdotool('key', 'Caps_Lock');
     await service.type('-a $(b) "c"\r\nD\ne');
+    expect(await desktop.run('xset', 'q')).toMatch(/Caps Lock:\s+on/); // as the person had it
+    await desktop.xdotool('key', 'Caps_Lock');
     await service.press('ctrl+/');
     await service.press('Ctrl+S');
     await expect
@@ -74,6 +90,13 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     const { mode, size } = statSync(shot.path);
     await rm(shot.path);
     expect([mode & 0o777, size > 1000]).toEqual([0o600, true]);
+  });
+
+  test('a program that hangs is named', async () => {
+    await service.activateWindow(desktop.notesId);
+    process.kill(desktop.programPid, 'SIGSTOP');
+    onTestFinished(() => void process.kill(desktop.programPid, 'SIGCONT'));
+    expect((await readScene(service)).elementsUnavailable).toContain(`(process ${desktop.programPid}) does not answer`);
   });
 });
 

@@ -181,7 +181,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   stops.desktopControl = desktopControl.stop;
 
-  const voice = wireVoice(state);
+  const voice = wireVoice(state, getWindow);
 
   const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });
   stops.assistant = assistant.stop;

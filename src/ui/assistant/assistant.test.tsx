@@ -7,8 +7,9 @@ import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { useApp } from '../store/app.ts';
 import { runCommands } from './commands.ts';
 import { HalvekOverlay } from './HalvekOverlay.tsx';
+import { LiveConversation, type LiveView } from './live/conversation.ts';
 import { Hud } from './overlay/Hud.tsx';
-import { runHalvekTranscript } from './run.ts';
+import { buildHalvekContext, runHalvekTranscript } from './run.ts';
 import { useHalvek } from './store.ts';
 import { loadVoiceBackend } from '../voice/backend.ts';
 
@@ -92,6 +93,23 @@ test('with nothing set up it says so, opens no microphone, and tries live again 
     expect(inputs('halvek:realtimeStart')).toHaveLength(summons);
   }
   expect(getUserMedia).not.toHaveBeenCalled();
+});
+
+test('a live conversation begun right after a stop is not ended with the one before', async () => {
+  const { push, inputs } = start({
+    'halvek:realtimeStart': () => new Promise(() => {}),
+    'halvek:realtimeStop': async () => {
+      push('halvek:realtimeEvent', { type: 'state', state: 'stopped' });
+      return { ok: true };
+    },
+  });
+  const show = vi.fn<(view: LiveView) => void>();
+  const conversation = new LiveConversation(show);
+  void conversation.start(buildHalvekContext());
+  conversation.stop();
+  void conversation.start(buildHalvekContext());
+  await waitFor(() => expect(inputs('halvek:realtimeStart')).toHaveLength(1));
+  expect(show.mock.lastCall![0].state).toBe('connecting');
 });
 
 test('narration keeps the order, goes on after a failure, and forgets its queue when stopped', async () => {

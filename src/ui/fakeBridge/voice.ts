@@ -13,6 +13,7 @@ export const voiceReplies = (push: (event: HalvekRealtimeEvent) => void): Replie
   'voice:status': { hasBackend: false }, // or the sample would hold the microphone for the wake word
   'voice:transcribe': () => refuse('voice/unavailable', 'The sample has no voice service.'),
   'voice:synthesize': () => refuse('voice/no-api-key', 'The sample has no voice.'),
+  'voice:renewSound': { ok: true },
   'halvek:interpret': { commands: [{ type: 'help' }], say: '', source: 'rules', confidence: 0.7 },
   'halvek:ask': { ok: false, code: 'halvek/unavailable', message: 'The sample has no agent.', paneId: null },
   'halvek:answer': { ok: true, say: 'Done' },

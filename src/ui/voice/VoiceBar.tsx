@@ -42,7 +42,14 @@ function OpenBar() {
       <DictationButton dictation={dictation} label={t('voice.idle')} />
       {state === 'recording' && <AudioLevelBars analyser={analyser} />}
       <div className="min-w-0 flex-1" role="status">
-        <div className="text-11 text-dim">{t(`voice.${state}`)}</div>
+        {state === 'idle' ? (
+          // For the pointer only: to all others, the button beside it says the same.
+          <button type="button" className="text-11 text-dim" tabIndex={-1} aria-hidden onClick={start}>
+            {t('voice.idle')}
+          </button>
+        ) : (
+          <div className="text-11 text-dim">{t(`voice.${state}`)}</div>
+        )}
         <div className={`text-12 ${error ? 'text-error' : 'truncate'}`} title={transcript}>
           {error || transcript}
         </div>

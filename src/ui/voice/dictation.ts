@@ -3,6 +3,7 @@ import { currentText } from '../texts.ts';
 import { toBase64 } from './attachments.ts';
 import { type AnalyserHandle, attachAnalyser } from './audioLevels.ts';
 import { useVoiceBackend } from './backend.ts';
+import { openMicrophone } from './devices.ts';
 import { record, stopTracks } from './recording.ts';
 
 export interface DictationView {
@@ -49,7 +50,7 @@ export class Dictation {
     const { take } = this;
     let stream: MediaStream;
     try {
-      stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+      stream = await openMicrophone(true, () => take === this.take && this.stop());
     } catch {
       if (take === this.take) this.fail(currentText()('voice.micDenied'));
       return;

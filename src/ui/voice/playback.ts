@@ -1,6 +1,7 @@
 import { errorText } from '../kit/errors.ts';
 import { applySink } from '../settings/voice/audioOutput.ts';
 import { analyserOn } from './audioLevels.ts';
+import { findSound } from './devices.ts';
 
 export interface SpeakOptions {
   missionId?: string | undefined;
@@ -35,6 +36,8 @@ const play = async (url: string, { deviceId, signal, onAnalyser }: SpeakOptions)
     onAnalyser(level?.analyser ?? null);
     player.onended = resolve;
     player.onerror = () => reject(new Error(player.error?.message));
+    // Without its device it would wait for ever.
+    if (level) level.context.onstatechange = () => level.context.state !== 'running' && reject(new Error('no device'));
     player.play().catch(reject);
     await ended;
   } finally {
@@ -49,7 +52,9 @@ const play = async (url: string, { deviceId, signal, onAnalyser }: SpeakOptions)
 export const speak = async (text: string, options: SpeakOptions): Promise<void> => {
   if (!text.trim()) return;
   try {
+    const search = findSound().catch(() => {}); // it may still be heard
     const { data, mimeType } = await evu.voice.synthesize(text, options.missionId);
+    await search;
     if (!options.signal.aborted) await play(`data:${mimeType};base64,${data}`, options);
   } catch (error) {
     console.warn('[voice] could not speak:', errorText(error));

@@ -52,19 +52,18 @@ test('dropped files are attached in order, without the one that is too big', asy
 });
 
 test('a recording becomes text; an abandoned one does not, and lets go of the microphone', async () => {
-  const track = { stop: vi.fn<() => void>() };
-  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [track] }) } });
-  let unplug = () => {};
+  const track = Object.assign(new EventTarget(), { stop: vi.fn<() => void>() });
+  const devices = [{ kind: 'audioinput' }];
+  vi.stubGlobal('navigator', {
+    mediaDevices: { getUserMedia: async () => ({ getTracks: () => [track] }), enumerateDevices: async () => devices },
+  });
   class Recorder {
     static isTypeSupported = (type: string) => type === 'audio/webm';
     state = 'inactive';
     mimeType = 'audio/webm';
     ondataavailable: ((event: { data: Blob }) => void) | null = null;
     onstop = () => {};
-    start = () => {
-      this.state = 'recording';
-      unplug = this.stop;
-    };
+    start = () => (this.state = 'recording');
     stop = () => {
       this.state = 'inactive';
       this.ondataavailable?.({ data: new Blob(['sound']) });
@@ -84,7 +83,7 @@ test('a recording becomes text; an abandoned one does not, and lets go of the mi
   expect(track.stop).toHaveBeenCalledOnce();
 
   await act(() => result.current.start());
-  act(() => unplug()); // the microphone
+  act(() => void track.dispatchEvent(new Event('ended'))); // it was unplugged
   expect(result.current.state).toBe('transcribing');
   await waitFor(() =>
     expect(bridge.inputs('voice:transcribe')).toEqual([{ data: btoa('sound'), mimeType: 'audio/webm' }]),

@@ -41,10 +41,11 @@ export const openDesktop = async (moreWindows: string[] = []) => {
     ...display,
     env,
     notesId,
+    programPid: program.pid!,
     /** What has reached the program. */
     got,
     close: async () => {
-      program.kill();
+      program.kill('SIGKILL'); // it may have been halted
       process.kill(-bus.pid!);
       display.close();
       await rm(home, { recursive: true, force: true, maxRetries: 5 });

@@ -1,11 +1,14 @@
-"""A small GTK program that prints, as JSON lines, what happens to it. Its arguments are the titles of more windows."""
+"""
+A small GTK program that prints, as JSON lines, what happens to it. Its arguments are the titles of more windows, each
+with a long list and, below it, a button with the window's own id.
+"""
 import json
 import sys
 
 import gi
 
 gi.require_version("Gtk", "3.0")
-from gi.repository import Gdk, Gtk
+from gi.repository import Gdk, GdkX11, Gtk
 
 
 def tell(**event):
@@ -17,8 +20,21 @@ def named(widget, name):
     return widget
 
 
+rows = Gtk.ListStore(str)
+for number in range(300):
+    rows.append([f"Row {number}"])
 for title in sys.argv[1:]:
-    Gtk.Window(title=title).show_all()
+    other = Gtk.Window(title=title, default_width=200, default_height=200)
+    box = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
+    other.add(box)
+    view = Gtk.TreeView(model=rows)
+    view.append_column(Gtk.TreeViewColumn("Name", Gtk.CellRendererText(), text=0))
+    scroller = Gtk.ScrolledWindow(vexpand=True)
+    scroller.add(view)
+    box.add(scroller)
+    other.realize()
+    box.add(Gtk.Button(label=str(other.get_window().get_xid())))
+    other.show_all()
 
 window = Gtk.Window(title="Notes", default_width=500, default_height=400)
 window.move(300, 300)

@@ -1,6 +1,7 @@
 /** The microphone and the loudspeaker of a live conversation, both until its signal. */
 import { applySink } from '../../settings/voice/audioOutput.ts';
 import { analyserOn } from '../../voice/audioLevels.ts';
+import { openMicrophone } from '../../voice/devices.ts';
 import { stopTracks } from '../../voice/recording.ts';
 import { base64ToFloat32, LIVE_SAMPLE_RATE, pcmChunker } from './pcm.ts';
 
@@ -12,9 +13,13 @@ const openContext = (signal: AbortSignal) => {
   return context;
 };
 
-export const openCapture = async (onChunk: (base64: string) => void, signal: AbortSignal): Promise<AnalyserNode> => {
+export const openCapture = async (
+  onChunk: (base64: string) => void,
+  onLost: () => void,
+  signal: AbortSignal,
+): Promise<AnalyserNode> => {
   const audio = { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true };
-  const stream = await navigator.mediaDevices.getUserMedia({ audio });
+  const stream = await openMicrophone(audio, onLost);
   if (signal.aborted) stopTracks(stream);
   signal.addEventListener('abort', () => stopTracks(stream));
   const context = openContext(signal);

@@ -1,5 +1,6 @@
 import type { HalvekContext, HalvekRealtimeEvent, HalvekRealtimeSessionState } from '@halvek/shared/ipc/halvek';
 import { ipcCode, ipcMessage } from '../../kit/errors.ts';
+import { findSound } from '../../voice/devices.ts';
 import { chosenLoudspeaker } from '../../voice/narration.ts';
 import { currentText } from '../texts.ts';
 import type { Playback } from './audio.ts';
@@ -28,6 +29,7 @@ const NOT_SET_UP = ['halvek/realtime-no-api-key', 'halvek/realtime-disabled'];
 export class LiveConversation {
   private view = notLive;
   private run: AbortController | null = null;
+  private ending: Promise<unknown> | undefined;
   private playback: Playback | null = null;
   private readonly onChange: (view: LiveView) => void;
 
@@ -40,6 +42,8 @@ export class LiveConversation {
     this.stop();
     const { signal } = (this.run = new AbortController());
     this.show({ state: 'connecting' });
+    await this.ending; // or the end of the last one would be taken for the end of this one
+    if (signal.aborted) return;
     signal.addEventListener(
       'abort',
       evu.halvek.onRealtimeEvent((event) => this.take(event)),
@@ -52,20 +56,28 @@ export class LiveConversation {
       this.end(isNotSetUp ? '' : ipcMessage(error));
       return isNotSetUp ? 'unavailable' : undefined;
     }
-    try {
-      const { openCapture, openPlayback } = await import('./audio.ts');
-      const playback = (this.playback = openPlayback(chosenLoudspeaker(), signal));
-      const micAnalyser = await openCapture((chunk) => void evu.halvek.realtimeAudio(chunk).catch(() => {}), signal);
-      if (!signal.aborted) this.show({ micAnalyser, playbackAnalyser: playback.analyser });
-    } catch {
+    const fail = () => {
       if (signal.aborted) return;
       this.stop();
       this.show({ error: currentText()('voice.micDenied') });
+    };
+    try {
+      const { openCapture, openPlayback } = await import('./audio.ts');
+      await findSound();
+      const playback = (this.playback = openPlayback(chosenLoudspeaker(), signal));
+      const micAnalyser = await openCapture(
+        (chunk) => void evu.halvek.realtimeAudio(chunk).catch(() => {}),
+        fail,
+        signal,
+      );
+      if (!signal.aborted) this.show({ micAnalyser, playbackAnalyser: playback.analyser });
+    } catch {
+      fail();
     }
   }
 
   stop(): void {
-    if (this.run) evu.halvek.realtimeStop().catch(() => {});
+    if (this.run) this.ending = evu.halvek.realtimeStop().catch(() => {});
     this.end('');
   }
 

@@ -1,17 +1,25 @@
 import { toBase64 } from '../../voice/attachments.ts';
+import { openMicrophone } from '../../voice/devices.ts';
 import { record, stopTracks } from '../../voice/recording.ts';
 import { TICK_MS, WAKE, WakeDecisions } from './decisions.ts';
 
 const MIN_RECORDING_BYTES = 1000;
+/** A sound server that starts anew needs about a second. */
+const DEVICE_BACK_MS = 5000;
 
 const holdsName = async (recording: Blob): Promise<boolean> =>
   recording.size >= MIN_RECORDING_BYTES &&
   WAKE.test((await evu.voice.transcribe(await toBase64(recording), recording.type || 'audio/webm', 'wake')).text);
 
 /** Holds the microphone until the signal, and has the voice backend read each short burst of speech. */
-export const listenForName = async (onWake: () => void, signal: AbortSignal): Promise<void> => {
-  if (signal.aborted) return;
-  const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+export const listenForName = async (onWake: () => void, until: AbortSignal): Promise<void> => {
+  if (until.aborted) return;
+  const device = new AbortController();
+  const signal = AbortSignal.any([until, device.signal]);
+  const stream = await openMicrophone(true, () => {
+    device.abort();
+    setTimeout(() => listenForName(onWake, until).catch(() => {}), DEVICE_BACK_MS);
+  });
   if (signal.aborted) return stopTracks(stream);
   signal.addEventListener('abort', () => stopTracks(stream)); // which also ends a recording
 
