@@ -72,10 +72,10 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     }
     await desktop.xdotool('key', 'Caps_Lock');
     await service.type('-a $(b) "c"\r\nD\ne');
-    expect(await desktop.run('xset', 'q')).toMatch(/Caps Lock:\s+on/); // as the person had it
-    await desktop.xdotool('key', 'Caps_Lock');
     await service.press('ctrl+/');
     await service.press('Ctrl+S');
+    expect(await desktop.run('xset', 'q')).toMatch(/Caps Lock:\s+on/); // as the person had it
+    await desktop.xdotool('key', 'Caps_Lock');
     await expect
       .poll(() => desktop.got, soon)
       .toEqual({ text: '-a $(b) "c"\nD\ne', clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });

@@ -196,10 +196,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   /**
-   * Caps Lock would turn the case of each letter round. xdotool's own --clearmodifiers also lets go of a mouse button that
-   * the person holds, and presses it again when they have long released it.
+   * Caps Lock would turn the case of each letter round. xdotool's --clearmodifiers leaves it off for the person, and
+   * presses a mouse button that he held when the typing began, though he may have released it since.
    */
-  async #withoutCapsLock(typing: () => Promise<void>) {
+  async #withoutCapsLock<T>(typing: () => Promise<T>): Promise<T> {
     const isOn = async () => /Caps Lock:\s+on/.test(await this.#ask('xset', 'q'));
     if (!(await isOn())) return typing();
     const turn = () => this.#inject('xdotool', ['key', 'Caps_Lock']);
@@ -207,14 +207,17 @@ export class LinuxDesktopDriver implements DesktopDriver {
     if (await isOn()) {
       throw new DesktopError('DESKTOP_FAILED', 'Caps Lock is on and could not be turned off, so nothing was typed.');
     }
-    await typing().finally(turn);
+    return typing().finally(turn);
   }
 
   async press(combo: string) {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
-      const { stdout, stderr } = await this.#inject('xdotool', ['key', '--clearmodifiers', '--', toXdoKey(combo)]);
+      const key = toXdoKey(combo);
+      const { stdout, stderr } = await this.#withoutCapsLock(() =>
+        this.#inject('xdotool', ['key', '--clearmodifiers', '--', key]),
+      );
       if (`${stdout}${stderr}`.includes('No such key name')) throw unknownKey(combo); // it ends with 0 all the same
     } else if (await this.#has('wtype')) await this.#inject('wtype', toWtypeArgs(combo));
     else {
@@ -310,7 +313,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
   async listWindows() {
     await this.#requireXdotool();
     const [visible, clients] = await Promise.all([this.#searchWindows(), this.#clients()]);
-    const ids = visible.filter((id) => clients?.has(id) ?? true);
+    // In the manager's order, which stays as it is when another window comes to the front.
+    const ids = clients ? [...clients].filter((id) => visible.includes(id)) : visible;
     if (ids.length === 0) return [];
     let titles = (await this.#ask('xdotool', ...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
     // A window has just closed, or a title has several lines.

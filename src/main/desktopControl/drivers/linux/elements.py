@@ -22,6 +22,8 @@ ROWS_SECONDS = 2
 SHOWING, SENSITIVE, ACTIVE = Atspi.StateType.SHOWING, Atspi.StateType.SENSITIVE, Atspi.StateType.ACTIVE
 # They hold any number of rows, and call those showing that are scrolled out of view.
 LISTS = {"list", "list box", "table", "tree", "tree table"}
+# Without a name they only hold others, and would take the place of controls.
+HOLDERS = {"filler", "panel", "scroll pane", "separator", "split pane", "viewport"}
 
 
 def refuse(reason):
@@ -122,16 +124,18 @@ class Listing:
                     return
                 if view and not view.y <= box.y + box.height / 2 < view.y + view.height:
                     continue
-                self.elements.append({
-                    "role": role,
-                    "name": node.get_name() or "",
-                    "x": box.x,
-                    "y": box.y,
-                    "w": box.width,
-                    "h": box.height,
-                    "enabled": states.contains(SENSITIVE),
-                    "password": role == "password text",
-                })
+                name = node.get_name() or ""
+                if name or role not in HOLDERS:
+                    self.elements.append({
+                        "role": role,
+                        "name": name,
+                        "x": box.x,
+                        "y": box.y,
+                        "w": box.width,
+                        "h": box.height,
+                        "enabled": states.contains(SENSITIVE),
+                        "password": role == "password text",
+                    })
             except Exception:
                 continue
             if role in LISTS:
