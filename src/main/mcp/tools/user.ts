@@ -2,6 +2,7 @@
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
+import { PANE_IDLE } from '../kit/panes.ts';
 import { userWaits } from '../kit/unheard.ts';
 import { say } from '../texts.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -93,11 +94,17 @@ export const userTools = ({ state, services }: ToolKit) => [
       state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
       if (closeMission) state.missions.markMissionCloseAsked(missionId);
       state.announceVoice(missionId, say('askSpoken', { asked }), 'warn');
+      const isAnyoneBusy = state
+        .get()
+        .panes.some((pane) => pane.missionId === missionId && pane.engine !== 'maestro' && !PANE_IDLE.has(pane.status));
+      const meanwhile = isAnyoneBusy
+        ? 'Do not block: pane_wait_any the live panes meanwhile, and act on the answer as soon as it comes.'
+        : 'No pane is working: if nothing else can be done before the answer, end your turn, and the answer begins the next one.';
       return {
         ok: true,
         asked: true,
         spoken: state.getSettings().maestroVoiceEnabled,
-        hint: 'The user was notified (and heard it, if the Halvek voice is on). The reply arrives as a [USER MESSAGE DURING MISSION]. Do not block: pane_wait_any the live panes meanwhile, and act on the answer as soon as it comes.',
+        hint: `The user was notified (and heard it, if the Halvek voice is on). The reply arrives as a [USER MESSAGE DURING MISSION]. ${meanwhile}`,
       };
     },
   }),
