@@ -32,8 +32,11 @@ const GEMINI_ASK_USER = 'evu_ask_user';
  * are needed in each mission: the maestro's, then those of executors.
  */
 const CLAUDE_LOADS_AT_ONCE = new Set([
+  'skill_list',
+  'harness_detect',
   'git_worktree_create',
   'mission_plan_set',
+  'mission_rename',
   'mission_task_update',
   'mission_finish',
   'board_columns_set',
@@ -49,6 +52,10 @@ const CLAUDE_LOADS_AT_ONCE = new Set([
   'git_diff',
   'git_merge',
   'ask_user',
+  'user_notify',
+  'project_memory_note',
+  'context_fact_assert',
+  'context_block_append',
   'agent_report',
   'board_card_attach',
 ]);

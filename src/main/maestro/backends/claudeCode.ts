@@ -14,8 +14,20 @@ import { createClaudeRenderer } from '../render/claude.ts';
 import { say } from '../texts.ts';
 import { leadInOneProcess, planOptions } from './lead.ts';
 
-/** A maestro plans and delegates; only the panes' agents change the project. `EnterWorktree` makes a branch in it. */
-const DENIED_TOOLS = ['Write', 'Edit', 'NotebookEdit', 'Bash', 'EnterWorktree'];
+/**
+ * A maestro plans and delegates; only the panes' agents change the project. `EnterWorktree` makes a branch in it. The last
+ * three work past the panes, and each request would carry 3000 tokens for them.
+ */
+const DENIED_TOOLS = [
+  'Write',
+  'Edit',
+  'NotebookEdit',
+  'Bash',
+  'EnterWorktree',
+  'Workflow',
+  'ScheduleWakeup',
+  'ReportFindings',
+];
 
 export class ClaudeCodeMaestro implements Maestro<StreamPlan> {
   readonly id = 'claude-code';

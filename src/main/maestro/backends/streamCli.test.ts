@@ -56,7 +56,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
     (
       `-p --input-format stream-json --mcp-config ${config.mcpConfigPath} ` +
       `--append-system-prompt-file ${join(config.configDir, 'system-prompt.md')} ` +
-      '--disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree --setting-sources user ' +
+      '--disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree,Workflow,ScheduleWakeup,ReportFindings --setting-sources user ' +
       `--permission-mode bypassPermissions --add-dir ${workspace} ` +
       '--output-format stream-json --verbose --effort high --include-partial-messages --model sonnet'
     ).split(' '),
