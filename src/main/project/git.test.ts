@@ -29,9 +29,22 @@ test("a look at a stranger's folder starts nothing that its settings name", asyn
   run('config', 'core.fsmonitor', program('fsmonitor'));
   run('config', 'filter.odd.clean', program('filter'));
   program('hook', join(root, '.git/hooks/post-index-change'));
+  const signature = 'gpgsig -----BEGIN PGP SIGNATURE-----\n \n -----END PGP SIGNATURE-----\n';
+  const commit = run('cat-file', 'commit', 'HEAD').replace(/^committer .*\n/m, `$&${signature}`);
+  const store = ['-C', root, 'hash-object', '-t', 'commit', '-w', '--stdin'];
+  run(
+    'reset',
+    '-q',
+    execFileSync('git', store, { input: `${commit}\n` })
+      .toString()
+      .trim(),
+  );
+  run('config', 'gpg.program', program('signature'));
+  run('config', 'format.pretty', '%h %G?');
   write('README.md', 'SHOP'); // of the same length, so that git must read it
   execFileSync('git', ['-C', root, 'status'], { stdio: 'ignore' });
-  expect(started().sort()).toEqual(['filter', 'fsmonitor', 'hook']); // as any other program's look would
+  execFileSync('git', ['-C', root, 'log'], { stdio: 'ignore' });
+  expect(started().sort()).toEqual(['filter', 'fsmonitor', 'hook', 'signature']); // as any other program's look would
 
   for (const look of ['status --porcelain', 'diff --stat HEAD --', 'ls-files', 'log --raw']) {
     write('README.md', 'SHOP');

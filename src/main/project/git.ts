@@ -64,31 +64,37 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
 
 export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
+/** By the last two, git checks the signatures of commits with a program that the repository names. */
+const LOOK_SETTINGS = ['core.hooksPath=/dev/null', 'log.showSignature=false', 'format.pretty=medium'];
+
+/** These read the contents of files, each through its filter. A submodule has filters of its own; whether its commit has changed is seen all the same. */
+const COMPARING: Record<string, string[]> = {
+  status: ['--ignore-submodules=dirty'],
+  diff: ['--ignore-submodules=dirty', '--no-ext-diff', '--no-textconv'],
+};
+
 /**
  * Runs a command that only reads, so that no program starts which the repository names: no hook, no filter, and no helper
  * that would fetch what a partial clone lacks. Whoever opens a stranger's folder has agreed to none of them.
  */
 export const lookWithGit = async (folder: string, args: readonly string[], options: GitOptions = {}) => {
   const [command, ...rest] = args;
-  const compares = command === 'status' || command === 'diff'; // the contents of files, each through its filter
+  const comparing = COMPARING[command!];
   // Without the optional locks, `status` never takes the index away from an agent's commit, and no hook hears of it.
-  const look = ['--literal-pathspecs', '--no-optional-locks', '-c', 'core.hooksPath=/dev/null'];
-  if (compares) look.push(...(await withoutOwnFilters(folder, options)));
-  // A submodule has filters of its own; whether its commit has changed is seen all the same.
-  const run = [...look, command!, ...(compares ? ['--ignore-submodules=dirty'] : []), ...rest];
+  const look = ['--literal-pathspecs', '--no-optional-locks', ...LOOK_SETTINGS.flatMap((one) => ['-c', one])];
+  if (comparing) look.push(...(await withoutOwnFilters(folder, options)));
+  const run = [...look, command!, ...(comparing ?? []), ...rest];
   return runGit(folder, run, { ...options, env: { GIT_ALLOW_PROTOCOL: 'none' } });
 };
 
 /** Switches off the filters that the repository's own settings define. Those of the person, such as git-lfs, stay. */
 const withoutOwnFilters = async (folder: string, options: GitOptions): Promise<string[]> => {
-  const asked = ['config', '-z', '--show-scope', '--name-only', '--get-regexp', '^filter\\.'];
-  const listed = (await runGit(folder, asked, options).catch(() => '')).split('\0'); // fails where there are none
-  const names = new Set<string>();
-  for (let place = 0; place + 1 < listed.length; place += 2) {
-    const [scope, key] = [listed[place]!, listed[place + 1]!];
-    if (scope === 'local' || scope === 'worktree') names.add(key.slice(0, key.lastIndexOf('.')));
-  }
-  return [...names].flatMap((name) => {
+  const keysIn = async (file: '--local' | '--worktree') =>
+    (await runGit(folder, ['config', file, '--includes', '--list', '--name-only', '-z'], options)).split('\0');
+  const keys = await keysIn('--local');
+  if (keys.includes('extensions.worktreeconfig')) keys.push(...(await keysIn('--worktree')));
+  const filters = keys.filter((key) => key.startsWith('filter.'));
+  return [...new Set(filters.map((key) => key.slice(0, key.lastIndexOf('.'))))].flatMap((name) => {
     // Only what no command line can switch off has such a name.
     if (name.includes('=')) throw new Error(`The project's git settings have a filter with an odd name: ${name}`);
     return ['clean', 'process'].flatMap((part) => ['-c', `${name}.${part}=`]).concat('-c', `${name}.required=false`);

@@ -15,7 +15,7 @@ export const collectCochangeEdges = async (
   signal?: AbortSignal,
 ): Promise<GraphEdge[]> => {
   // Each commit begins with a slash, as no path does.
-  const options = ['-z', '--relative', '--name-only', '--no-show-signature', '--pretty=format:/'];
+  const options = ['-z', '--relative', '--name-only', '--pretty=format:/'];
   const log = await git(['log', `-${COCHANGE_COMMIT_LIMIT}`, ...options], workspacePath, signal);
   const edges: GraphEdge[] = [];
   const edgesFrom = new Map<string, Map<string, GraphEdge>>();

@@ -13,7 +13,7 @@ export class ProjectMemoryHistoryService {
   /** Newest first; empty when there is no history to read. */
   async history(limit = 50): Promise<ProjectMemoryCommit[]> {
     const shown = [`-${limit}`, '--follow', '-c', '--raw', '--no-abbrev', '--format=%x00%H|%cI|%s'];
-    const log = await this.#git('log', '--no-show-signature', ...shown, '--', MEMORY_PATH);
+    const log = await this.#git('log', ...shown, '--', MEMORY_PATH);
     const versions = log.split('\0').flatMap((entry) => {
       const [, hash, date, message] = /^([^|]+)\|([^|]+)\|(.*)/.exec(entry) ?? [];
       const blob = /^:.* (?!0+ )([\da-f]+) [A-Z]+\d*\t/m.exec(entry)?.[1]; // all zeros once the file is deleted
@@ -36,7 +36,7 @@ export class ProjectMemoryHistoryService {
   /** All in one run of git: 50 runs take seconds on a busy machine. Behind each blob its commit is shown, as a NUL. */
   async #read(blobs: string[][]): Promise<Map<string, string>> {
     if (blobs.length === 0) return new Map();
-    const texts = await this.#git('show', '-s', '--no-show-signature', '--format=%x00', ...blobs.flat());
+    const texts = await this.#git('show', '-s', '--format=%x00', ...blobs.flat());
     return new Map(texts.split('\0\n').map((text, place) => [blobs[place]?.[0] ?? '', text]));
   }
 
