@@ -67,6 +67,10 @@ test.each(['claude', 'codex', 'gemini'])('%s at rest and at work', (cli) => {
 test.each([
   ['Trust it?\n\n   No, exit\n ❯ Yes, I trust\n\n Enter to\n confirm', { pointer: 1, firstNumber: null }],
   ['Servers\n    [✔] docs\n  ❯    Enable selected\n Esc to reject', { pointer: 1, firstNumber: null }],
+  [
+    'Sizes?\n    1. [✔] Small\n           The small one\n    2. [ ] Other\n  ❯    Submit',
+    { pointer: 1, firstNumber: null },
+  ],
   ['A new kind of question\n  ❯ This\n    That\n  Tab to do as you like', { pointer: 0, firstNumber: null }],
   ['Model\n↑ 3. Fable\n❯ 4. Sonnet\nEsc to cancel', { pointer: 1, firstNumber: 3 }],
   ['Would you like to proceed?\n❯ 1. Yes\n  2. No\n\n  ctrl+g to edit in Vim', { pointer: 0, firstNumber: 1 }],

@@ -119,7 +119,7 @@ const numberedAround = (rows: readonly string[], at: number): Choice[] | null =>
   return [...walk(-1).toReversed(), pointed, ...walk(1)];
 };
 
-const TICKED = /^\s*(?:[❯›] +)?\[.\] /;
+const TICKED = /^\s*(?:[❯›] +)?(?:\d+\. )?\[.\] /;
 
 /** Without numbers, they stand directly below each other. What hands in several ticks stands below them, further in. */
 const unnumberedAround = (rows: readonly string[], at: number): Choice[] => {
@@ -129,7 +129,7 @@ const unnumberedAround = (rows: readonly string[], at: number): Choice[] => {
   const isTicked = (row: number) => TICKED.test(rows[row] ?? '');
   const isChoice = (row: number) => {
     const indent = rows[row]?.search(/\S/) ?? -1;
-    return indent === column || (indent > pointer && (isTicked(row) || isTicked(row - 1)));
+    return indent === column || (indent > pointer && (isTicked(row) || (row >= at && isTicked(row - 1))));
   };
   let [from, to] = [at, at];
   while (isChoice(from - 1)) from--;

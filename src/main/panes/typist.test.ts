@@ -6,10 +6,10 @@ import { pastesFor, Typist, TYPING_TIMINGS } from './typist.ts';
 
 const DOWN = '\x1b[B';
 
-/** A Gemini CLI that does this with each key. */
-const geminiCli = (
+/** A CLI that does this with each key. */
+const startCli = (
   onKey: (key: string, show: (...rows: string[]) => void) => void,
-  { echoMaxWaitMs = TYPING_TIMINGS.ECHO_MAX_WAIT_MS } = {},
+  { adapter = 'gemini' as 'claude' | 'gemini', echoMaxWaitMs = TYPING_TIMINGS.ECHO_MAX_WAIT_MS } = {},
 ) => {
   const screen = new Screen({ cols: 80, rows: 24 });
   const typed: string[] = [];
@@ -27,7 +27,7 @@ const geminiCli = (
     ECHO_MAX_WAIT_MS: echoMaxWaitMs,
     SILENCE_POLL_MS: 5,
   };
-  const typist = new Typist({ adapter: 'gemini', terminal: { running: true, write } as Terminal, screen, timings });
+  const typist = new Typist({ adapter, terminal: { running: true, write } as Terminal, screen, timings });
   return { rows: () => screen.rows(), typist, typed, show };
 };
 
@@ -39,7 +39,7 @@ test('a choice that is ticked is also handed in, below all that the list shows a
     const seen = list.slice(from, from + 3).map((row, index) => `│ ${from + index === at ? '●' : ' '} ${row} │`);
     return ['╭───╮', '│ Which sizes? │', '│ ▲ │', ...seen, '│ ▼ │', '│ Enter to select │'];
   };
-  const { rows, typist, typed, show } = geminiCli((key, draw) => {
+  const { rows, typist, typed, show } = startCli((key, draw) => {
     if (key === DOWN) at++;
     if (key === '1') list[0] = '1. [x] Small';
     draw(...picture());
@@ -50,19 +50,37 @@ test('a choice that is ticked is also handed in, below all that the list shows a
   expect(typed).toEqual(['1', DOWN, DOWN, DOWN, DOWN, '\r']);
 });
 
+test('the only question of Claude, with a tick, is handed in by its button', async () => {
+  const picture = (tick: string, isLeft: boolean) => [
+    'Which sizes?',
+    `  ${isLeft ? ' ' : '❯'} 1. [${tick}] Small`,
+    '    2. [ ] Type something else',
+    `  ${isLeft ? '❯' : ' '}    Submit`,
+    '  esc to cancel',
+  ];
+  const { rows, typist, typed, show } = startCli(
+    (key, draw) => draw(...(key === '\r' ? ['❯ '] : picture('✔', key !== '1'))),
+    { adapter: 'claude' },
+  );
+  show(...picture(' ', false));
+  await expect.poll(() => menuOn(rows())?.choices).toEqual(['[ ] Small', '[ ] Type something else']);
+  expect(await typist.choose(menuOn(rows())!, 0)).toBe(true);
+  expect(typed).toEqual(['1', '\x1b[C', '\r']);
+});
+
 test.each([
   ['taken', true],
   ['ignored', false],
 ])('an answer that was %s', async (_, isHeard) => {
   const menu = ['╭───╮', '│ Delete it? │', '│ ● 1. Yes │', '│   2. No │', '│ Enter to select │'];
-  const { rows, typist, show } = geminiCli((_key, draw) => draw(...(isHeard ? [' > '] : menu)), { echoMaxWaitMs: 100 });
+  const { rows, typist, show } = startCli((_key, draw) => draw(...(isHeard ? [' > '] : menu)), { echoMaxWaitMs: 100 });
   show(...menu);
   await expect.poll(() => menuOn(rows())?.choices).toEqual(['Yes', 'No']);
   expect(await typist.choose(menuOn(rows())!, 1)).toBe(isHeard);
 });
 
 test('an Enter that was not heard is pressed again, also when the line was gone for a moment', async () => {
-  const { rows, typist, typed, show } = geminiCli((_, draw) => {
+  const { rows, typist, typed, show } = startCli((_, draw) => {
     draw('');
     setTimeout(() => draw(typed.length === 1 ? ' > hello' : ' > Type your message'), 20);
   });
@@ -90,7 +108,7 @@ test('of a prompt without end, only the end comes in small pastes', () => {
 
 test("the person's own text makes room for a prompt, and comes back", async () => {
   const history = ['draft of mine', 'ours'];
-  const { rows, typist, typed, show } = geminiCli((key, draw) => {
+  const { rows, typist, typed, show } = startCli((key, draw) => {
     if (key === '\x03') draw(' *   Type your message');
     if (key === '\x1bz') draw(` * ${history.pop()}`);
   });

@@ -266,7 +266,12 @@ export class Typist {
 
   /** Where several can be ticked, the menu stays until it is left. */
   async #leaveTicked(): Promise<boolean> {
-    if (this.#cli.leavesTicks === 'right') return this.#typeSeen(RIGHT);
+    if (this.#cli.leavesTicks === 'right') {
+      if (!(await this.#typeSeen(RIGHT))) return false;
+      // To the next question or the last page; from a question that is the only one, just to its button.
+      const menu = menuOn(this.#rows());
+      return menu?.choices[menu.pointer] !== 'Submit' || this.#typeSeen('\r');
+    }
     if (this.#cli.leavesTicks !== 'lastRow') return true;
     // That row has no number.
     for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
