@@ -169,11 +169,30 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
   });
 
+  test('a link to a record sends nothing, also where the list is a form', async () => {
+    const { loaded, click, steps } = await record('<form><a href="/other">Room 7</a><button>Delete</button></form>');
+    await click('a');
+    await loaded('/other');
+    expect(await steps()).toEqual(['click Room 7']);
+  });
+
   test('an option is one click, whenever its list goes', async () => {
     const { click, steps } = await record(`<p role="option" onmousedown="this.remove()">Lisbon</p>
       <div role="option" onclick="this.remove()">Porto</div>`);
     for (const option of ['p', 'div']) await click(option);
     expect(await steps()).toEqual(['click Lisbon', 'click Porto']);
+  });
+
+  test('a text that was dragged into a box is not lost', async () => {
+    const { view, click, steps } = await record('<input aria-label="City"><button>Save</button>');
+    const page = await view.debug();
+    const { x, y } = await view.run('document.querySelector("input").getBoundingClientRect().toJSON()');
+    const data = { items: [{ mimeType: 'text/plain', data: 'Lisbon' }], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await page.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data });
+    await vi.waitUntil(() => view.run('document.querySelector("input").value === "Lisbon"'), soon);
+    await click('button');
+    expect(await steps()).toEqual(['type City param', 'click Save sends']);
   });
 
   test('what is chosen by the arrow keys is not lost', async () => {
@@ -224,7 +243,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   test('links stay in the window and on the web; a toggle that saves sends', async () => {
     const { log, loaded, click, steps } =
       await record(`<p><input type="checkbox" aria-label="Alerts" onclick="fetch('/set', { method: 'POST' })">
-      <p><a id="a" href="about:blank">Blank</a><p><a id="b" href="file:///etc/hostname">File</a><p><a id="c" href="/other" target="_blank">Other</a>`);
+      <p><a id="a" href="about:blank">Blank</a><p><a id="b" href="file:///etc/hostname">File</a><form><a id="c" href="/other" target="_blank">Other</a></form>`);
     await click('input');
     await vi.waitUntil(() => log.steps()[1]?.sends, soon);
     for (const link of ['#a', '#b', '#c']) await click(link);

@@ -114,8 +114,8 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
       return /^(submit|button|image|reset)$/.test(element.type) ? 'send' : 'none';
     if (/^(select|textarea|summary)$/.test(tag(element))) return 'none';
     const hasAddress = tag(element) === 'a' && !/^(#?$|javascript:)/i.test(norm(attr(element, 'href')));
-    const acts = page.closest(element, 'form') || LINK_ACTION_ATTRS.some((name) => attr(element, name) !== null);
-    return hasAddress && !acts ? 'link' : 'send';
+    // Also within a form: many a list of records is one. If a page's script sends it, the request tells.
+    return hasAddress && !LINK_ACTION_ATTRS.some((name) => attr(element, name) !== null) ? 'link' : 'send';
   };
 
   /** The state in which the click leaves a toggle. A native one has flipped already; others flip after us. */
