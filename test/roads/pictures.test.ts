@@ -1,5 +1,8 @@
-import { execSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFile, execSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { PNG } from '../peers/fakeCli/dialects/dialect.ts';
 import { fakeLogin, installFakeClis } from '../peers/fakeCli/install.ts';
@@ -39,4 +42,13 @@ test('a maestro has a picture drawn for a card', async () => {
   expect(attachment).toMatchObject({ title: 'Generated image' });
   expect(readFileSync(attachment.path).equals(PNG)).toBe(true);
   await expect.poll(() => readdirSync(`${folder}/home/.codex/generated_images`)).toEqual([]);
+});
+
+test('a picture of the window can be taken without a person', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'evu-'));
+  const picture = path.join(folder, 'window.png');
+  const args = ['src/main/shell/start.js', '--headless', `--user-data-dir=${folder}`];
+  const env = { ...process.env, EVU_SCREENSHOT: picture };
+  await promisify(execFile)(process.execPath, args, { env });
+  expect(statSync(picture).size).toBeGreaterThan(9000); // an empty page has 6,000
 });
