@@ -18,7 +18,7 @@ import { echo } from './echo.ts';
 import { evolution } from './evolution.ts';
 import { journey } from './journey.ts';
 import { memory } from './memory.ts';
-import { start, year } from './start.ts';
+import { shell, start, year } from './start.ts';
 import { plugins } from './plugins.ts';
 import { teach } from './teach.ts';
 import { terminal } from './terminal.ts';
@@ -37,11 +37,16 @@ interface Row {
 
 const benches: Record<string, { measure: () => Promise<Comparison | Record<string, Comparison>>; rows: Row[] }> = {
   start: { measure: start, rows: [{ path: 'npm start to the first screen', unit: 'ms', goal: { atMost: 1.4 } }] },
+  shell: {
+    measure: shell,
+    rows: [{ path: 'start with a login shell of 2 s: against none', unit: 'ms', goal: { atMost: 1.05 } }],
+  },
   year: {
     measure: year,
     rows: [
       { path: "start with a year's state: against a small one", unit: 'ms', goal: { atMost: 1.5 } },
       { path: "main process with a year's state: against a small one", unit: 'MB', goal: { atMost: 1.7 } },
+      { path: 'that main process at rest, 10 s after the start', unit: 'MB', goal: { atMost: 1.4 } },
     ],
   },
   watching: {

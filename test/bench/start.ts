@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createSqliteRepository } from '../../src/main/state/repository/index.ts';
 import { family } from '../support/isRunning.ts';
 import { type App, prepareFolder, startApp } from '../support/window.ts';
@@ -43,6 +44,16 @@ export const start = async (): Promise<Comparison> => {
   return { ...result, note: `first script ${firstScriptSize()} KB` };
 };
 
+/** A second start whose login shell takes 2 s, as with a version manager in the profile; against one that answers at once. */
+export const shell = async (): Promise<Comparison> => {
+  const [slow, quick] = [prepareFolder(), prepareFolder()];
+  writeFileSync(`${slow}/home/.bash_profile`, 'sleep 2\n');
+  const [ours, bare] = [slow, quick].map((folder) => () => timed(() => startApp({ folder, byNpm: true })));
+  const result = await compare(ours!, bare!);
+  for (const folder of [slow, quick]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return result;
+};
+
 /** The bare side loads our UI too, so a heavier one would improve the ratio. */
 const firstScriptSize = (): number => {
   const ui = path.join(import.meta.dirname, '../../dist/ui');
@@ -50,25 +61,37 @@ const firstScriptSize = (): number => {
   return Math.round(scripts.reduce((sum, script) => sum + statSync(`${ui}/${script}`).size, 0) / 1000);
 };
 
-/** In MB. */
-const residentSize = (pid: number): number =>
-  Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1000;
+/** Of the main process, in MB. */
+const residentSize = (app: App): number => {
+  const isMain = (pid: number) => /^node\0.*start\.js/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'));
+  const status = readFileSync(`/proc/${family(app.pid).find(isMain)!}/status`, 'utf8');
+  return Number(/^VmRSS:\s+(\d+)/m.exec(status)![1]) / 1000;
+};
 
-/** The start, and the main process's memory after it, with a year's state; against a small state. */
-export const year = async (): Promise<{ time: Comparison; memory: Comparison }> => {
+/** Once all that a start brings has been done. */
+const restingSize = async (folder: string): Promise<number> => {
+  const app = await startApp({ folder, byNpm: true });
+  await wait(10_000);
+  const size = residentSize(app);
+  await app.quit();
+  return size;
+};
+
+/** The start, and the main process's memory after it and at rest, with a year's state; against a small state. */
+export const year = async (): Promise<{ time: Comparison; memory: Comparison; atRest: Comparison }> => {
   const [large, small] = [prepareFolder(), prepareFolder()];
   const repository = createSqliteRepository({ folder: `${large}/data`, secrets: null });
   repository.save({ ...(await repository.load()), ...aYear() });
   repository.db.close();
 
   const sizes = new Map([large, small].map((folder) => [folder, [] as number[]]));
-  const isMain = (pid: number) => /^node\0.*start\.js/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'));
   const startIn = (folder: string) => () =>
     timed(
       () => startApp({ folder, byNpm: true }),
-      (app) => sizes.get(folder)!.push(residentSize(family(app.pid).find(isMain)!)),
+      (app) => sizes.get(folder)!.push(residentSize(app)),
     );
   const time = await compare(startIn(large), startIn(small));
+  const atRest = { ours: await restingSize(large), bare: await restingSize(small) };
   for (const folder of [large, small]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  return { time, memory: { ours: median(sizes.get(large)!), bare: median(sizes.get(small)!) } };
+  return { time, memory: { ours: median(sizes.get(large)!), bare: median(sizes.get(small)!) }, atRest };
 };

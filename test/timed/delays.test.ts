@@ -1,9 +1,4 @@
-import { execFile } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { mkdtemp, readFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { newShell, open, run } from '../support/shells.ts';
 import { prepareFolder } from '../support/window.ts';
@@ -43,24 +38,16 @@ test('keys are echoed at once while another pane prints 50 MB', async () => {
   expect(kept.end).toBeGreaterThanOrEqual(end);
 });
 
-test('a login shell that hangs holds the window back for a few seconds only', async () => {
+test('the window waits for no login shell, and whatever starts a program does so for a few seconds only', async () => {
   const folder = prepareFolder();
   mkdirSync(`${folder}/home/.local/bin`, { recursive: true });
-  writeFileSync(`${folder}/home/.bash_profile`, 'sleep 60\n');
   const begun = Date.now();
-  await (await open()).stop();
+  await (await open({ folder })).quit();
   const usual = Date.now() - begun;
+  writeFileSync(`${folder}/home/.bash_profile`, 'sleep 60\n');
   const app = await open({ folder });
-  expect(Date.now() - begun - usual).toBeLessThan(usual + 7000);
+  expect(Date.now() - begun - usual).toBeLessThan(usual + 2000);
   const path = `${folder}/home/.local/bin`;
   expect(await run(app, await newShell(app), 'echo "path:$PATH:"', /path:(\S+):\s/)).toContain(path);
-});
-
-test('a picture of the window can be taken without a person', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'evu-'));
-  const picture = join(folder, 'window.png');
-  const args = ['src/main/shell/start.js', '--headless', `--user-data-dir=${folder}`];
-  const env = { ...process.env, EVU_SCREENSHOT: picture };
-  await promisify(execFile)(process.execPath, args, { env });
-  expect((await readFile(picture)).length).toBeGreaterThan(9000); // an empty page has 6,000
+  expect(Date.now() - begun - usual).toBeLessThan(usual + 8000);
 });

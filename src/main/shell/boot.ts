@@ -1,3 +1,4 @@
+import type { ChannelName } from '@halvek/shared/ipc/channels/index';
 import { openSecrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { shareAgentLogin } from '../cli/evuAgentLogin.ts';
@@ -16,7 +17,7 @@ import { withPageReports } from '../telemetry/pageReports.ts';
 import { createBroadcast } from './broadcast.ts';
 import type { Desktop } from './desktop.ts';
 import type { Identity } from './identity.ts';
-import { answerWith } from './ipc/registry.ts';
+import { type AnswerRequest, answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
 import { wireAssistant } from './wiring/assistant.ts';
@@ -57,6 +58,15 @@ interface BootOptions {
   /** The ordered end of all services, for an update. */
   shutdown: () => Promise<void>;
 }
+
+/** What the first screen asks for. All else may start programs of the person's, and waits for our PATH to be whole. */
+const FIRST_SCREEN: ReadonlySet<string> = new Set<ChannelName>([
+  'app:snapshot',
+  'app:catalog',
+  'app:claudeBilling',
+  'bots:activeRuns',
+  'update:getStatus',
+]);
 
 /**
  * Makes every service once, in an order in which each finds those that it needs; one that is made later is reached by a
@@ -218,8 +228,13 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   );
   stops.tools = () => bridge.stop().then(turnsEnded); // a merge that is cancelled by this tidies up
 
-  await ownPath; // from here on, programs of the user are started
-  const clis = wireClis({ state, evuProbe: hooks.evuCliProbe, getWindow, onInstalled: () => usage.refresh() });
+  const clis = wireClis({
+    state,
+    ownPath,
+    evuProbe: hooks.evuCliProbe,
+    getWindow,
+    onInstalled: () => usage.refresh(),
+  });
 
   const usage = wireUsage({ broadcast, mainWindow, evuSummary: hooks.evuUsageSummary });
   stops.usage = usage.stop;
@@ -250,7 +265,6 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     getWindow,
   });
   stops.companion = companion.stop;
-  await companion.start();
   const phone = wirePhone({
     state,
     chat,
@@ -272,7 +286,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   await bridge.start(); // every capability has brought its tools
   void hooks.refreshModelWindows();
 
-  const answer = answerWith({
+  const answerAll = answerWith({
     ...stateHandlers(state, getWindow),
     ...settingsHandlers(state, (consent) => void telemetry.apply(consent)),
     ...panes.handlers,
@@ -294,9 +308,15 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...phone.handlers,
     ...updates.handlers,
   });
+  const answer: AnswerRequest = async (window, channel, input) => {
+    if (!FIRST_SCREEN.has(channel)) await ownPath;
+    return answerAll(window, channel, input);
+  };
 
-  /** What runs by itself begins once the person has something to look at. */
+  /** What runs by itself begins once the person has something to look at, and our PATH is whole. */
   const afterWindow = async () => {
+    usage.start();
+    await companion.start();
     updates.start();
     schedules.start();
     plugins.start();

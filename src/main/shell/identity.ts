@@ -41,9 +41,9 @@ export const pinAppIdentity = (userData: string | undefined, env: NodeJS.Process
     packaged: !existsSync(path.join(root, 'src/ui')), // a package holds only the built UI
     root,
     resources: path.join(root, 'resources'),
-    // Only when somebody asks: it takes 0.02 s, for which the browser's start would have to wait.
+    // Only when somebody asks, for the browser's start would have to wait. A formatter takes ten times as long to tell it.
     get locale() {
-      return new Intl.DateTimeFormat().resolvedOptions().locale.replace(/-u-.*/, '');
+      return navigator.language.replace(/-u-.*/, '');
     },
   };
 };

@@ -9,6 +9,8 @@ import { hydrateShellPath } from '../shellPath.ts';
 
 interface ClisOptions {
   state: AppState;
+  /** Settles when our PATH holds what the user's shell adds to it. */
+  ownPath: Promise<void>;
   evuProbe: EvuProbe;
   getWindow: () => Window | null;
   /** The person has had programs installed. */
@@ -16,8 +18,8 @@ interface ClisOptions {
 }
 
 /** Finding and installing the agent programs. */
-export const wireClis = ({ state, evuProbe, getWindow, onInstalled }: ClisOptions) => {
-  state.attachCliDetector(detectClis);
+export const wireClis = ({ state, ownPath, evuProbe, getWindow, onInstalled }: ClisOptions) => {
+  state.attachCliDetector((keys) => ownPath.then(() => detectClis(keys))); // the maestros look for the CLIs at once
   state.attachEvuProbe(evuProbe);
   state.attachModelDiscovery((clis) => discoverModels(clis));
   return {

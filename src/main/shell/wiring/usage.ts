@@ -19,17 +19,20 @@ export const wireUsage = ({ broadcast, mainWindow, evuSummary }: UsageOptions) =
   const service = new SubscriptionUsageService({
     onChanged: (usage) => broadcast('subscriptionUsage:changed', usage),
   });
-  service.start();
   const refreshIfStale = () => service.refreshIfStale(STALE_MS);
-  mainWindow.on('focus', refreshIfStale);
-  const stopHearing = onResume(() => void service.refreshAuto());
+  let stopHearing: (() => void) | undefined;
   return {
     readings: () => service.getSnapshot(),
     refresh: () => void service.refreshAuto(),
     handlers: usageHandlers(service, evuSummary),
+    start: () => {
+      service.start();
+      mainWindow.on('focus', refreshIfStale);
+      stopHearing = onResume(() => void service.refreshAuto());
+    },
     stop: () => {
       mainWindow.off('focus', refreshIfStale);
-      stopHearing();
+      stopHearing?.();
       service.stop();
     },
   };
