@@ -265,6 +265,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     getWindow,
   });
   stops.companion = companion.stop;
+  const ready = ownPath.then(companion.start); // from here on, programs of the user are started
   const phone = wirePhone({
     state,
     chat,
@@ -309,14 +310,14 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...updates.handlers,
   });
   const answer: AnswerRequest = async (window, channel, input) => {
-    if (!FIRST_SCREEN.has(channel)) await ownPath;
+    if (!FIRST_SCREEN.has(channel)) await ready;
     return answerAll(window, channel, input);
   };
 
   /** What runs by itself begins once the person has something to look at, and our PATH is whole. */
   const afterWindow = async () => {
+    await ready;
     usage.start();
-    await companion.start();
     updates.start();
     schedules.start();
     plugins.start();

@@ -71,7 +71,7 @@ const services = import('./boot.ts')
 try {
   const window = await createWindow({ desktop, mainWindow, services, quit });
   const { afterWindow } = await services;
-  await ownPath; // from here on, programs of the user are started
+  await ownPath; // what begins then starts programs of the user
   if (!isQuitting) {
     await afterWindow().catch((error) => console.error('[boot] a late start failed:', error));
     if (await maybeCapture(window, env)) process.exit(0);
