@@ -44,6 +44,8 @@ export interface BotRunEnding {
 
 export interface BotRuns {
   liveTurn: FindLiveTurn;
+  /** The conversation that the bot's CLI was started for; null when it has none. */
+  conversationOf(botId: string): string | null;
   /** Ends when the run has started. Refuses with "bots/busy" while the conversation is being answered. */
   send(input: BotSendInput): Promise<{ runId: string; messageId: string }>;
   /** Never fails. A run that has ended already tells it once. */

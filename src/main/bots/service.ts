@@ -91,6 +91,10 @@ export class BotService {
     return this.#turns.liveTurn(botId);
   }
 
+  conversationOf(botId: string): string | null {
+    return this.#options.runtime.conversationOf(botId);
+  }
+
   send({ conversationId, text: typed, attachmentIds = [], trigger = 'chat' }: BotSendInput) {
     this.#requireOpen();
     const records = this.#options.state.bots;

@@ -15,6 +15,9 @@ import type { BotService } from './service.ts';
 const DEFAULT_AWAIT_MS = 60_000;
 const MAX_AWAIT_MS = 600_000;
 
+/** For a bot that others may ask; all other tools are for one that may ask others. */
+const ANSWERING = ['bot_task_ask', 'bot_task_complete', 'bot_task_progress'];
+
 const taskId = z.string().min(1);
 const standing = ({ id, status }: BotDelegation) => ({ taskId: id, status });
 
@@ -50,6 +53,10 @@ export const botTools = (state: Pick<AppState, 'bots' | 'web'>, service: () => B
       ...definition,
       callers: 'bot',
       bot: true,
+      available({ botId }) {
+        const may = state.bots.getBot(botId ?? '')?.delegation;
+        return may?.[ANSWERING.includes(definition.name) ? 'delegable' : 'canDelegate'] ?? true;
+      },
       async handler(args, context) {
         if (!context.botId) return fail(CODES.NOT_FOUND, 'This tool is only callable by a bot session.');
         const bots = service();

@@ -110,7 +110,7 @@ export class McpBridge {
   /** The tools that a caller sees. */
   manifest(context: ToolCallContext): ListedTool[] {
     return [...this.#tools.values()]
-      .filter((tool) => allowedFor(tool, context) && (tool.available?.() ?? true))
+      .filter((tool) => allowedFor(tool, context) && (tool.available?.(context) ?? true))
       .map((tool) => ({
         name: tool.name,
         title: tool.title,
@@ -239,7 +239,7 @@ export class McpBridge {
     const name = typeof frame.params?.['name'] === 'string' ? frame.params['name'] : '';
     const tool = this.#tools.get(name);
     if (!tool) return fail('UNKNOWN_TOOL', `Tool "${name}" does not exist.`);
-    if (tool.available?.() === false) {
+    if (tool.available?.(context) === false) {
       return fail(
         'TOOL_UNAVAILABLE',
         `Tool "${name}" is not available in this session — do not call it again; use the app's built-in flow instead.`,

@@ -26,7 +26,7 @@ export type ToolDefinition<Input extends z.ZodType = z.ZodType> = {
   bot?: boolean; // bots may call it, on its server
   server?: BotMcpServerName;
   /** Asked at each listing and each call. */
-  available?: () => boolean;
+  available?: (context: ToolCallContext) => boolean;
   destructive?: boolean; // changes or deletes something outside of the call
 };
 

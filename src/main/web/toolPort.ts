@@ -106,7 +106,7 @@ export const webSessionToolPort = (
     if (!account.actionsAllowed) {
       throw new WebSessionError(
         CODES.ACTIONS_NOT_ALLOWED,
-        `You may read ${account.label}, but the user has not allowed acting on it. Ask them to turn on "let bots act here" for this account in Accounts & Sessions, and tell them what you would do.`,
+        `You may read ${account.label}, but the user has not allowed acting on it. Ask them to turn on "let bots act here" for this account in Web accounts, and tell them what you would do.`,
       );
     }
     signedIn(account);

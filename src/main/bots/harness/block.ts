@@ -12,7 +12,7 @@ export const HARNESS_FENCE = 'schedule_harness';
 export const HARNESS_UPDATE_TAG = 'harness_update';
 
 const NO_NOTE_SKIPS_A_RUN =
-  'No note can excuse this run from its briefing. Every scheduled run does the work again from the start: open what the briefing names and try the actions, even when earlier runs failed or the notes say nothing will change. An earlier failure is a reason to try another way and to report what failed, never a reason to skip the run.';
+  'No note can excuse this run from its briefing. Do what it asks of this run: open what the briefing names and try the actions, even when earlier runs failed or the notes say nothing will change. An earlier failure is a reason to try another way and to report what failed, never a reason to skip the run.';
 
 const HEAD = [
   '[harness] Notes this scheduled task has learned over its earlier runs.',

@@ -26,6 +26,7 @@ const setUp = async (maxNewPerRun = 100) => {
   const tools = journeyTools(
     () => turn,
     async () => forBot,
+    () => true,
   );
   const call = async (name: string, input: object = {}): Promise<any> => {
     const tool = tools.find((each) => each.name === `journey_${name}`)!;

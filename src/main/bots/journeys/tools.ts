@@ -62,7 +62,12 @@ const fields = z
     "Values of the playbook's declared fields, by key. Keys present are set, an empty text or null clears one, absent keys are left alone. An undeclared key refuses the call (add it with journey_playbook_extend first). One short line each. Never secrets.",
   );
 
-export const journeyTools = (liveTurn: FindLiveTurn, operations: () => Promise<BotOperations>): ToolDefinition[] => {
+/** `isScheduled`: whether the bot's CLI answers in a schedule's conversation, the only place of a board. */
+export const journeyTools = (
+  liveTurn: FindLiveTurn,
+  operations: () => Promise<BotOperations>,
+  isScheduled: (botId: string) => boolean,
+): ToolDefinition[] => {
   const tool = <Input extends z.ZodType>(
     operation: (all: BotOperations) => (caller: BotTurnContext, input: z.output<Input>) => object,
     definition: Pick<ToolDefinition<Input>, 'name' | 'title' | 'description' | 'input'>,
@@ -71,6 +76,7 @@ export const journeyTools = (liveTurn: FindLiveTurn, operations: () => Promise<B
       ...definition,
       callers: 'bot',
       bot: true,
+      available: ({ botId }) => botId !== null && isScheduled(botId),
       async handler(input, { botId }) {
         if (!botId) return fail(BOT_ERROR_CODES.NOT_FOUND, 'This tool is only callable by a bot session.');
         const run = operation(await operations());
@@ -145,7 +151,7 @@ export const journeyTools = (liveTurn: FindLiveTurn, operations: () => Promise<B
       name: 'journey_advance',
       title: 'Move an entity to the next stage',
       description:
-        "Moves an entity to the NEXT stage; toStage must be exactly that id. Refused when it would skip or reverse a stage, when the entity already took its step this run, before the current stage's wait is over, or when it is paused, won, lost or opted out. A refusal means: leave it for a later run (readyAt says when).",
+        "Moves an entity to the NEXT stage. Call it FIRST, before you record and do that stage's step; do neither when it is refused. toStage must be exactly that id. Refused when it would skip or reverse a stage, when the entity already took its step this run, before the current stage's wait is over, or when it is paused, won, lost or opted out. A refusal means: leave it for a later run (readyAt says when).",
       input: z.object({
         key,
         toStage: text(1, BOT_JOURNEY_STAGE_ID_MAX).describe('The id of the next stage'),

@@ -38,6 +38,8 @@ export interface BotRuntimePort {
   runTurn(request: BotTurnRequest, events: BotTurnEvents): Promise<BotTurnOutcome>;
   /** How many turns must end before one of this bot could run; null for none. */
   queuePositionFor(botId: string): number | null;
+  /** The conversation that the bot's CLI was started for; null when it has none. */
+  conversationOf(botId: string): string | null;
   /** The turn waits for a peer: its silence does not count, and it needs no seat. Gives the way to resume it. */
   parkTurn(context: BotTurnContext): () => Promise<void>;
   /** Stops the bot's CLI, or only one that knows this conversation. Ends when nothing of it is left. */

@@ -93,6 +93,10 @@ export class BotRuntime implements BotRuntimePort {
     return this.#seats.waiting + (taken + waiting || Number(this.#seats.isFull)) || null;
   }
 
+  conversationOf(botId: string): string | null {
+    return this.#sessions.conversationOf(botId);
+  }
+
   parkTurn(context: BotTurnContext): () => Promise<void> {
     const turn = this.#running.get(turnKey(context));
     if (!turn) return async () => {};

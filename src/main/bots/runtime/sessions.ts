@@ -62,6 +62,12 @@ export class Sessions {
     };
   }
 
+  /** For the bot's one turn that runs; else for the CLI that is kept warm. */
+  conversationOf(botId: string): string | null {
+    const own = [...this.#kept].filter((kept) => kept.botId === botId && kept.state !== 'stopped');
+    return (own.find(({ state }) => state === 'busy') ?? own[0])?.conversationId ?? null;
+  }
+
   /** Ends when they are gone. */
   async stop(which: (session: Pick<Kept, 'botId' | 'conversationId'>) => boolean): Promise<void> {
     const chosen = [...this.#kept].filter(which);

@@ -58,6 +58,10 @@ export class FakeBotRuntime implements BotRuntimePort {
     return null;
   }
 
+  conversationOf(): null {
+    return null;
+  }
+
   parkTurn(context: BotTurnContext): () => Promise<void> {
     const clock = this.#clocks.get(turnKey(context));
     clock?.pause();

@@ -119,8 +119,8 @@ test('a hint of a skill is appended, but not waited for', async () => {
     text === 'Slow' ? new Promise<string>(() => {}) : '\n\nHint';
   const { hire } = testBots({ skillHint, skillHintWaitMs: () => 20 });
   const tools = { skills: ['post'] };
-  expect((await hire('Ada', { tools }).begin('Quick')).text).toMatch(/\nQuick\n\nHint$/);
-  expect((await hire('Bob', { tools }).begin('Slow')).text).toMatch(/\nSlow$/);
+  expect((await hire('Ada', { tools }).begin('Quick')).text).toBe('Quick\n\nHint');
+  expect((await hire('Bob', { tools }).begin('Slow')).text).toBe('Slow');
 });
 
 test('an answer that cannot be stored still ends its run', async () => {

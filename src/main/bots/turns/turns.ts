@@ -53,6 +53,14 @@ const newMessage = (
     ...fields,
   });
 
+/** The thread without the message that is answered now, which the bot gets apart from it. */
+const saidBefore = (thread: BotMessage[], { runId, delegationId }: BotTurnContext, text: string): BotMessage[] => {
+  const own = thread.findLast(
+    (one) => one.role === 'user' && one.runId === runId && one.inboundDelegationId === delegationId,
+  );
+  return own && text.startsWith(own.text) ? thread.filter((one) => one !== own) : thread;
+};
+
 /** One question answered by one bot: streamed to its thread, and on every path stored once, at its end. */
 export class Turns {
   readonly #options: TurnsOptions;
@@ -134,9 +142,10 @@ export class Turns {
     this.#show(placeholder);
     let outcome: BotTurnOutcome;
     try {
-      const history = fresh ? [] : records.listBotMessages({ conversationId, limit: TRANSCRIPT_MESSAGES }).messages;
+      const thread = fresh ? [] : records.listBotMessages({ conversationId, limit: TRANSCRIPT_MESSAGES }).messages;
       const message = typeof turn.message === 'string' ? { text: turn.message, attachments: [] } : await turn.message();
       const bot = records.requireBot(context.botId);
+      const history = saidBefore(thread, context, message.text);
       outcome = await runtime.runTurn({ ...message, bot, context, history, fresh, signal }, events);
     } catch (error) {
       outcome = { status: 'error', error: failureOf(error) };

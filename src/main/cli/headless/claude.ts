@@ -92,6 +92,7 @@ export const claudePlan = async (options: PlanOptions): Promise<StreamPlan> => {
     // The session's transcript is kept, also when Claude Code itself has started us.
     CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
     CLAUDE_CODE_CHILD_SESSION: undefined,
+    CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1', // it would have memories saved by the Write tool, which none of these has
   };
   return { ...plan, label: 'Claude Code CLI', command: 'claude', args, env };
 };

@@ -37,7 +37,10 @@ const setUp = () => {
     liveTurn: (id: string) => bots.service.liveTurn(id),
     encodeScreenshot: async () => ({ data: '', mimeType: '' }),
   };
-  const tools = botDesktopTools(async (botId) => gate(host, botId));
+  const tools = botDesktopTools(
+    async (botId) => gate(host, botId),
+    () => true,
+  );
   const hire = (name: string, desktop = true) => {
     const bot = bots.hire(name, { tools: { desktop } });
     const use = async (tool: string, args = {}): Promise<any> => {

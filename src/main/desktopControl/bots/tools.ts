@@ -7,9 +7,10 @@ import type { AdmittedCall, gate } from './host.ts';
 /** null: there is no desktop control. */
 type Admit = (botId: string) => Promise<ReturnType<typeof gate> | null>;
 
-export const botDesktopTools = (admit: Admit): ToolDefinition[] => {
+/** `hasDecisions`: whether there is a service that chooses steps. */
+export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): ToolDefinition[] => {
   const botTool = <Input extends z.ZodType>(
-    tool: Pick<ToolDefinition<Input>, 'name' | 'title' | 'description' | 'input'>,
+    tool: Pick<ToolDefinition<Input>, 'name' | 'title' | 'description' | 'input' | 'available'>,
     act: (call: AdmittedCall, args: z.output<Input>) => unknown,
   ) =>
     defineTool({
@@ -152,6 +153,7 @@ export const botDesktopTools = (admit: Admit): ToolDefinition[] => {
     botTool(
       {
         name: 'computer_step',
+        available: hasDecisions,
         title: 'Advance a goal on the computer (fast, Ovix)',
         description:
           'Give a short GOAL ("open a new note in Notes", "switch to the spreadsheet") and Halvek Evu decides and performs up to a few safe steps — switching windows and clicking named controls — without a model turn per click. It never types, never presses keys, and never clicks anything that deletes, sends, pays, formats, installs or discards: those stay with you. It always returns the screen as computer_elements does, with what it did (steps) and why it stopped. Prefer it over clicking by hand whenever the controls are named.',

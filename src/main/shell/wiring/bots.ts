@@ -17,6 +17,7 @@ export const wireBots = (options: CreateBotsOptions) => {
   });
   const bots: BotRuns = {
     liveTurn: (botId) => service.ifMade()?.liveTurn(botId) ?? null,
+    conversationOf: (botId) => service.ifMade()?.conversationOf(botId) ?? null,
     send: async (message) => (await service()).send(message),
     runEnding: async (runId) => (await service()).runEnding(runId),
     cancel: (runId) => service.ifMade()?.cancel(runId) ?? { runId, canceled: false },

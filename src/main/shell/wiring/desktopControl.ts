@@ -4,9 +4,11 @@ import { botDesktopTools } from '../../desktopControl/bots/tools.ts';
 import type { DesktopControlOptions } from '../../desktopControl/create.ts';
 import type { McpBridge } from '../../mcp/bridge.ts';
 
+type WiringOptions = DesktopControlOptions & { bridge: () => McpBridge; hasDecisions: () => boolean };
+
 /** The computer's own mouse, keyboard and screen. Nothing is loaded or looked for before the first call. */
-export const wireDesktopControl = (options: DesktopControlOptions & { bridge: () => McpBridge }) => {
-  const { state, bridge } = options;
+export const wireDesktopControl = (options: WiringOptions) => {
+  const { state, bridge, hasDecisions } = options;
   const control = lazy(async () => {
     const { createDesktopControl } = await import('../../desktopControl/create.ts');
     try {
@@ -25,7 +27,7 @@ export const wireDesktopControl = (options: DesktopControlOptions & { bridge: ()
   return {
     service,
     desktopServer,
-    tools: () => botDesktopTools(async (botId) => (await control())?.admit(botId) ?? null),
+    tools: () => botDesktopTools(async (botId) => (await control())?.admit(botId) ?? null, hasDecisions),
     listWindows: async () => {
       const listed = await (await service())?.windows();
       return listed?.ok ? listed.windows : [];

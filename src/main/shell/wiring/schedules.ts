@@ -24,7 +24,12 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   return {
     seams,
     handlers: scheduleHandlers(state.bots, scheduler, learning),
-    tools: () => journeyTools(bots.liveTurn, async () => (await learning()).forBot),
+    tools: () =>
+      journeyTools(
+        bots.liveTurn,
+        async () => (await learning()).forBot,
+        (botId) => scheduleOfConversation(state.bots, bots.conversationOf(botId) ?? '') !== undefined,
+      ),
     /** Once the window is there: an overdue run fires at once, and its web tools need it. */
     start: () => scheduler.start(),
     stop: () => {

@@ -1,6 +1,7 @@
 import { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createToolKit } from '../../mcp/kit/index.ts';
+import type { ToolCallContext } from '../../mcp/tool.ts';
 import { testState } from '../../state/testing.ts';
 import { MainWindow } from '../mainWindow.ts';
 import { wireWeb } from './web.ts';
@@ -38,7 +39,7 @@ test.each([
 test.each([true, false])('the decided steps are offered only with a decision service: %s', (hasDecisions) => {
   const { state, web } = wired({}, hasDecisions);
   const step = web.tools(createToolKit(state)).find(({ name }) => name === 'web_page_step')!;
-  expect([step.available!(), web.browserPilot() !== null]).toEqual([hasDecisions, hasDecisions]);
+  expect([step.available!({} as ToolCallContext), web.browserPilot() !== null]).toEqual([hasDecisions, hasDecisions]);
 });
 
 test('a request that was open at the end of the last run has timed out', () => {

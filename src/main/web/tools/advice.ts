@@ -31,7 +31,7 @@ export const NEXT_AFTER: Advice = {
   'web/turn-limit':
     'You have used this turn’s web budget. Stop browsing, tell the user what you have, and continue next turn.',
   'web/account-limit':
-    'The user is at the maximum number of saved accounts. Ask them to remove one in Accounts & Sessions, or use one that exists.',
+    'The user is at the maximum number of saved accounts. Ask them to remove one in Web accounts, or use one that exists.',
   'web/origin-mismatch':
     'The login/probe address must be on the SAME SITE as `site`. Fix it, or leave both out and let the app derive them.',
   'web/invalid-origin':
@@ -50,7 +50,7 @@ export const NEXT_AFTER: Advice = {
 /** These two replace whatever advice a refusal brings. */
 export const NEXT_AFTER_ACT: Advice = {
   'web/actions-not-allowed':
-    'You may read this account but not act on it. Do not retry: tell the user what you would have done, and that they can turn on "let bots act here" for this account in Accounts & Sessions.',
+    'You may read this account but not act on it. Do not retry: tell the user what you would have done, and that they can turn on "let bots act here" for this account in Web accounts.',
   'web/stale-page':
     'The page moved while you were deciding. Call web_page_elements again, look at the NEW list, and choose again from it — do not reuse the old number.',
   'web/no-such-element':
@@ -68,7 +68,7 @@ export const NEXT_AFTER_UPLOAD: Advice = {
   'web/not-actionable':
     'Read the page again with web_page_elements and pick the element that ADDS a photo or media (or the file field itself) — not a text box and not the Post button.',
   'web/actions-not-allowed':
-    'You may read this account but not act on it, and attaching a file is acting. Do not retry: tell the person, and that they can turn on "let bots act here" for this account in Accounts & Sessions.',
+    'You may read this account but not act on it, and attaching a file is acting. Do not retry: tell the person, and that they can turn on "let bots act here" for this account in Web accounts.',
   'web/stale-page':
     'The page moved while you were deciding. Call web_page_elements again and choose again from the NEW list.',
 };
