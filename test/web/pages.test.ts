@@ -31,16 +31,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     const never = '— Halvek Evu will never type here';
     expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
-      'textbox "Email" (text)',
+      'textbox "Email" (text) [text hidden]',
       `textbox "Key" (password) ${never}`,
       `textbox "Masked" (text) ${never}`,
       `textbox "x" (text) ${never}`,
       'link "Forgot your password?"',
-      'textbox "Login" (text)',
+      'textbox "Login" (text) [empty]',
       'button "Send" (submit)',
-      'textbox ""',
-      'textbox "Inner" (text)',
-      'textbox "Editor"',
+      'textbox "" [text hidden]',
+      'textbox "Inner" (text) [empty]',
+      'textbox "Editor" [text hidden]',
       expect.stringMatching(/^button "(long ){22}[^"]{10}" \[disabled\]$/),
       'select "Senha"',
     ]);
@@ -77,14 +77,46 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `<textarea aria-label="Draft">See you</textarea><p contenteditable aria-label="Post">See you</p>
       <input type="date" aria-label="Day" onchange="document.title += this.value"><input readonly aria-label="Locked">`,
     );
-    for (const name of ['Draft', 'Post']) await act(list, name, 'type', { text: ' soon' });
+    expect(controlsOf(list).map((line) => line.replace(/.*"/, ''))).toEqual([
+      ...Array(2).fill(' [text hidden]'),
+      ' (date) [empty]',
+      ' (text) [empty]',
+    ]);
+    await act(list, 'Draft', 'type', { text: ' soon,\nAda' });
+    const after = await act(list, 'Post', 'type', { text: ' soon' });
+    expect(controlsOf(after).slice(0, 2)).toEqual([
+      String.raw`#0 textbox "Draft" holds "See you soon,\nAda"`,
+      '#1 textbox "Post" holds "See you soon"',
+    ]);
+    it.web.setGrant('bob', it.accountId, 'always');
+    expect(controlsOf(await it.call('page_elements', {}, 'bob'))[0]).toBe('#0 textbox "Draft" [text hidden]');
     expect(
       await it.inPage('[document.querySelector("textarea").value, document.querySelector("p").innerText]'),
-    ).toEqual(Array(2).fill('See you soon'));
+    ).toEqual(['See you soon,\nAda', 'See you soon']);
     expect((await act(list, 'Day', 'type', { text: '24/12/2026' })).message).toContain('YYYY-MM-DD');
     expect(await act(list, 'Locked', 'type', { text: 'x' })).toMatchObject({ code: 'web/not-actionable' });
     await act(list, 'Day', 'type', { text: '2026-12-24' });
     expect(await it.inPage('document.title')).toBe('2026-12-24');
+  });
+
+  test('a control that a page hides to draw its own is listed, and clicked on its label', async () => {
+    const list = await it.list(
+      '/drawn',
+      `<input type="checkbox" id="news" style="position: absolute; opacity: 0">
+      <label for="news" style="display: inline-block"><a href="/clicked">The news and all its conditions</a> yes</label>
+      <label>Add photo <input type="file" hidden></label>
+      <input type="radio" id="old" hidden><label for="old" hidden>Old</label>`,
+    );
+    expect(controlsOf(list)).toEqual([
+      '#0 checkbox "The news and all its conditions yes" (checkbox) [not checked]',
+      '#1 link "The news and all its conditions"',
+      '#2 other "Add photo" (file)',
+    ]);
+    const after = await act(list, 'The news and all its conditions yes', 'click');
+    expect(controlsOf(after)[0]).toContain('[checked]');
+    await it.call('upload_image', { ...it.aim(after, 'Add photo'), imageId: 'icon' });
+    expect(await it.inPage('document.querySelector("[type=file]").files.length')).toBe(1);
+    expect(browser.site.got('/clicked')).toEqual([]);
   });
 
   test('what a bot types is heard as a person’s typing is, and a line break is no key', async () => {

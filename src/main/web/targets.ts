@@ -45,7 +45,11 @@ const targetOf = (shown: WebElement[], index: number | undefined): WebElement =>
   return target;
 };
 
-export const resolveAction = (shown: WebElement[], ask: ActionAsk): { action: WebAction; target?: WebElement } => {
+export const resolveAction = (
+  shown: WebElement[],
+  ask: ActionAsk,
+  botId: string,
+): { action: WebAction; target?: WebElement } => {
   const { action, index, text = '', replace = false, joint, onlyIfEmpty } = ask;
   if (action === 'scroll') {
     const deltaY = Number.isFinite(ask.deltaY) ? Math.round(ask.deltaY!) : 0;
@@ -69,7 +73,7 @@ export const resolveAction = (shown: WebElement[], ask: ActionAsk): { action: We
   if (text.length > MAX_WEB_TYPE_TEXT)
     throw notActionable(`That is more than ${MAX_WEB_TYPE_TEXT} characters for one field.`);
   const taught = { ...(joint !== undefined && { joint }), ...(onlyIfEmpty && { onlyIfEmpty }) };
-  return { action: { action, index: target.index, text, replace, ...taught }, target };
+  return { action: { action, index: target.index, text, replace, botId, ...taught }, target };
 };
 
 const uploadTargetTerm = async (name: string): Promise<string | undefined> => {

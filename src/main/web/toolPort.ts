@@ -28,8 +28,16 @@ import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts
 export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
 
 /** What stands beside the record is for our own code: no model gets a picture's address. */
-export type WebListing = WebPageElements &
-  Pick<WebPageScan, 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
+export type WebListing = WebPageElements & { fields: WebField[] } & Pick<
+    WebPageScan,
+    'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
+  >;
+
+/** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
+export interface WebField {
+  index: number;
+  text: string | null;
+}
 
 type LoginAsk = Partial<Record<'accountId' | 'site' | 'label' | 'loginUrl' | 'probeUrl', string | undefined>> & {
   reason: string;
@@ -148,7 +156,7 @@ export const webSessionToolPort = (
     );
   };
 
-  const listingOf = (accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
+  const listingOf = ({ botId }: WebCaller, accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
     const { actionsAllowed } = accounts.touch(accountId);
     const remembered = new Map(windows.get(accountId));
     const kept = remembered.get(ask.sameWindowAs ?? '');
@@ -177,7 +185,21 @@ export const webSessionToolPort = (
       mediaByNode ? { ...picture, index: globals.indexOf(picture.index) } : picture,
     );
     const submitters = scan.submitters.map((position) => globals.indexOf(position)).filter((index) => index >= 0);
-    return { ...record, submitters, media: media.filter(({ index }) => index >= 0), mediaByNode, gallery, pictureDiag };
+    const fields = scan.fields
+      .filter(({ index }) => globals.includes(index) && !scan.elements[index]!.credential)
+      .map(({ index, isEmpty, by, text }) => ({
+        index: globals.indexOf(index),
+        text: isEmpty ? '' : by.includes(botId) ? text : null,
+      }));
+    return {
+      ...record,
+      fields,
+      submitters,
+      media: media.filter(({ index }) => index >= 0),
+      mediaByNode,
+      gallery,
+      pictureDiag,
+    };
   };
 
   const announceAct = (
@@ -238,20 +260,20 @@ export const webSessionToolPort = (
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
       const scan = await access.exclusive(account.id, () => scanOnSite(account, url, ask.gallery));
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
-      return listingOf(account.id, scan, ask);
+      return listingOf(caller, account.id, scan, ask);
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
       const account = admitActing(caller, ask.accountId);
       const after = await access.exclusive(account.id, async () => {
         const scan = await scanOnSite(account);
-        const { action, target } = resolveAction(shownIn(scan, ask), ask);
+        const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
         const page = await browser.act(account.id, scan.paneId, action);
         announceAct(caller, account.id, ask.action, target, page);
         return page;
       });
       log(`${caller.botId} ${ask.action} on ${account.label}`);
-      return listingOf(account.id, after);
+      return listingOf(caller, account.id, after);
     },
 
     /** Publishes nothing: that is an act of its own. */
@@ -277,7 +299,7 @@ export const webSessionToolPort = (
         return page;
       });
       log(`${caller.botId} uploaded an image on ${account.label}`);
-      return listingOf(account.id, after);
+      return listingOf(caller, account.id, after);
     },
   };
 };

@@ -13,7 +13,15 @@ import { metNavigation, runPatiently } from './settle.ts';
 /** `index` is a position in the page. */
 export type WebAction =
   | { action: 'click' | 'submit'; index: number }
-  | { action: 'type'; index: number; text: string; replace: boolean; joint?: string; onlyIfEmpty?: boolean }
+  | {
+      action: 'type';
+      index: number;
+      text: string;
+      replace: boolean;
+      botId: string;
+      joint?: string;
+      onlyIfEmpty?: boolean;
+    }
   | { action: 'press'; key: WebActionKey }
   | { action: 'scroll'; deltaY: number };
 
@@ -61,11 +69,12 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       const missing = isTaught ? (await step(visit, 'meetText', input.index, joint ?? null)).missing : '';
       const text = missing + input.text;
       const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
+      if (!isDate && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
+      if (text || input.replace) await step(visit, 'own', input.index, input.botId);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
         break;
       }
-      if (!multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
       const onProgress = (typed: number) => (progress.typed = typed);
       const isTyped = await panes
         .type(paneId, text, { signal, until, manyLines: multiline, onProgress })

@@ -45,6 +45,8 @@ export interface Steps {
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
+  /** Remembers that this bot types here: only what it has typed into is shown to it. */
+  own(index: number, botId: string): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;

@@ -121,8 +121,11 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     return (element) => (element ? read(element) : '');
   };
   const anyText = reader(() => null);
-  /** Also what shows only at times, as a hint under the pointer. */
-  const unheardText = reader((element) => (canBeAuthored(element) ? null : ''));
+  /** Also what shows only under the pointer, such as the title of an icon. */
+  const unheardText = reader((element) => {
+    if (!canBeAuthored(element)) return '';
+    return get(element, 'firstChild') ? null : attr(element, 'title');
+  });
   const isUnheard = (element: Element, root: Element) => {
     const { display, visibility } = computedOf(element);
     const isHidden = display === 'none' || (visibility !== 'visible' && computedOf(root).visibility === 'visible');

@@ -14,6 +14,14 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
 
   const active = get(document, 'activeElement');
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
+  const typedBy: WeakMap<Element, string[]> = Reflect.get(globalThis, '__evuTypedBy') ?? new WeakMap();
+  const fieldOf = (element: Element, index: number) => {
+    if (!page.isTextEntry(element) || page.credentialOf(element)) return [];
+    const isBox = page.isFormControl(element);
+    const text = (isBox ? get(element as HTMLInputElement, 'value') : get(element as HTMLElement, 'innerText')).trim();
+    const by = typedBy.get(element) ?? [];
+    return [{ index, isEmpty: !text, by, text: by.length > 0 ? text : '' }];
+  };
   const items = page.resultItems(pictured);
   const ofControls = () =>
     kept.slice(0, pictured).flatMap((element, index) => {
@@ -26,6 +34,7 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     title: get(document, 'title'),
     elements: kept.map(page.describe),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
+    fields: kept.flatMap(fieldOf),
     truncated: found.length > max,
     focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,
     // Beside the records: a carousel that swaps its picture must not make a list stale.

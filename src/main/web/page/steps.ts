@@ -3,7 +3,7 @@ import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
 export const steps = (page: Prelude): Steps => {
-  const { get, all, within, contains } = page;
+  const { get, all, within } = page;
   const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
   const MEDIA_WORDS =
     /^(medias?|midias?|photos?|fotos?|images?|imagem|imagens|pictures?|videos?|upload|carregar|attach|attachment|anexar|anexo|files?|arquivos?)$/;
@@ -34,19 +34,26 @@ export const steps = (page: Prelude): Steps => {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
+        const handle = page.handleOf(element);
+        if (!handle) return refuse('invisible');
         // At once: a page's smooth scrolling would still be on its way when the point is taken.
-        Element.prototype.scrollIntoView.call(element, { block: 'center', inline: 'center', behavior: 'instant' });
-        const seen = page.clipped(element, innerWidth, innerHeight);
-        if (!page.visible(element) || seen.width < 1 || seen.height < 1) return refuse('invisible');
-        const [x, y] = [Math.round(seen.x + seen.width / 2), Math.round(seen.y + seen.height / 2)];
-        return contains(element, page.hitAt(x, y)) ? { ok: true, x, y } : refuse('obscured');
+        Element.prototype.scrollIntoView.call(handle, { block: 'center', inline: 'center', behavior: 'instant' });
+        const seen = page.clipped(handle, innerWidth, innerHeight);
+        if (seen.width < 1 || seen.height < 1) return refuse('invisible');
+        const y = Math.round(seen.y + seen.height / 2);
+        // A label can have a link in its middle.
+        for (const share of handle === element ? [0.5] : [0.5, 0.05, 0.95]) {
+          const x = Math.round(seen.x + seen.width * share);
+          if (page.isHit(element, x, y)) return { ok: true, x, y };
+        }
+        return refuse('obscured');
       }),
 
     confirm: (index, x, y) =>
       on<object>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.visible(element)) return refuse('invisible');
-        return contains(element, page.hitAt(x, y)) ? { ok: true } : refuse('moved');
+        return page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
 
     focus: (index, replace, until) =>
@@ -80,6 +87,14 @@ export const steps = (page: Prelude): Steps => {
         let there = joint.length;
         while (!text.endsWith(joint.slice(0, there))) there--;
         return { ok: true, missing: joint.slice(there) };
+      }),
+
+    own: (index, botId) =>
+      on<object>(index, 'detached', (element) => {
+        const owners: WeakMap<Element, string[]> = Reflect.get(globalThis, '__evuTypedBy') ?? new WeakMap();
+        owners.set(element, [...(owners.get(element) ?? []), botId]);
+        Object.assign(globalThis, { __evuTypedBy: owners });
+        return { ok: true };
       }),
 
     // Such a field takes keys only, each for a part of the date, in an order that no page can learn.

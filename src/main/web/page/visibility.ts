@@ -16,7 +16,7 @@ export const visibility = (before: Elements) => {
   /** The share of the screen that makes an element a plane, and the covered points that make an overlay. */
   const [OCC_PLANE, OCC_MIN] = [0.6, 6];
 
-  const visible = (element: Element): boolean => {
+  const isShown = (element: Element): boolean => {
     if (get(element as HTMLElement, 'hidden') === true) return false;
     if (tag(element) === 'input' && attr(element, 'type')?.toLowerCase() === 'hidden') return false;
     const style = computedOf(element);
@@ -24,8 +24,15 @@ export const visibility = (before: Elements) => {
     const { width, height } = boxOf(element);
     return width >= 4 && height >= 4;
   };
+  /** Where a control is clicked: on itself, or on its label where a page hides the one to draw its own. */
+  const handleOf = (element: Element): Element | undefined => {
+    if (isShown(element)) return element;
+    const isMarked = ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
+    return isMarked ? [...(get(element as HTMLInputElement, 'labels') ?? [])].find(isShown) : undefined;
+  };
+  const visible = (element: Element) => handleOf(element) !== undefined;
   const inView = (element: Element): boolean => {
-    const { left, top, right, bottom } = boxOf(element);
+    const { left, top, right, bottom } = boxOf(handleOf(element) ?? element);
     return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
   };
 
@@ -92,6 +99,13 @@ export const visibility = (before: Elements) => {
       OCC_GRID.flatMap((fy) => coverAt(Math.floor(viewWidth * fx), Math.floor(viewHeight * fy))),
     ));
 
+  /** Whether a click there is one on this control. A link in its label is a control of its own. */
+  const isHit = (element: Element, x: number, y: number): boolean => {
+    const [hit, handle] = [hitAt(x, y), handleOf(element)];
+    if (!hit || !handle || handle === element || before.contains(element, hit)) return before.contains(element, hit);
+    const pressed = before.closest(hit, INTERACTIVE);
+    return before.contains(handle, hit) && !(pressed && before.contains(handle, pressed));
+  };
   const isHitAtMiddle = (element: Element | undefined): boolean => {
     const box = element && boxOf(element);
     if (!box || box.width <= 0 || box.height <= 0) return false;
@@ -108,7 +122,8 @@ export const visibility = (before: Elements) => {
     const overlay = around.find((layer) => around.filter((other) => other === layer).length >= OCC_MIN);
     if (overlay) return overlay;
     const hiding = points.filter(({ layer, hides }) => hides && !path.includes(layer));
-    if (hiding.length < OCC_MIN || !(isHitAtMiddle(element) || isHitAtMiddle(fixedLayerOf(element)))) return null;
+    if (hiding.length < OCC_MIN || !(isHitAtMiddle(handleOf(element)) || isHitAtMiddle(fixedLayerOf(element))))
+      return null;
     const aroundBackdrop = upwards(hiding.at(-1)!.layer);
     const stop = path.findIndex((at, step) => step > 0 && (isPage(at) || aroundBackdrop.includes(at)));
     return path.at(stop < 0 ? -1 : stop - 1)!;
@@ -150,9 +165,10 @@ export const visibility = (before: Elements) => {
   return {
     ...before,
     INTERACTIVE,
+    handleOf,
     visible,
     composedParent,
-    hitAt,
+    isHit,
     clipped,
     dialogOf,
     sceneryAmong,

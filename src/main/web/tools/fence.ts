@@ -9,6 +9,7 @@ import {
   type WebPageWindow,
 } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
+import type { WebField } from '../toolPort.ts';
 import { attr, defangFence, fence, peerText } from '../../common/untrustedText.ts';
 
 const WEB_FENCE_TAG = 'web_page';
@@ -59,36 +60,66 @@ const windowNote = (window: WebPageWindow | undefined): string => {
   return ` — showing ${span}, ${how}. #numbers belong to THIS list and its stateToken only.${more} To reach any other part of the page, call web_page_elements with from=<position>, or with query=<words in the control’s name> (for example "send" or "reply").`;
 };
 
-const elementLine = (element: WebElement): string =>
+interface FencedElements {
+  stateToken: string;
+  elements: WebElement[];
+  fields?: WebField[];
+  /** There are more elements. */
+  truncated: boolean;
+  window?: WebPageWindow | undefined;
+}
+
+const MAX_FIELD_TEXT = 4000;
+const HIDDEN = '[text hidden]';
+const HIDDEN_NOTE = `${HIDDEN}: the field holds text that you have not typed, so you are not shown it. To check what the site has kept, save, and read the page that shows it with web_page_read.`;
+
+/** On one line, with its breaks as "\\n". What a bot types goes to the end of a field, so that end is shown. */
+const holding = ({ text }: WebField): string => {
+  if (!text) return text === null ? HIDDEN : '[empty]';
+  const end = neutralizeWeb(text.slice(-MAX_FIELD_TEXT).toWellFormed());
+  return `${text.length > MAX_FIELD_TEXT ? 'ends with' : 'holds'} ${JSON.stringify(end).replace(/[\u2028\u2029]/g, ' ')}`;
+};
+
+const stateOf = ({ role, checked }: WebElement) =>
+  /^(checkbox|radio)$/.test(role) && checked !== null && (checked ? '[checked]' : '[not checked]');
+
+const elementLine = (element: WebElement, field: WebField | undefined): string =>
   [
     `#${element.index} ${element.role} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
     element.inputType && `(${element.inputType})`,
     element.disabled && '[disabled]',
     !element.inViewport && '[off screen]',
+    stateOf(element),
+    field && holding(field),
     isWebCredentialField(element) && '— Halvek Evu will never type here',
   ]
     .filter(Boolean)
     .join(' ');
 
-const elementsSection = (elements: WebElement[], more: boolean, window: WebPageWindow | undefined): string => {
+const elementsSection = ({ elements, fields, truncated: more, window }: FencedElements): string => {
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
       : window?.mode === 'query'
         ? `no control matches ${quote(window.query, 80)} (the page has ${window.total} — try fewer or different words)`
         : 'nothing on this page can be acted on';
-  return `[elements] ${header}\n${elements.map(elementLine).join('\n')}\n`;
+  const lines = elements.map((element) =>
+    elementLine(
+      element,
+      fields?.find(({ index }) => index === element.index),
+    ),
+  );
+  const note = fields?.some(({ text }) => text === null) ? `\n${HIDDEN_NOTE}` : '';
+  return `[elements] ${header}\n${lines.join('\n')}${note}\n`;
 };
 
-/** `truncated` tells of the text, or that the page has more elements. */
 type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (
   | { text: string }
-  | { stateToken: string; elements: WebElement[]; window?: WebPageWindow | undefined }
+  | FencedElements
 );
 
 const bodyOf = (page: FencedPage): string => {
-  if ('elements' in page)
-    return `[stateToken] ${attr(page.stateToken)}\n${elementsSection(page.elements, page.truncated, page.window)}`;
+  if ('elements' in page) return `[stateToken] ${attr(page.stateToken)}\n${elementsSection(page)}`;
   const text = neutralizeWeb(page.text);
   return `[text]\n${text}${page.truncated && !text.endsWith(TRUNCATION_NOTICE) ? TRUNCATION_NOTICE : ''}`;
 };
