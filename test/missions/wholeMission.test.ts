@@ -358,7 +358,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
   await expect.poll(() => executors.some(({ pid }) => isRunning(pid!)), { timeout: 3000 }).toBe(false);
 
   await app.until(() => app.screen(id).includes('? Close the mission?'));
-  expect(app.notices.at(-1)).toBe('Close the mission? Options: Encerrar, Continuar.');
+  expect(app.notices.at(-1)).toBe('Close the mission? Options: Close, Continue.');
   expect(app.mission(id).closeAskedAt).not.toBeNull();
   expect(await app.ask('mission:sendMessage', { missionId: id, text: 'Encerrar' })).toEqual({ accepted: true });
   expect(app.mission(id)).toMatchObject({ closeAskedAt: null, closeConfirmedAt: expect.any(Number) });

@@ -187,6 +187,13 @@ test('merges of one project take turns', async () => {
   expect(git('ls-files').split('\n')).toEqual(expect.arrayContaining(['a.html', 'b.html', 'c.html']));
 });
 
+test('what agents put into their folder for the app stays out of commits', async () => {
+  const { root, git, write } = testRepository();
+  await new WorktreeService(root).create('mission/a');
+  for (const path of ['.evu/evidence/test.log', 'web/.evu/skills/review/SKILL.md']) write(path, 'ours');
+  expect(git('status', '--porcelain')).toBe('');
+});
+
 test('a project in a subfolder of its repository is worked on there, and its worktrees stay out of commits', async () => {
   const { root, git, commit, write } = testRepository();
   commit('apps/we[b]/index.html', '1');

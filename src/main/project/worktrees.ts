@@ -23,6 +23,9 @@ const OPERATIONS = {
   BISECT_LOG: 'a bisect',
 };
 
+/** All agents of a mission share a folder, so the "git add -A" of one would commit what others put there for the app. */
+const LEFT_BY_AGENTS = ['**/.evu/evidence/', '**/.evu/skills/'];
+
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService {
   readonly #root: string;
@@ -76,7 +79,7 @@ export class WorktreeService {
         return { ...worktree, cwd };
       };
       if (known && existsSync(known.path)) return withProject(known);
-      if (prefix) await this.#excludeWorktrees(prefix);
+      await this.#exclude([...LEFT_BY_AGENTS, ...(prefix ? [this.#worktreesLine(prefix)] : [])]);
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
@@ -214,14 +217,19 @@ export class WorktreeService {
   }
 
   /** Beside a subfolder, the worktrees lie in the repository, and the user's `git add -A` would take them in. */
-  async #excludeWorktrees(prefix: string): Promise<void> {
+  #worktreesLine(prefix: string): string {
     const folder = posix.join('/', prefix, '..', this.#worktreesName);
-    const line = `${folder.replace(/[\\*?[\]]/g, '\\$&')}/`;
+    return `${folder.replace(/[\\*?[\]]/g, '\\$&')}/`;
+  }
+
+  async #exclude(lines: readonly string[]): Promise<void> {
     const file = resolve(this.#root, (await this.#git('rev-parse', '--git-path', 'info/exclude')).trim());
     const text = await readFile(file, 'utf8').catch(() => ''); // a repository need not have one
-    if (text.split(/\r?\n/).includes(line)) return;
+    const present = new Set(text.split(/\r?\n/));
+    const missing = lines.filter((line) => !present.has(line));
+    if (missing.length === 0) return;
     await mkdir(dirname(file), { recursive: true });
-    await appendFile(file, `${!text || text.endsWith('\n') ? '' : '\n'}${line}\n`);
+    await appendFile(file, `${!text || text.endsWith('\n') ? '' : '\n'}${missing.join('\n')}\n`);
   }
 
   /** The project's path in its repository, as "packages/web/"; empty at the top. */

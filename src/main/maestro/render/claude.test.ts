@@ -15,8 +15,14 @@ const render = (...chunks: string[]) => {
 };
 
 test('events become lines of the pane, prose also goes to the chat', () => {
-  const [started, turn, results, end] = render(
-    line({ type: 'system', subtype: 'init', tools: ['a', 'b'], mcp_servers: [{ name: 'evu', status: 'connected' }] }),
+  const init = {
+    type: 'system',
+    subtype: 'init',
+    tools: ['a', 'b'],
+    mcp_servers: [{ name: 'evu', status: 'connected' }],
+  };
+  const [started, turn, results, end, nextTurn] = render(
+    line(init),
     assistant(
       'r1',
       { type: 'text', text: ' One ' },
@@ -41,7 +47,9 @@ test('events become lines of the pane, prose also goes to the chat', () => {
       },
     }),
     line({ type: 'result', total_cost_usd: 0.5 }),
+    line(init),
   );
+  expect(nextTurn!.text).toBe('');
   expect(plain(started!.text)).toBe('▸ maestro iniciado · 2 tools · mcp: evu:connected\r\n\r\n');
   expect(plain(turn!.text)).toBe(' One \r\n\r\nTwo\r\n\r\n→ abrir painel · codex · medium\r\n→ mcp__figma__get()');
   expect(turn!.say).toEqual(['One\n\nTwo']);

@@ -9,10 +9,14 @@ import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk } 
 
 export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } = {}): MaestroRenderer => {
   const tokens = new ClaudeUsage();
+  let hasStarted = false;
   return createLineRenderer((event) => {
     const usage = tokens.read(event);
+    // The one process says so at the start of each turn.
+    const isNextTurn = event['subtype'] === 'init' && hasStarted;
+    hasStarted ||= event['subtype'] === 'init';
     return {
-      ...renderEvent(event, label),
+      ...(isNextTurn ? EMPTY : renderEvent(event, label)),
       usage: usage && !pricedByInit ? { ...usage, model: undefined, correction: undefined } : usage,
     };
   });

@@ -12,6 +12,10 @@ import { Prose, sessionStart, turnEnd } from './turns.ts';
 /** How the CLI marks the tools of our own server. */
 const OUR_PREFIX = /^mcp_evu_(?:evu_)?/;
 
+/** Printed at the start of the CLI, which is that of each turn. */
+const STARTUP_NOISE =
+  /^(?:YOLO mode is enabled|Ripgrep is not available|Warning: (?:256-color|tools\.exclude)|Blocked dangerous environment variable override for MCP server 'evu')/;
+
 export const createGeminiRenderer = (): MaestroRenderer => {
   const prose = new Prose();
   const usageSource = new UsageSource();
@@ -55,7 +59,7 @@ export const createGeminiRenderer = (): MaestroRenderer => {
       default:
         return EMPTY;
     }
-  });
+  }, STARTUP_NOISE);
 };
 
 const endDetails = ({ stats, error }: JsonObject) => {

@@ -25,9 +25,13 @@ const join = (a: RenderedOutput, b: RenderedOutput): RenderedOutput => {
   };
 };
 
-export const createLineRenderer = (renderEvent: (event: JsonObject) => RenderedOutput): MaestroRenderer => {
+/** `noise`: lines beside the events that tell the person nothing. */
+export const createLineRenderer = (
+  renderEvent: (event: JsonObject) => RenderedOutput,
+  noise?: RegExp,
+): MaestroRenderer => {
   const renderLine = (line: string): RenderedOutput => {
-    if (!line.trim()) return EMPTY;
+    if (!line.trim() || noise?.test(line)) return EMPTY;
     let event: unknown;
     try {
       event = JSON.parse(line);

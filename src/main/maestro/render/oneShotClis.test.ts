@@ -57,6 +57,11 @@ const geminiSteps: Step[] = [
   [{ type: 'result', status: 'error', error: { message: 'Quota' } }, '\r\n✗ turno falhou · Quota\r\n'],
 ];
 
+test('what Gemini CLI prints at each start is left out, but no trouble of its own', () => {
+  const { text } = createGeminiRenderer().render('YOLO mode is enabled. All is approved.\nNo network\n');
+  expect(plain(text)).toBe('No network\r\n');
+});
+
 const grokCall = (input: object) => ({ type: 'tool_call', toolCallId: 'a', toolName: 'use_tool', rawInput: input });
 const known = { tool_name: 'evu__pane_create', tool_input: '{"title":"P"}' };
 /** A call is announced when its tool is known. */

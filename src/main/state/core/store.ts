@@ -24,6 +24,7 @@ export class Store {
   readonly #broadcast: Broadcast;
   readonly #saves: SaveQueue;
   readonly #onMark: OnMark;
+  #nextChange: PromiseWithResolvers<void> | undefined;
 
   constructor(snapshot: AppSnapshot, broadcast: Broadcast, saves: SaveQueue, onMark: OnMark = () => {}) {
     this.snapshot = snapshot;
@@ -53,6 +54,14 @@ export class Store {
         this.#onMark(domain, id);
       }
     }
+    this.#nextChange?.resolve();
+    this.#nextChange = undefined;
+  }
+
+  /** For what waits until a record looks otherwise; it looks again after each change. */
+  nextChange(): Promise<void> {
+    this.#nextChange ??= Promise.withResolvers();
+    return this.#nextChange.promise;
   }
 
   /** Tells of something that changes no record. */

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Mission } from '@halvek/shared/domain/mission';
 import type { Delivery } from '../../panes/contract.ts';
 import { aMission, aPane, testState } from '../testing.ts';
 
@@ -16,21 +17,24 @@ const atWork = async () => {
   };
   const onTaken = vi.fn<() => void>();
   const send = (prompt: string) => kit.state.panes.sendInTurn('p1', prompt, {}, onTaken);
-  return { ...kit, heard, onTaken, send, rest: () => (pane!.status = 'idle') };
+  const rest = () => kit.state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
+  const becomes = (status: Mission['status']) =>
+    kit.state.missions.missionChanged(Object.assign(kit.snapshot.missions[0]!, { status }));
+  return { ...kit, heard, onTaken, send, rest, becomes };
 };
 
 test('prompts for a pane that works wait for their turn, and those of a paused mission for its return', async () => {
-  const { state, snapshot, heard, onTaken, send, rest } = await atWork();
+  const { state, heard, onTaken, send, rest, becomes } = await atWork();
   expect([await send('one'), await send('two'), await send('three')]).toEqual(['taken', { place: 1 }, { place: 2 }]);
   rest();
   await expect.poll(() => heard).toEqual(['one', 'two']);
   expect(state.panes.waitingPrompts('p1')).toBe(1);
 
-  snapshot.missions[0]!.status = 'paused';
+  becomes('paused');
   rest();
   await state.panes.sendToPane('p1', 'by the person');
   rest();
-  snapshot.missions[0]!.status = 'running';
+  becomes('running');
   await expect.poll(() => heard).toEqual(['one', 'two', 'by the person', 'three']);
   await expect.poll(() => state.panes.waitingPrompts('p1')).toBe(0);
   expect(onTaken).toHaveBeenCalledTimes(3);

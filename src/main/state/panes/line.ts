@@ -12,12 +12,16 @@ interface WaitingPrompt {
   onTaken: () => void;
 }
 
-const LOOK_MS = 300;
+/** An agent that has just come to rest may go on by itself. */
+const REST_MS = 300;
+/** After a refusal, which no change of a record may follow: a menu was open, or the person typed. */
+const RETRY_MS = 2000;
 const QUOTED_CHARS = 200;
 
 /** Prompts for panes that work. They wait until the work is finished, and none is lost without the maestro's knowledge. */
 export const paneLine = ({
   state,
+  store,
 }: StateContext<'inbox' | 'missions' | 'panes'>): Pick<
   Panes,
   'sendInTurn' | 'waitingPrompts' | 'takeBackWaitingPrompts'
@@ -38,22 +42,30 @@ export const paneLine = ({
     const { id: paneId, missionId } = first;
     try {
       while (line.length > 0) {
-        await sleep(LOOK_MS, undefined, { ref: false });
+        await sleep(REST_MS, undefined, { ref: false });
         const pane = state.panes.findPane(paneId);
         const mission = state.missions.findMission(missionId);
         if (mission && MISSION_ENDED.includes(mission.status)) return;
         if (!pane) return reportLost(first, line, 'the pane was closed');
-        if (mission && !BUSY_MISSION.includes(mission.status)) continue; // paused: nothing new begins
         const next = line[0];
-        if (!next || pane.status === 'thinking' || pane.status === 'tool_use') continue;
+        if (!next) return;
+        const isPaused = mission && !BUSY_MISSION.includes(mission.status); // nothing new begins then
+        if (isPaused || pane.status === 'thinking' || pane.status === 'tool_use') {
+          await store.nextChange();
+          continue;
+        }
         const delivery = await state.panes.sendToPane(paneId, next.prompt, { ...next.options, mayInterrupt: false });
-        if (delivery === 'busy' || delivery === 'asks' || line[0] !== next) continue;
+        if (delivery === 'busy' || delivery === 'asks') {
+          await Promise.race([store.nextChange(), sleep(RETRY_MS, undefined, { ref: false })]);
+          continue;
+        }
+        if (line[0] !== next) continue;
         line.shift();
         if (delivery === 'taken') next.onTaken();
         else reportLost(pane, [next], 'the agent did not take it');
       }
     } finally {
-      lines.delete(paneId);
+      if (lines.get(paneId) === line) lines.delete(paneId);
     }
   };
 
@@ -81,6 +93,7 @@ export const paneLine = ({
     takeBackWaitingPrompts(paneId, why) {
       const pane = state.panes.findPane(paneId);
       const prompts = lines.get(paneId)?.splice(0) ?? [];
+      lines.delete(paneId);
       if (pane) reportLost(pane, prompts, why);
     },
   };
