@@ -11,6 +11,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -67,6 +68,12 @@ export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-
   return folder;
 };
 
+/**
+ * A browser's folder after its first start, of which setting itself up is a third. Tests begin with a copy, but for those
+ * by `npm start`, which begin as a person does.
+ */
+export const browserProfile = path.join(root, 'dist/browserProfile');
+
 export const portFile = (folder: string) => path.join(folder, 'data/browser/DevToolsActivePort');
 
 export const startApp = async (options: AppOptions = {}): Promise<App> => {
@@ -111,6 +118,10 @@ const plainPath = (folder: string): string[] => {
 export const launchApp = (options: AppOptions): App => {
   const folder = prepareFolder(options.folder);
   const data = path.join(folder, 'data');
+  const isAsInTests = !options.byNpm && !options.as;
+  if (isAsInTests && existsSync(browserProfile) && !existsSync(`${data}/browser`)) {
+    cpSync(browserProfile, `${data}/browser`, { recursive: true });
+  }
   rmSync(portFile(folder), { force: true }); // the last run's
   const [command, ...start] = options.byNpm
     ? ['npm', 'start', '--']
