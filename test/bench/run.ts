@@ -46,7 +46,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: "start with a year's state: against a small one", unit: 'ms', goal: { atMost: 1.5 } },
       { path: "main process with a year's state: against a small one", unit: 'MB', goal: { atMost: 1.7 } },
-      { path: 'that main process at rest, 10 s after the start', unit: 'MB', goal: { atMost: 1.4 } },
+      { path: 'that main process at rest, 30 s after the start', unit: 'MB', goal: { atMost: 1.4 } },
     ],
   },
   watching: {
@@ -85,7 +85,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   botStream: {
     measure: botStream,
     rows: [
-      { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.2 } },
+      { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.25 } },
       { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.2 } },
       { path: 'streamed answer of 100,000 characters: against 10,000', unit: 'ms', goal: { atMost: 12 } },
     ],

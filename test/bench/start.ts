@@ -68,10 +68,10 @@ const residentSize = (app: App): number => {
   return Number(/^VmRSS:\s+(\d+)/m.exec(status)![1]) / 1000;
 };
 
-/** Once all that a start brings has been done. */
+/** Once all that a start brings has been done, and collected: that comes some 20 s later. */
 const restingSize = async (folder: string): Promise<number> => {
   const app = await startApp({ folder, byNpm: true });
-  await wait(10_000);
+  await wait(30_000);
   const size = residentSize(app);
   await app.quit();
   return size;
