@@ -16,8 +16,14 @@ export const desktop = async () => {
   const screen = await openDesktop(Array.from({ length: 9 }, (_, number) => `Page ${number}`));
   const env = { ...screen.env, PATH: '/usr/bin:/bin' };
   const service = new DesktopControlService(new LinuxDesktopDriver(env));
+  const notes = JSON.stringify({ title: 'Notes', pid: null });
   const bareScript = () =>
-    new Promise((done) => execFile('python3', ['-I', SCRIPT, '200'], { env }, done).stdin!.end('Notes'));
+    new Promise((done, fail) => {
+      const read = execFile('python3', ['-I', SCRIPT, '200'], { env }, (error, out) =>
+        error ? fail(error) : done(out),
+      );
+      read.stdin!.end(notes);
+    });
   const browser = await startBrowser();
   /** As a bot gets it: small enough for a model. */
   const screenshot = async () => {

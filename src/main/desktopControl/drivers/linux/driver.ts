@@ -25,19 +25,9 @@ const MAX_SEARCHES = 20;
 
 type Args = (string | number)[];
 
-interface WindowIdentity {
-  title: string;
-  pid: number | null;
-  places: number[][];
-}
-
 const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
 const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
 const firstLine = (text: string) => text.trim().split('\n')[0]!.trim();
-/** After a name in what xprop and xwininfo print. */
-const numbersOf = (text: string, name: string): number[] =>
-  new RegExp(`${name}[^\\d\\n-]*(-?\\d[\\d, ]*)`).exec(text)?.[1]!.split(',').map(Number) ?? [];
-
 export class LinuxDesktopDriver implements DesktopDriver {
   readonly typingPiece = 80;
   readonly #env: NodeJS.ProcessEnv;
@@ -279,20 +269,11 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return list && new Set(list[1]!.match(/0x\w+/g)?.map((id) => String(Number(id))));
   }
 
-  /** What tells a window from others with its title: its process, and its place without and with its frame. */
-  async #identify(id: string): Promise<WindowIdentity> {
-    const [title, properties, shape] = await Promise.all([
-      this.#titleOf(id),
-      this.#ask('xprop', '-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS'),
-      this.#ask('xwininfo', '-id', id),
-    ]);
-    const [pid = null] = numbersOf(properties, '_NET_WM_PID');
-    const [left = 0, right = 0, top = 0, bottom = 0] = numbersOf(properties, '_NET_FRAME_EXTENTS');
-    const [x, y, width, height] = ['Absolute upper-left X', 'Absolute upper-left Y', 'Width', 'Height'].map(
-      (name) => numbersOf(shape, name)[0] ?? 0,
-    ) as [number, number, number, number];
-    const withFrame = [x - left, y - top, width + left + right, height + top + bottom];
-    return { title, pid, places: [[x, y, width, height], withFrame] };
+  /** The process tells a window from others with its title. Not every program sets it. */
+  async #identify(id: string): Promise<{ title: string; pid: number | null }> {
+    const { ok, stdout } = await this.#run('xdotool', ['getwindowname', id, 'getwindowpid', id]);
+    const pid = ok ? /(\d+)\n$/.exec(stdout) : null;
+    return { title: stdout.slice(0, pid?.index).trim(), pid: pid && Number(pid[1]) };
   }
 
   /** Any window that closes meanwhile, were it a tooltip, ends the search with an error of X. */
@@ -338,7 +319,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async listElements(windowId?: string) {
     this.#requireGraphicalSession();
-    let window: WindowIdentity = { title: '', pid: null, places: [] };
+    let window: { title: string; pid: number | null } = { title: '', pid: null };
     if (this.#usesX && (await this.#has('xdotool'))) {
       const id = windowId ?? (await this.activeWindow())?.id;
       if (id) window = await this.#identify(id);

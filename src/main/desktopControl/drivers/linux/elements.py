@@ -1,11 +1,10 @@
 """
-Prints the controls of a window as JSON. What the desktop knows of the window comes as JSON on standard input: its title,
-its process and the places that it may tell. Without a title, it is the active window.
+Prints the controls of a window as JSON. Its title and process come as JSON on standard input. Without a title, it is the
+active window.
 """
 import json
 import sys
 import time
-from pathlib import Path
 
 try:
     import gi
@@ -35,7 +34,8 @@ def refuse(reason):
 def program_of(node):
     try:
         pid = node.get_process_id()
-        return f'"{Path(f"/proc/{pid}/comm").read_text().strip()}" (process {pid})'
+        with open(f"/proc/{pid}/comm") as name:
+            return f'"{name.read().strip()}" (process {pid})'
     except Exception:
         return "of this window"
 
@@ -50,7 +50,7 @@ def children(node, first=0):
             continue  # it has gone meanwhile
 
 
-def pick_frame(title, pid, places):
+def pick_frame(title, pid):
     applications = list(children(Atspi.get_desktop(0)))
     own = [one for one in applications if one.get_process_id() == pid]
     # A program in a sandbox has another number out here. Then all are asked, and those that hang passed over.
@@ -62,18 +62,16 @@ def pick_frame(title, pid, places):
     for application in answering:
         for frame in children(application):
             try:
-                box = frame.get_extents(Atspi.CoordType.SCREEN)
-                is_there = [box.x, box.y, box.width, box.height] in places
                 is_active = frame.get_state_set().contains(ACTIVE)
                 name = frame.get_name() or ""
             except Exception:
                 continue
-            if title in name if title else is_active:
-                fitting.append((name == title, is_there, is_active, frame))
-    if not own and title:
-        fitting = [one for one in fitting if one[1] or one[2]]
-    best = max((one[:3] for one in fitting), default=None)
-    frames = [one[3] for one in fitting if one[:3] == best]
+            if title in name:
+                fitting.append((is_active, name == title, frame))
+    if not own:
+        fitting = [one for one in fitting if one[0]]  # another program's may have the same title
+    best = max((one[:2] for one in fitting), default=None)
+    frames = [one[2] for one in fitting if one[:2] == best]
     if len(frames) > 1:
         refuse("Several windows have this title and cannot be told apart, so no controls are listed.")
     return frames[0] if frames else None
@@ -146,7 +144,7 @@ class Listing:
 
 window = json.load(sys.stdin)
 listing = Listing()
-frame = pick_frame(window["title"], window["pid"], window["places"])
+frame = pick_frame(window["title"], window["pid"])
 if frame:
     listing.read(frame)
 print(json.dumps({"elements": listing.elements, "isCut": listing.is_cut}))
