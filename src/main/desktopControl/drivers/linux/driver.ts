@@ -305,8 +305,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async activeWindow() {
     await this.#requireXdotool();
-    const id = (await this.#ask('xdotool', 'getactivewindow')).trim();
-    return /^\d+$/.test(id) ? { id, title: await this.#titleOf(id) } : null;
+    // In one go, which only the geometry tells with the window's id.
+    const facts = ['getactivewindow', 'getwindowname', '%1', 'getwindowgeometry', '--shell', '%1'];
+    const found = /^([^]*)\nWINDOW=(\d+)\n/.exec(await this.#ask('xdotool', ...facts));
+    return found && { id: found[2]!, title: found[1]!.trim() };
   }
 
   async activateWindow(id: string) {
