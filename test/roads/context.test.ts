@@ -127,8 +127,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
   await app.click('Context engine');
   await open('Facts', 'Stale');
   const preview = { adapter: 'claude', task: { title: 'More', files: ['src/cart.ts'] } };
-  const cards = [{ kind: 'episode' }, { kind: 'episode' }]; // and not the fact
-  const warned = { briefing: { sources: cards, warnings: [{ $match: '^Excluded a stale fact about src/cart.ts' }] } };
+  const warned = { briefing: { text: { $match: `${PITFALL} .check it: src/cart.ts changed since` } } };
   await startMission(app, () => ({
     maestro: [[{ mcp: 'context_briefing_compile', args: preview, expect: warned }, { mark: 'warned' }]],
   }));

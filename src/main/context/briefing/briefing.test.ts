@@ -42,6 +42,8 @@ test('what short sections leave goes to the task, and only then to other long on
   ]);
 });
 
+const elsewhere = [{ path: 'other.ts', blobHash: null }];
+
 test.each([
   ['x'.repeat(30), 30, 'x'.repeat(30)],
   ['x'.repeat(30), 20, 'xxxxxx\n… (truncated)'],
@@ -49,7 +51,7 @@ test.each([
   ['x'.repeat(30), 10, ''],
 ])('%s is cut to %i', (text, max, cut) => expect(truncateToChars(text, max).text).toBe(cut));
 
-test('a briefing holds what is known of the files, and warns of what is stale', async () => {
+test('a briefing holds what is known of the files, and says what to check since they changed', async () => {
   const store = testStore();
   const edge = { src: 'cart.ts', dst: 'tax.ts', kind: 'import' as const, weight: 1 };
   await store.replaceFileGraph('w', 'h', [aFile('cart.ts')], [edge]);
@@ -71,7 +73,7 @@ test('a briefing holds what is known of the files, and warns of what is stale', 
   });
   const task = { title: 'Tax', files: ['cart.ts'] };
   const request = aRequest({ task, paneId: 'me', pinnedFactIds: ['pin', 'gone'], handoffFromPaneId: 'closed' });
-  const { text, warnings, sources } = createBriefingCompiler(store, () => 0).compile(request, live, {
+  const { text, sources } = createBriefingCompiler(store, () => 0).compile(request, live, {
     images: ' Draw. ',
   });
 
@@ -83,6 +85,7 @@ test('a briefing holds what is known of the files, and warns of what is stale', 
 
 ## PITFALLS
 - [topic] Cents only
+- [topic] Outdated (check it: cart.ts changed since)
 - [topic] Of no file
 
 ## PRIOR ART ON THESE FILES
@@ -98,10 +101,7 @@ Live collisions:
   expect(text).toMatch(
     /## IMAGES\nDraw.\n\n## BOARD PROTOCOL\n.*move the card to "QA".*## PRIOR PROGRESS.*Step 1\n\nLast report: Half way$/s,
   );
-  expect(warnings).toEqual([
-    'Excluded a stale fact about cart.ts: "Outdated" (the file changed since this was recorded).',
-  ]);
-  expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'fact', 'fact', 'episode']);
+  expect(sources.map(({ kind }) => kind)).toEqual(['fact', 'fact', 'fact', 'fact', 'fact', 'episode']);
 });
 
 test.each([
@@ -153,6 +153,23 @@ test("a card that names no files has them from its text, with what earlier missi
 - Totals (done): Sums up
 
 `);
+});
+
+test('what was learned with a similar card comes along, and a note in other forms of the words, but no note on something else', () => {
+  const store = testStore();
+  const learned = { title: 'Zoom makes people dizzy', description: 'Sick people switch animations off.' };
+  store.upsertEpisode(anEpisode({ missionId: 'old', cardId: 'd', outcome: 'done', assigneePaneId: 'p1', ...learned }));
+  store.insertFact(
+    aFact({ subject: 'Browser', statement: 'Ask prefersReducedMotion first', paneId: 'p1', files: elsewhere }),
+  );
+  store.insertFact(aFact({ subject: 'Exportação', statement: 'Círculos são exportados como ponto', files: elsewhere }));
+  store.insertFact(aFact({ subject: 'Invoices', statement: 'The tax is rounded up', files: elsewhere }));
+  const pitfallsFor = (title: string) =>
+    /## PITFALLS\n(.*?)\n\n/s.exec(
+      createBriefingCompiler(store, () => 0).compile(aRequest({ task: { title } }), aLive()).text,
+    )?.[1];
+  expect(pitfallsFor('Dizzy people switch the flight off')).toBe('- [Browser] Ask prefersReducedMotion first');
+  expect(pitfallsFor('Exportar o círculo com a cor')).toBe('- [Exportação] Círculos são exportados como ponto');
 });
 
 test('a huge card in the smallest budget keeps where to work and the board protocol', () => {

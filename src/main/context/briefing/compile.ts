@@ -15,14 +15,13 @@ export const createBriefingCompiler = (store: ContextStoreRead, now: () => numbe
   return {
     compile(request, live, { images } = {}) {
       const createdAt = now();
-      const { bodies, sources, warnings } = gather(store, request, live);
+      const { bodies, sources } = gather(store, request, live);
       const fitted = fit(request, bodies, { images, date: utcDate(createdAt) });
       return {
         ...fitted,
         id: newId(`briefing_${request.missionId}_${request.cardId ?? request.paneId ?? 'x'}`),
         request,
         sources,
-        warnings: [...warnings, ...fitted.warnings],
         createdAt,
         paneId: request.paneId ?? null,
         measuredContextTokens: null,

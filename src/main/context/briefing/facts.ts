@@ -1,11 +1,14 @@
 /** Which facts an executor should know before it begins with a task, the most important first. */
 import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
 import { CURATED } from '../search/score.ts';
+import { stalePaths } from '../search/subjects.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
 import type { Concern } from './concern.ts';
 
 /** A fact about other files has to share this much with the task's text. */
-const ALIKE = 0.14;
+const ALIKE = 0.16;
+/** What is far behind the best is chance. */
+const NEAR_THE_BEST = 0.6;
 const MOST_ALIKE = 3;
 const MOST_OF_FILES = 100;
 const MOST_GENERAL = 50;
@@ -16,7 +19,8 @@ export interface FactSection {
   section?: string;
 }
 
-export const isOfMemoryFile = ({ kind }: ContextFact): boolean => kind === 'memory_item';
+/** It says today what that file says today. */
+const isOfMemoryFile = ({ kind }: ContextFact): boolean => kind === 'memory_item';
 
 export const factsFor = (
   store: ContextStoreRead,
@@ -31,13 +35,12 @@ export const factsFor = (
     ? find({}, 1000, ['memory_item']).filter(({ sourceRef }) => sourceRef === `memory:${section}`)
     : [];
   const paths = [...named, ...likely.keys()];
-  const ofText = [...alike]
-    .filter(([, likeness]) => likeness >= ALIKE)
-    .slice(0, MOST_ALIKE)
-    .flatMap(([id]) => store.getFact(id) ?? [])
-    .filter(({ kind, invalidAt, missionId }) => {
-      return kinds.includes(kind) && invalidAt === null && [null, scope.missionId].includes(missionId);
-    });
+  const open = alike.filter(
+    ({ fact: { kind, missionId, invalidAt } }) =>
+      kinds.includes(kind) && invalidAt === null && [null, scope.missionId].includes(missionId),
+  );
+  const least = Math.max(ALIKE, NEAR_THE_BEST * (open[0]?.likeness ?? 0));
+  const ofText = open.slice(0, MOST_ALIKE).flatMap(({ fact, likeness }) => (likeness >= least ? [fact] : []));
   const found = [
     ...ofSection,
     ...(paths.length > 0 ? find({ paths }, MOST_OF_FILES) : []),
@@ -45,9 +48,12 @@ export const factsFor = (
     ...find({ ofNoFile: true }, MOST_GENERAL),
   ];
 
-  const weigh = ({ id, source, pinned, files }: ContextFact) => {
+  const likenessOf = new Map(alike.map((one) => [one.fact.id, one.likeness]));
+  const weigh = (fact: ContextFact) => {
+    const { id, source, pinned, files } = fact;
     const ofFiles = Math.max(0, ...files.map(({ path }) => (named.includes(path) ? 2 : (likely.get(path) ?? 0))));
-    return Number(pinned) + ofFiles + (alike.get(id) ?? 0) + (CURATED.includes(source) ? 0.1 : 0);
+    const doubt = isOfMemoryFile(fact) || stalePaths(fact).length === 0 ? 0 : 0.5;
+    return Number(pinned) + ofFiles + (likenessOf.get(id) ?? 0) + (CURATED.includes(source) ? 0.1 : 0) - doubt;
   };
   return [...new Map(found.map((fact) => [fact.id, fact])).values()]
     .map((fact) => ({ fact, weight: weigh(fact) }))

@@ -4,10 +4,9 @@ import type { BriefingRequest, BriefingSectionId, BriefingSource } from '@halvek
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
-import { stalePaths } from '../search/subjects.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
 import { type Concern, concernOf } from './concern.ts';
-import { type FactSection, factsFor, isOfMemoryFile } from './facts.ts';
+import { type FactSection, factsFor } from './facts.ts';
 import {
   boardProtocol,
   renderFactList,
@@ -23,8 +22,6 @@ const MAX_ITEMS_PER_LIST = 12;
 /** The first ones are the nearest; the others mostly mislead. */
 const MAX_RELATED_FILES = 4;
 const DOCS_EXCERPT_CHARS = 1200;
-
-export const STALE_WARNING = 'Excluded a stale fact about';
 
 const FACTS = {
   CONVENTIONS: { kinds: ['convention', 'decision', 'command'], section: 'Conventions' },
@@ -54,21 +51,10 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     .flatMap((id) => store.getFact(id) ?? [])
     .filter(({ invalidAt }) => invalidAt === null);
   const sources = pinned.map(factSource);
-  const warnings: string[] = [];
 
-  const isFresh = (fact: ContextFact) => {
-    // What the project's memory file says, it says today.
-    if (isOfMemoryFile(fact) || stalePaths(fact).length === 0) return true;
-    const paths = fact.files.map(({ path }) => path).join(', ');
-    warnings.push(`${STALE_WARNING} ${paths}: "${fact.statement}" (the file changed since this was recorded).`);
-    return false;
-  };
   const factsOf = (section: keyof typeof FACTS) => {
     const found = factsFor(store, { workspaceId, missionId }, concern, FACTS[section]);
-    const others = found
-      .filter(({ id }) => !request.pinnedFactIds.includes(id))
-      .slice(0, MAX_ITEMS_PER_LIST)
-      .filter(isFresh);
+    const others = found.filter(({ id }) => !request.pinnedFactIds.includes(id)).slice(0, MAX_ITEMS_PER_LIST);
     const own = pinned.filter(({ kind }) => (FACTS[section].kinds as string[]).includes(kind));
     const facts = [...own, ...others].slice(0, MAX_ITEMS_PER_LIST);
     sources.push(...facts.filter((fact) => others.includes(fact)).map(factSource));
@@ -114,5 +100,5 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     BOARD_PROTOCOL: boardProtocol(request.cardId ?? '(unassigned)', gateOf(agentId), live.boardColumns),
     PRIOR_PROGRESS: handoffFromPaneId ? priorProgress(handoffFromPaneId) : '',
   };
-  return { bodies, sources, warnings };
+  return { bodies, sources };
 };

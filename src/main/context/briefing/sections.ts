@@ -5,6 +5,7 @@ import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
+import { stalePaths } from '../search/subjects.ts';
 import type { ContextNeighbour } from '../store/contract.ts';
 
 export const SECTION_HEADERS: Record<BriefingSectionId, string> = {
@@ -45,8 +46,15 @@ export const renderTask = ({ title, description, acceptance, files }: BriefingTa
     titledList('Known files:', files),
   );
 
+/** Most facts outlive a change of their file, so they stay; but whoever reads one is told to look. */
 const factLines = (facts: readonly ContextFact[]) =>
-  facts.map(({ kind, subject, statement }) => (kind === 'memory_item' ? statement : `[${subject}] ${statement}`));
+  facts.map((fact) => {
+    // What the project's memory file says, it says today.
+    if (fact.kind === 'memory_item') return fact.statement;
+    const changed = stalePaths(fact);
+    const doubt = changed.length > 0 ? ` (check it: ${changed.join(', ')} changed since)` : '';
+    return `[${fact.subject}] ${fact.statement}${doubt}`;
+  });
 
 export const renderFactList = (facts: readonly ContextFact[], emptyText: string): string =>
   bullets(factLines(facts)) || emptyText;

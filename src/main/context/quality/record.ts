@@ -1,6 +1,5 @@
 /** Every call that retrieves is counted: whether it found nothing, too little, or what was stale. */
 import { NO_DATA } from '../briefing/fit.ts';
-import { STALE_WARNING } from '../briefing/gather.ts';
 import type { BriefingCompiler, DecisionSupport } from '../contract.ts';
 import type { ContextRetrievalCall, ContextStore } from '../store/contract.ts';
 
@@ -29,7 +28,6 @@ export const recordingCompiler = (store: ContextStore, compiler: BriefingCompile
     recordRetrievalQuality(store, 'briefing', request, {
       empty: briefing.sources.length === 0,
       underfilled: briefing.omitted.some(({ reason }) => reason === NO_DATA),
-      staleDropped: briefing.warnings.filter((warning) => warning.startsWith(STALE_WARNING)).length,
     });
     return briefing;
   },

@@ -59,6 +59,15 @@ const MAX_TELLING_TERMS = 24;
 const ASSUMED_RECORDS = 200;
 const assumedShare = (term: string) => Math.min(0.5, 4 / 2 ** term.length);
 
+/** What a term tells of the records that hold it; 0 for one that half of them hold. */
+export const rarityIn =
+  ({ records, holding }: TermCounts) =>
+  (term: string): number => {
+    const all = records + ASSUMED_RECORDS;
+    const held = (holding.get(term) ?? 0) + ASSUMED_RECORDS * assumedShare(term);
+    return Math.max(0, Math.log((all - held) / held));
+  };
+
 /**
  * The terms of a text by what they tell: in `telling` each is repeated by its weight, as the index adds up the ranks of all
  * that it is given. It weighs rare words more by itself, but too little: the "when", "there" and "not" of a question
@@ -69,13 +78,10 @@ export const weighTerms = (
   count: (terms: string[]) => TermCounts,
 ): { telling: string; lesser: string } => {
   const asked = [...termsOf(text)].slice(0, MAX_TERMS);
-  const { records, holding } = count(asked.map(([term]) => term));
+  const counts = count(asked.map(([term]) => term));
+  const { holding } = counts;
   const terms = asked.filter(([term]) => holding.get(term));
-  const all = records + ASSUMED_RECORDS;
-  const rarity = (term: string) => {
-    const held = holding.get(term)! + ASSUMED_RECORDS * assumedShare(term);
-    return Math.max(0, Math.log((all - held) / held));
-  };
+  const rarity = rarityIn(counts);
   const highest = Math.max(...terms.map(([term]) => rarity(term)));
   const weigh = (term: string) => (highest > 0 ? (rarity(term) / highest) ** 2 : 1);
   const weighed = terms

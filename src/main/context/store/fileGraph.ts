@@ -147,11 +147,17 @@ export const fileGraphStore = (file: Connection) => {
       const found = new Map(names.map((name) => [lastPart(name), { name, paths: [] as string[] }]));
       const list = 'SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ?';
       for (const path of file.read('', () => file.value<string>(list, workspaceId) ?? '').split('\n')) {
-        const last = lastPart(path);
-        const named = found.get(last) ?? found.get(last.replace(/(?<=.)\..*/, ''));
-        if (named && `/${path}`.includes(`/${named.name}`)) named.paths.push(path);
+        // "Map.Drag.js" is also known as "Map.Drag", and "cart.test.ts" as "cart".
+        for (let last = lastPart(path); last; last = last.slice(0, Math.max(0, last.lastIndexOf('.')))) {
+          const named = found.get(last);
+          if (named && `/${path}`.includes(`/${named.name}`)) named.paths.push(path);
+        }
       }
-      return [...found.values()].flatMap(({ paths }) => (paths.length <= MOST_OF_A_NAME ? paths : []));
+      return [...found.values()].flatMap(({ name, paths }) => {
+        const exact = paths.filter((path) => lastPart(path).replace(/\.[^.]*$/, '') === lastPart(name));
+        const meant = exact.length > 0 ? exact : paths;
+        return meant.length <= MOST_OF_A_NAME ? meant : [];
+      });
     },
 
     fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null> {
