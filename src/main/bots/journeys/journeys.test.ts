@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { LiveTurn } from '../contract.ts';
+import { createLearning } from '../schedules/learning.ts';
 import { HOUR, testSchedule } from '../schedules/testing.ts';
 import { normalizeJourneyKey } from './keys.ts';
 import { journeyTools } from './tools.ts';
@@ -79,6 +80,21 @@ test('the pace is enforced, and a refusal changes nothing', async () => {
     { tracked: 1, refused: 2 },
     { actions: 3, advanced: 1, refused: 3 },
   ]);
+});
+
+test('after a kill in mid-run the next one has a number of its own; a long key can be passed back as it is printed', async () => {
+  const { track, state, id, conversationId } = await setUp();
+  const key = `https://site.com/${'a'.repeat(240)}`;
+  await track(key, { label: 'Ana' });
+  vi.advanceTimersByTime(HOUR);
+  const learning = createLearning(state); // of the next start: the run has never ended
+  const digest = learning.turnHooks[1]!.beginTurn({ runId: 'r1', conversationId, trigger: 'schedule' });
+  const printed = /^- (\S+) · /m.exec(digest!)![1]!;
+  expect(state.botJourneys.findBotJourneyEntityByKey(id, normalizeJourneyKey(printed)!)).not.toBeNull();
+  const turn = { botId: state.bots.getBotSchedule(id)!.botId, conversationId, runId: 'r1', delegationId: null };
+  expect(learning.forBot.botAdvance(turn as LiveTurn, { key: printed, toStage: 'invite' })).toMatchObject({
+    stage: 'invite',
+  });
 });
 
 test('who has opted out stays out, until the person takes that back', async () => {

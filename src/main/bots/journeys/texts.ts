@@ -2,6 +2,7 @@
 import {
   BOT_JOURNEY_DIGEST_MAX_DUE,
   BOT_JOURNEY_INJECT_BUDGET_CHARS,
+  BOT_JOURNEY_KEY_MAX,
   BOT_JOURNEY_MAX_ENTITIES,
   type BotJourneyEntity as Entity,
   type BotJourneyEvent,
@@ -55,7 +56,8 @@ const fmtSpan = (ms: number): string => {
 
 const eventWords = ({ text, outcome }: BotJourneyEvent, textMax: number, outcomeMax: number) =>
   (text && ` "${quote(text, textMax)}"`) + (outcome ? ` → "${quote(outcome, outcomeMax)}"` : '');
-const nameLine = ({ key, label }: Entity) => `- ${quote(key, 160)} · ${quote(label, 80)}`;
+/** The whole key, as the bot passes it back. */
+const nameLine = ({ key, label }: Entity) => `- ${quote(key, BOT_JOURNEY_KEY_MAX)} · ${quote(label, 80)}`;
 
 const dueLine = (entity: Entity, now: number) => {
   const last = entity.timeline.at(-1);
@@ -123,7 +125,7 @@ const entityLines = (entity: Entity, playbook: Playbook | null, now: number): st
     return value ? `${key}="${quote(value, 200)}"` : [];
   });
   return [
-    `key: ${quote(entity.key, 300)}`,
+    `key: ${quote(entity.key, BOT_JOURNEY_KEY_MAX)}`,
     `label: ${quote(entity.label, 120)}`,
     `stage: ${stageId}${stage ? ` "${quote(stage.name, 40)}"` : ''} since ${iso(stageEnteredAt)} (${fmtSpan(now - stageEnteredAt)}) · next stage: ${nextStageOf(playbook, stageId) ?? 'none (last)'}`,
     `status: ${entity.status}${nextActionAt === null ? '' : ` · nothing before ${iso(nextActionAt)}`}`,

@@ -51,16 +51,17 @@ export class JourneyTurns implements TurnHook {
       const journey = rows.get(scheduleId);
       if (journey.disabledByUser) return null;
       // A retry after a rate limit goes on where it was, so that no cap begins anew.
+      const entities = rows.stored.listBotJourneyEntities(scheduleId);
+      const trace = entities.flatMap(({ lastStepRun, timeline }) => [{ runNumber: lastStepRun }, ...timeline]);
       const turn = this.#open.get(runId) ?? {
         scheduleId,
         botId,
-        run: { ...NO_COUNTS, runNumber: rows.runNumbers.reserve(scheduleId, journey.runs), trigger },
+        run: { ...NO_COUNTS, runNumber: rows.runNumbers.reserve(scheduleId, journey.runs, trace), trigger },
         writes: 0,
         actionsByEntity: new Map(),
       };
       this.#open.set(runId, turn);
       if (!journey.enabled) return JOURNEY_OFFER;
-      const entities = rows.stored.listBotJourneyEntities(scheduleId);
       const { text, injectedDue } = compileJourneyBlock(journey.playbook, entities, turn.run.tracked, Date.now());
       turn.run.injectedDue = injectedDue;
       rows.change(scheduleId, { lastInjected: text });

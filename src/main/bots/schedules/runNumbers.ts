@@ -6,8 +6,10 @@ interface Run {
 export class RunNumbers {
   readonly #reserved = new Map<string, number>();
 
-  reserve(scheduleId: string, stored: readonly Run[]): number {
-    const next = Math.max(stored.at(-1)?.runNumber ?? 0, this.#reserved.get(scheduleId) ?? 0) + 1;
+  /** A run that a kill has cut off is not among the stored ones, but may have left its number elsewhere: the `trace`. */
+  reserve(scheduleId: string, stored: readonly Run[], trace: readonly Run[] = []): number {
+    const used = [...stored.slice(-1), ...trace].reduce((most, { runNumber }) => Math.max(most, runNumber), 0);
+    const next = Math.max(used, this.#reserved.get(scheduleId) ?? 0) + 1;
     this.#reserved.set(scheduleId, next);
     return next;
   }

@@ -80,6 +80,15 @@ test('a run that the quit cuts off does not show the result of the one before', 
   expect(row()).toMatchObject({ lastStatus: 'failed', lastError: { code: 'bots/canceled' } });
 });
 
+test('a run that a kill cuts off does not pass for the good one before', async () => {
+  const { scheduler, ends, id, row } = testSchedule();
+  await scheduler.runNow(id);
+  ends[0]!(done);
+  await vi.advanceTimersByTimeAsync(0);
+  await scheduler.runNow(id);
+  expect(row().lastStatus).toBe('interrupted'); // as it lies on the disk now
+});
+
 test('nothing comes back of a schedule that is deleted during its run', async () => {
   const { scheduler, ends, state, turnHooks, id, conversationId } = testSchedule();
   await scheduler.runNow(id);

@@ -143,7 +143,9 @@ export class BotScheduler {
         text: schedule.briefing,
         trigger,
       });
-      this.#change(id, { runCount: (this.#records.getBotSchedule(id)?.runCount ?? 0) + 1 });
+      const runCount = (this.#records.getBotSchedule(id)?.runCount ?? 0) + 1;
+      // Nobody could say so after a kill. Until the run ends, it shows as running.
+      this.#change(id, { runCount, lastStatus: 'interrupted', lastError: null });
       this.#awaiting.set(id, runId);
       void bots.runEnding(runId).then((ending) => {
         if (this.#awaiting.get(id) !== runId) return;

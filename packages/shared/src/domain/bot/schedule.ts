@@ -28,6 +28,7 @@ export const BotScheduleStatus = z.enum([
   'skipped_busy', // the bot was busy, so no run started
   'failed',
   'no_progress', // the run ended without using a tool
+  'interrupted', // the app was gone before the run had ended; stands from its start
 ]);
 export type BotScheduleStatus = z.infer<typeof BotScheduleStatus>;
 
