@@ -75,23 +75,38 @@ export const botTools = (state: Pick<AppState, 'bots' | 'web'>, service: () => B
       },
     });
 
-  const view = async (row: BotDelegation, { peerImages, turn }: Call) =>
-    taskView(row, state.bots.getBot(row.toBotId)?.name ?? row.toBotId, await peerImages.handBack(row, turn));
+  const view = async (row: BotDelegation, { router, peerImages, turn }: Call) => {
+    const images = await peerImages.handBack(row, turn);
+    router.noteRead([row]);
+    return taskView(row, state.bots.getBot(row.toBotId)?.name ?? row.toBotId, images);
+  };
 
   return [
     botTool({
       name: 'bot_directory_search',
       title: 'Find a bot that specialises in something',
       description:
-        'Call this FIRST, before answering, whenever the user asks for something outside what you are good at (researching prices, looking things up on the web, a domain you were not built for). You are a team: doing badly yourself what a specialist does well is the wrong answer. It returns the public cards of the other bots only (name, strengths, what they do not do, whether permission to ask them already exists), never their instructions, tools or conversations. An empty list means that no specialist exists. After picking one, ask it with bot_delegate.',
+        'Call this FIRST, before answering, whenever the user asks for something outside what you are good at (researching prices, looking things up on the web, a domain you were not built for). You are a team: doing badly yourself what a specialist does well is the wrong answer. It returns the public cards of the other bots only (name, strengths, what they do not do, whether permission to ask them already exists), never their instructions, tools or conversations. `bots` are those whose cards fit the query, the best first; `others` are the rest of a small team, for you to judge. After picking one, ask it with bot_delegate.',
       input: z.object({
         query: text(1, 280),
         limit: z.int().min(1).max(8).optional().describe('How many cards to return (default 5)'),
       }),
       async run({ query, limit }, { router, turn }) {
-        const bots = (await router.directorySearch(turn, query, limit)).map(directoryCard);
-        const hint = 'No teammate matches. Answer the user yourself and say no specialist was available.';
-        return { query, matches: bots.length, bots, ...(bots.length === 0 && { hint }) };
+        const { found, others, declined } = await router.directorySearch(turn, query, limit);
+        const names = declined.map(({ name }) => neutralize(name, 200)).join(', ');
+        const hint = [
+          others.length > 0 && 'No card has these words. If one of the others does this all the same, ask it.',
+          declined.length > 0
+            ? `The user has declined that you ask ${names}. Answer yourself, and tell them so: below your answer they can allow it again.`
+            : `${others.length > 0 ? 'If none does, answer' : 'No teammate matches. Answer'} the user yourself and say no specialist was available.`,
+        ];
+        return {
+          query,
+          matches: found.length,
+          bots: found.map(directoryCard),
+          ...(others.length > 0 && { others: others.map(directoryCard) }),
+          ...(found.length === 0 && { hint: hint.filter(Boolean).join(' ') }),
+        };
       },
     }),
     botTool({

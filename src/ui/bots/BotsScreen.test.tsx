@@ -1,5 +1,5 @@
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { aHop, aMessage, sampleBots } from '../fakeBridge/sampleBots.ts';
@@ -53,6 +53,20 @@ test('an answer streams around its hop, which waits for the person and folds whe
   expect(screen.getByRole('log').textContent).toMatch(
     /I will ask\.Atlas asked Iris.*answeredTake the 07:10\. Bye\.Copy$/,
   );
+});
+
+test('an answer that comes after the turn has ended stays open, until the bot has read it', async () => {
+  const { push } = show();
+  await openAtlas();
+  const hop = aHop('hop', { status: 'working', createdAt: 5 });
+  const result = { summary: 'The 05:30', cards: [], sources: [], caveats: [], checkedAt: null };
+  const late = { ...hop, status: 'completed' as const, result, finishedAt: 9, updatedAt: 9, isUnread: true };
+  push(...started, { type: 'delegation.started', delegation: hop }, delta('Please approve.'));
+  push({ type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
+  push({ type: 'delegation.finished', delegation: late });
+  expect(await screen.findByText('The 05:30')).toBeTruthy();
+  push({ type: 'delegation.updated', delegation: { ...late, isUnread: false, updatedAt: 10 } });
+  await waitFor(() => expect(screen.queryByText('The 05:30')).toBeNull());
 });
 
 test('a hop whose bot is busy waits in line', async () => {

@@ -55,6 +55,65 @@ test.each([
   expect(ranked.map(({ name }) => name).join(' ')).toBe(found);
 });
 
+const TEAM = Object.entries({
+  Rail: 'Finds trains and buses',
+  Ledger: 'Keeps my invoices and receipts in order',
+  Babel: 'Traduz textos',
+  Foto: 'Organiza fotografias',
+}).map(([name, summary]) => aBot(name, { capability: { summary } }));
+
+test.each([
+  ['a train from Lisbon to Porto', 'Rail'],
+  ['check whether invoice 2041 was paid', 'Ledger'],
+  ['preciso traduzir um texto do alemão', 'Babel'],
+  ['as fotos do casamento', 'Foto'],
+  ['who won the football last night', ''],
+  ['afinar o piano', ''],
+])('in the words of everyday, "%s" finds "%s"', (query, found) => {
+  expect(
+    rankPeers(TEAM, query)
+      .map(({ name }) => name)
+      .join(' '),
+  ).toBe(found);
+});
+
+test('a search that fits nobody shows the small team, and names whom the person has declined', async () => {
+  const { hire, service, events } = testBots();
+  const [ada, bob] = [hire('Ada', ASKS_FIRST), hire('Bob', { capability: { summary: 'Reviews contracts' } })];
+  hire('Cleo');
+  await ada.begin();
+  const query = 'read a contract';
+  expect(await ada.call('directory_search', { query })).toMatchObject({ matches: 1, others: [{ name: 'Cleo' }] });
+  service.router.decide(await ada.ask(bob), 'deny');
+  expect(await ada.call('directory_search', { query })).toMatchObject({
+    bots: [],
+    others: [{ name: 'Cleo' }],
+    hint: expect.stringContaining('declined that you ask Bob'),
+  });
+  expect(events().at(-1)).toMatchObject({ matches: [], declined: [{ name: 'Bob' }] });
+});
+
+test('what a peer answers after a late approval is told with the next message, once', async () => {
+  const { hire, service, row } = testBots();
+  const [ada, bob] = [hire('Ada', ASKS_FIRST), hire('Bob')];
+  const turn = await ada.begin();
+  const taskId = await ada.ask(bob);
+  turn.end('Please approve');
+  await service.runEnding(turn.runId);
+  service.router.decide(taskId, 'once');
+  const task = await bob.nextTurn();
+  await bob.call('task_complete', { taskId, summary: 'The 05:30' });
+  task.end();
+  expect(row(taskId).isUnread).toBe(true);
+
+  const next = await ada.begin('Any news?');
+  expect(next.text).toMatch(/^Any news\?.*has ended.*\nThe 05:30\n/s);
+  next.end();
+  await service.runEnding(next.runId);
+  expect(row(taskId).isUnread).toBe(false);
+  expect((await ada.begin('And now?')).text).not.toContain('05:30');
+});
+
 test('a request is approved, worked on and answered, and all words of a peer stay fenced', async () => {
   const { hire, service, row, pushed, state } = testBots();
   const [ada, bob] = [hire('Ada', ASKS_FIRST), hire('Bob')];

@@ -69,8 +69,18 @@ export class Ledger {
         ? { result: ending.result }
         : { error: { code: ending.code, message: clampBotErrorMessage(ending.message) } };
     const at = Date.now();
-    const ended = { ...row, ...outcome, status: ending.status, queuePosition: null, updatedAt: at, finishedAt: at };
-    return this.#write('delegation.finished', ended);
+    // What was stopped or refused at once is no news to the caller.
+    const isNews = ending.status !== 'canceled' && row.status !== ending.status;
+    const isUnread = isNews && ![...this.#waiters].some(({ ids }) => ids.includes(row.id));
+    return this.#write('delegation.finished', {
+      ...row,
+      ...outcome,
+      status: ending.status,
+      queuePosition: null,
+      updatedAt: at,
+      finishedAt: at,
+      isUnread,
+    });
   }
 
   /** Replaces the row's earlier clock. */

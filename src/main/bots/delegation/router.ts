@@ -15,7 +15,7 @@ import { addBotUsage } from '../runtime/usage.ts';
 import { Budget } from './budget.ts';
 import { hopsUsed, isOpen, maxDepthFor, refusalOf } from './guards.ts';
 import { type Ending, hasNews, Ledger, withLine } from './ledger.ts';
-import { rankPeers, rerankWithOvix, visiblePeers } from './peers.ts';
+import { peersOf, rankPeers, rerankWithOvix } from './peers.ts';
 
 /** Runs the turns of the bots that are asked. */
 export interface BotTaskStarter {
@@ -34,6 +34,8 @@ interface RouterOptions {
   asks: DelegationAsks;
   onChange: (row: BotDelegation) => void;
 }
+
+const SMALL_TEAM = 12;
 
 type Failure = Exclude<Ending, { status: 'completed' }>;
 
@@ -102,17 +104,30 @@ export class BotRouter {
 
   // The caller's side.
 
+  /** The `others` of a small team come along: their cards tell a model more than their words tell us. */
   async directorySearch(context: BotTurnContext, query: string, limit = 5) {
     const { botId, runId, conversationId } = context;
     const caller = this.#records.requireBot(botId);
-    const peers = visiblePeers(caller, this.#records.listBots(), (peerId) => this.#edge(caller, peerId));
+    const { peers, declined } = peersOf(caller, this.#records.listBots(), (peerId) => this.#edge(caller, peerId));
     const chosen = await this.#asks.whichPeer(query, caller, peers);
     const found = rerankWithOvix(rankPeers(peers, query), chosen, query).slice(0, limit);
-    const matches = found.map(({ id, name }) => ({ botId: id, name }));
+    const others = peers.length > SMALL_TEAM ? [] : peers.filter((peer) => !found.includes(peer));
+    const refused = found.length > 0 ? [] : rankPeers(declined, query).slice(0, limit);
+    const named = (bots: readonly Bot[]) => bots.map(({ id, name }) => ({ botId: id, name }));
+    const matches = named(found);
     this.#runs.get(runId)?.lastFound.set(botId, matches);
-    const at = Date.now();
-    this.#records.pushBotEvent({ type: 'directory.searched', conversationId, runId, botId, query, matches, at });
-    return found.map((peer) => ({ peer, isGranted: this.#edge(caller, peer.id) === 'always' }));
+    this.#records.pushBotEvent({
+      type: 'directory.searched',
+      conversationId,
+      runId,
+      botId,
+      query,
+      matches,
+      declined: named(refused),
+      at: Date.now(),
+    });
+    const withGrant = (peer: Bot) => ({ peer, isGranted: this.#edge(caller, peer.id) === 'always' });
+    return { found: found.map(withGrant), others: others.map(withGrant), declined: refused };
   }
 
   /** A refused request leaves a row too, for its card, and then fails. */
@@ -125,6 +140,7 @@ export class BotRouter {
     const edge = this.#edge(caller, toBotId);
     const budgetRemainingUsd = run?.budget.remainingUsd ?? Infinity;
     const refusal = refusalOf({ caller, callee, context, rows, guards, budgetRemainingUsd, edge });
+    const candidates = run?.lastFound.get(caller.id) ?? [];
     const now = Date.now();
     const row = this.#ledger.add(
       BotDelegation.parse({
@@ -139,7 +155,9 @@ export class BotRouter {
         hopNumber: hopsUsed(rows) + 1,
         why: cutText(callee.capability.summary || callee.label || callee.description, 280),
         model: resolveBotModel(callee.model),
-        candidates: run?.lastFound.get(caller.id) ?? [{ botId: toBotId, name: callee.name }],
+        candidates: candidates.some(({ botId }) => botId === toBotId)
+          ? candidates
+          : [...candidates.slice(0, 7), { botId: toBotId, name: callee.name }],
         status: refusal?.status ?? (edge === 'always' ? 'submitted' : 'awaiting_approval'),
         request,
         createdAt: now,
@@ -176,6 +194,19 @@ export class BotRouter {
 
   get({ botId }: BotTurnContext, id: string): BotDelegation {
     return this.#ledger.require(id, { fromBotId: botId });
+  }
+
+  /** What has ended since the bot that asked stopped waiting, as on a late approval. */
+  unread(conversationId: string): BotDelegation[] {
+    const rows = this.#records.listBotDelegations({ conversationId });
+    return rows.filter((row) => row.isUnread && row.parentDelegationId === null);
+  }
+
+  noteRead(rows: readonly BotDelegation[]): void {
+    for (const { id } of rows) {
+      const row = this.#records.getBotDelegation(id);
+      if (row?.isUnread) this.#ledger.update(row, { isUnread: false });
+    }
   }
 
   cancel(context: BotTurnContext, id: string): BotDelegation {

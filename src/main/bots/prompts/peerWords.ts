@@ -50,6 +50,12 @@ export const wrapDelegationFailure = (row: Pick<BotDelegation, 'id' | 'status' |
   return wrapUntrusted('error', row, from, content, { status: row.status });
 };
 
+/** For a caller that no longer waited when its peer was done. */
+export const lateNews = (row: BotDelegation, from: string): string =>
+  `[EVU] Since your last turn, a task that you gave to another bot has ended (taskId ${row.id}). Tell the user what came of it, unless they know.\n${
+    row.result ? wrapDelegationResult(row, from, row.result) : wrapDelegationFailure(row, from)
+  }`;
+
 export const wrapActivity = (row: Pick<BotDelegation, 'id' | 'activity'>, from: string): string =>
   wrapUntrusted('activity', row, from, bullets(row.activity, 280));
 

@@ -5,7 +5,7 @@ import { useLocale } from '../../texts.ts';
 import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { DelegationTrace } from '../delegation/DelegationTrace.tsx';
-import { isLive, isTrouble } from '../delegation/hops.ts';
+import { isLive, isTrouble, isUnread } from '../delegation/hops.ts';
 import { useBots } from '../store/bots.ts';
 import { BotText } from './BotText.tsx';
 import { ThinkingIndicator } from './ThinkingIndicator.tsx';
@@ -32,7 +32,8 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const finalStarted = blocks
     .slice(blocks.findLastIndex(({ kind }) => kind === 'hop'))
     .some((block) => block.kind === 'text' && (block.message.text !== '' || block.message.status !== 'streaming'));
-  const folds = hops.length > 0 && !anyLive && !hops.some(isTrouble) && (finalStarted || !running);
+  const folds =
+    hops.length > 0 && !anyLive && !hops.some((hop) => isTrouble(hop) || isUnread(hop)) && (finalStarted || !running);
   const [collapsed, setCollapsed] = useFolding(folds, stuck);
   const [closedHops, setClosedHops] = useState<readonly string[]>([]);
   const toggleHop = useCallback(

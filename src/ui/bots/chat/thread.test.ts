@@ -9,7 +9,7 @@ type Input = Parameters<typeof buildThread>[0];
 const question = aMessage('r1', { role: 'user' });
 const answer = aMessage('a', { text: 'Asking. Done.', createdAt: 1 });
 const hop = aHop('hop', { createdAt: 100 });
-const search = (at: number) => ({ r1: [{ runId: 'r1', botId: 'atlas', query: '', matches: [], at }] });
+const search = (at: number) => ({ r1: [{ runId: 'r1', botId: 'atlas', query: '', matches: [], declined: [], at }] });
 
 const outline = (input: Partial<Input>) =>
   buildThread({ messages: [question, answer], delegations: [], ...input }).map((item) =>

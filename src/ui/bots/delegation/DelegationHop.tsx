@@ -11,6 +11,7 @@ import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
 import { useText } from '../texts.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
+import { AllowAgain } from './AllowAgain.tsx';
 import { HopRow } from './HopRow.tsx';
 import {
   blockedKind,
@@ -96,7 +97,7 @@ export const DelegationHop = memo(function DelegationHop({
             <blockquote>{hop.request.objective}</blockquote>
           </HopRow>
           {isAsking ? (
-            <Approval hop={hop} />
+            <Approval {...named} />
           ) : (
             <>
               {isLive(hop) && <Underway {...named} />}
@@ -117,7 +118,7 @@ function Elapsed({ hop }: HopProps) {
   return t('bots.delegation.seconds', { seconds: seconds(elapsedMs(hop, useTicker(250, isLive(hop)))) });
 }
 
-function Approval({ hop }: HopProps) {
+function Approval({ hop, from, to }: NamedHopProps) {
   const t = useText();
   return (
     <>
@@ -133,6 +134,7 @@ function Approval({ hop }: HopProps) {
         </RequestButton>
         <RequestButton request={() => decideHop(hop, 'deny')}>{t('bots.delegation.approval.deny')}</RequestButton>
       </div>
+      <p className="dim text-11">{t('bots.delegation.approval.remembered', { from, to })}</p>
     </>
   );
 }
@@ -223,7 +225,14 @@ function Ending({ hop, from, to, calleeExists }: NamedHopProps & { calleeExists:
       </div>
     );
   }
-  if (hop.status === 'rejected') return <p className="dim">{t('bots.delegation.rejected.title', { from, to })}</p>;
+  if (hop.status === 'rejected') {
+    return (
+      <div className="dim">
+        <p>{t('bots.delegation.rejected.title', { from, to })}</p>
+        <AllowAgain from={hop.fromBotId} to={hop.toBotId} />
+      </div>
+    );
+  }
   if (!isTrouble(hop)) return null;
   return (
     <div className="row">

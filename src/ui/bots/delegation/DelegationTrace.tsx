@@ -17,6 +17,7 @@ import { guardedNav, openBuilder, type Search } from '../store/bots.ts';
 import { openBotChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { openInspector } from './actions.ts';
+import { AllowAgain, useIsDeclined } from './AllowAgain.tsx';
 import { DelegationHop } from './DelegationHop.tsx';
 import { elapsedMs, hopStatus, isLive, isTrouble, levelOf, ranHops, recordedName, seconds } from './hops.ts';
 
@@ -51,9 +52,11 @@ export function DelegationTrace(props: TraceProps) {
   return (
     <div className="trace">
       {hops.length > 0 && !live && !hops.some(isTrouble) && <Summary {...props} />}
-      {searches.map(({ at, query, matches }) =>
+      {searches.map(({ at, query, matches, declined }) =>
         matches.length > 0 ? (
           <DelegationDiscovery key={at} candidates={matches} chosenId={null} />
+        ) : declined.length > 0 ? (
+          declined.map((peer) => <DeclinedNotice key={peer.botId} from={bot} peer={peer} />)
         ) : (
           <NoMatchNotice key={at} name={bot.name} query={query} />
         ),
@@ -131,6 +134,21 @@ function DelegationDiscovery({ candidates, chosenId }: { candidates: Search['mat
           {botId === chosenId && <Check className="icon icon-12 accent" />}
         </button>
       ))}
+    </div>
+  );
+}
+
+/** There is a bot for this, but the person once declined that it is asked. */
+function DeclinedNotice({ from, peer }: { from: Bot; peer: Search['declined'][number] }) {
+  const t = useText();
+  if (!useIsDeclined(from.id, peer.botId)) return null;
+  return (
+    <div className="card card-dashed justify-items-start text-12">
+      <b className="row ink">
+        <Ban className="icon" />
+        {t('bots.delegation.declined.title', { from: from.name, to: peer.name })}
+      </b>
+      <AllowAgain from={from.id} to={peer.botId} />
     </div>
   );
 }

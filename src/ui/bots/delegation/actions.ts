@@ -18,6 +18,9 @@ export const cancelHop = ({ id }: BotDelegation) => hopAction('cancel', evu.bots
 export const retryHop = ({ id }: BotDelegation) => hopAction('retry', evu.bots.retryDelegation(id));
 export const skipHop = ({ id }: BotDelegation) => hopAction('skip', evu.bots.skipDelegation(id));
 
+/** Takes back a "Deny": the next request asks the person anew. */
+export const askAgain = (from: string, to: string) => hopAction('allow again', evu.bots.setGrant(from, to, 'ask'));
+
 /** `runId` may be "latest". A run that is followed beside something else is explained in its own conversation. */
 export const openInspector = (runId: string): void => {
   const { follow, view, chatConversationId } = useBots.getState();

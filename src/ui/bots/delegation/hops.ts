@@ -56,6 +56,8 @@ export const hopStatus = (hop: BotDelegation): HopStatus => {
 
 /** A trace with one of these does not fold by itself. */
 export const isTrouble = (hop: BotDelegation): boolean => hop.status === 'failed' || hop.status === 'expired';
+/** Its answer, or refusal, has not reached the bot that asked: only the card tells of it. */
+export const isUnread = (hop: BotDelegation): boolean => hop.isUnread && hop.status === 'completed';
 export const isLive = (hop: BotDelegation): boolean => !isBotDelegationTerminal(hop.status);
 export const ranHops = (hops: readonly BotDelegation[]): BotDelegation[] =>
   hops.filter((hop) => !isRefusedAtCreation(hop));

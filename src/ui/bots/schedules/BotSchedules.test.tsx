@@ -5,7 +5,9 @@ import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { sampleBots } from '../../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { aCard, aSchedule, sampleHarness } from '../../fakeBridge/schedules.ts';
-import { removeSchedule, reset, setSchedules } from '../store/bots.ts';
+import { aLoginRequest } from '../../fakeBridge/webSessions.ts';
+import { useApp } from '../../store/app.ts';
+import { removeSchedule, reset, setSchedules, useBots } from '../store/bots.ts';
 import { BotSchedules } from './BotSchedules.tsx';
 
 afterEach(() => {
@@ -51,6 +53,16 @@ test('bad input is named under its field, and the draft stays', async () => {
     { botId: 'atlas', name: 'Digest', briefing: 'Sum up', every: { value: 720, unit: 'hours' }, enabled: true },
   ]);
   expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
+});
+
+test('a run whose helper needs a sign-in says so, and shows the card', async () => {
+  show();
+  act(() => {
+    useBots.setState({ activeRuns: { 'runs-of-leads': 'r9' } });
+    useApp.getState().patch({ webLoginRequests: [aLoginRequest('login', { botId: 'iris', runId: 'r9' })] });
+  });
+  expect(await screen.findByText('Waiting for you')).toBeTruthy();
+  expect(screen.getByText(/needs you to log in/)).toBeTruthy();
 });
 
 test('a new name leaves the interval as it is stored', async () => {

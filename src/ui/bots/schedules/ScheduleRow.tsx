@@ -2,8 +2,10 @@ import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { Brain, MessageSquare, Pencil, Play, Radio, Route, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Badge, Button, Problem, Switch, useAction } from '../../kit/index.ts';
+import { PersonsTurn } from '../delegation/PersonsTurn.tsx';
 import { useHarness } from '../harness/useHarness.ts';
 import { upsertSchedule, useBots } from '../store/bots.ts';
+import { useWaits } from '../store/waits.ts';
 import { followScheduleRun, openScheduleChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { everyLabel, relativeLabel } from './interval.ts';
@@ -39,7 +41,8 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
       if (answer.schedule.lastStatus !== 'failed' || answer.runId) setNotice(answer.runId ? 'started' : 'busy');
     });
   };
-  const result = runId ? 'running' : lastStatus;
+  const isHeldUp = useWaits().some((wait) => wait.runId === runId);
+  const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
   return (
     <li className="card grid-cols-[minmax(0,1fr)] gap-3 p-4">
@@ -77,6 +80,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
           value={t('bots.schedules.runs', { count: schedule.runCount })}
         />
       </dl>
+      {runId && <PersonsTurn runId={runId} />}
       {result === 'failed' && <Problem>{schedule.lastError?.message}</Problem>}
       {result === 'no_progress' && <p className="warn">{t('bots.schedules.status.noProgressHint')}</p>}
       {error !== null && <Problem>{error || t('bots.schedules.runNow.failed')}</Problem>}

@@ -12,10 +12,12 @@ export interface PanelProps {
 
 export const RESULT_TONE = {
   running: 'accent',
+  waiting: 'warn',
   ok: 'accent',
   failed: 'error',
   skipped_busy: 'warn',
   no_progress: 'warn',
+  interrupted: 'warn',
 };
 
 interface ViewHeadProps {

@@ -43,6 +43,8 @@ export interface Search {
   botId: string;
   query: string;
   matches: { botId: string; name: string }[];
+  /** They fit, but the person has declined that they are asked. */
+  declined: { botId: string; name: string }[];
   at: number;
 }
 /** How much the bot had written when a delegation began. */

@@ -43,7 +43,11 @@ export const useThread = (
   const delegations = useDelegations(conversationId);
   const { messages } = thread;
   const items = useMemo(() => {
-    const loginRequests = requests.filter((request) => request.conversationId === conversationId);
+    // A run begins with the message of its id. What stops a bot that helps with it stops the run, so it shows there too.
+    const begun = new Set(messages.map(({ id }) => id));
+    const loginRequests = requests.filter(
+      (request) => request.conversationId === conversationId || begun.has(request.runId),
+    );
     return buildThread({ messages, delegations, loginRequests, activeRunId, searches, offsets });
   }, [conversationId, messages, delegations, requests, activeRunId, searches, offsets]);
   return { ...thread, items, activeRunId };

@@ -61,9 +61,12 @@ export const applyEvent = (event: BotEvent): void => {
       ]);
     }
     case 'directory.searched': {
-      const { runId, botId, query, matches = [], at } = event;
+      const { runId, botId, query, matches = [], declined = [], at } = event;
       return set(({ searches }) => ({
-        searches: { ...searches, [runId]: [...(searches[runId] ?? []), { runId, botId, query, matches, at }] },
+        searches: {
+          ...searches,
+          [runId]: [...(searches[runId] ?? []), { runId, botId, query, matches, declined, at }],
+        },
       }));
     }
     case 'delegation.started':

@@ -33,6 +33,7 @@ test('a delegation of an earlier version gets the defaults of its newer fields',
     usage: null,
     startedAt: null,
     finishedAt: null,
+    isUnread: false,
   });
   expect(BotDelegation.safeParse({ ...stored, hopNumber: 0 }).success).toBe(false);
 });

@@ -89,6 +89,7 @@ export const BotDelegation = z.object({
   updatedAt: epochMs(),
   startedAt: epochMs().nullable().default(null),
   finishedAt: epochMs().nullable().default(null),
+  isUnread: z.boolean().default(false), // it ended when the caller no longer waited: its next turn is told
   ttlMs: z.int().positive(), // the longest silence of the callee, not the longest work
 });
 export type BotDelegation = z.infer<typeof BotDelegation>;

@@ -85,6 +85,10 @@ export const BotEvent = z.discriminatedUnion('type', [
       .array(z.object({ botId: z.string(), name: z.string() }))
       .max(8)
       .default([]),
+    declined: z
+      .array(z.object({ botId: z.string(), name: z.string() }))
+      .max(8)
+      .default([]), // they fit, but the person does not let them be asked
     at: epochMs(),
   }),
   z.object({

@@ -351,6 +351,11 @@ export const bots = {
       asks: '{{name}} asks: {{question}}',
       replied: '{{name}} replied: {{answer}}',
     },
+    declined: {
+      title: '{{from}} may not ask {{to}}',
+      body: 'You declined it, and that is remembered.',
+      allow: 'Ask me again next time',
+    },
     noMatch: {
       title: 'No bot for this yet',
       body: '{{name}} will answer on its own. You can create a specialist for next time.',
@@ -362,6 +367,8 @@ export const bots = {
       allowOnce: 'Allow once',
       allowAlways: 'Always allow',
       deny: 'Deny',
+      remembered:
+        '“Deny” is remembered: {{from}} will not ask {{to}} again until you allow it here or in its settings.',
       risk: {
         label: 'Ovix’s estimate',
         advisory: 'advisory only — it doesn’t approve anything',

@@ -353,6 +353,11 @@ export const bots: Translation<typeof en> = {
       asks: '{{name}} pergunta: {{question}}',
       replied: '{{name}} respondeu: {{answer}}',
     },
+    declined: {
+      title: '{{from}} não pode pedir ajuda a {{to}}',
+      body: 'Você recusou, e isso fica guardado.',
+      allow: 'Perguntar de novo na próxima vez',
+    },
     noMatch: {
       title: 'Ainda não há um bot para isso',
       body: '{{name}} vai responder por conta própria. Você pode criar um especialista para a próxima vez.',
@@ -364,6 +369,8 @@ export const bots: Translation<typeof en> = {
       allowOnce: 'Permitir uma vez',
       allowAlways: 'Sempre permitir',
       deny: 'Recusar',
+      remembered:
+        '“Recusar” fica guardado: {{from}} não pede mais ajuda a {{to}} até você permitir aqui ou nas configurações dele.',
       risk: {
         label: 'Estimativa do Ovix',
         advisory: 'só uma dica — não aprova nada',

@@ -50,11 +50,13 @@ export const schedules = {
     ok: 'OK',
     skipped_busy: 'Skipped: busy',
     failed: 'Failed',
+    interrupted: 'Interrupted: the app ended during the run',
     no_progress: 'No progress',
     noProgressHint:
       'The run ended without using any tool: the bot answered instead of doing the briefing. Open the conversation to see why.',
     label: 'Last result',
     running: 'Running now',
+    waiting: 'Waiting for you',
   },
   action: {
     runNow: 'Run now',

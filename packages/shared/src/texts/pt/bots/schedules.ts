@@ -53,11 +53,13 @@ export const schedules: Translation<typeof en> = {
     ok: 'OK',
     skipped_busy: 'Pulado: ocupado',
     failed: 'Falhou',
+    interrupted: 'Interrompido: o app terminou durante a execução',
     no_progress: 'Sem avanço',
     noProgressHint:
       'A execução terminou sem usar nenhuma ferramenta: o bot respondeu em vez de executar o briefing. Abra a conversa para ver o motivo.',
     label: 'Último resultado',
     running: 'Em execução',
+    waiting: 'Esperando por você',
   },
   action: {
     runNow: 'Executar agora',
