@@ -46,7 +46,7 @@ const openWindow = (options: MainWindowOptions): Promise<Window> => {
   return desktop.openWindow({
     bounds: SIZE,
     rowwise: ['app:snapshot', 'state:patch'],
-    toldLists: ['boardCards', 'boardColumns'],
+    toldLists: ['boardCards', 'boardColumns', 'botDelegations'],
     opened: (window) => {
       mainWindow.last = window;
       listen(window, options);

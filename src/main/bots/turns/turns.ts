@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { BotAnswerCard } from '@halvek/shared/domain/bot/answerCard';
 import { clampBotErrorMessage, MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { BotMessage, type BotUsage } from '@halvek/shared/domain/bot/conversation';
+import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import { cutText } from '@halvek/shared/values';
 import type { z } from 'zod';
 import type { Bots } from '../../state/bots/index.ts';
@@ -56,7 +57,7 @@ const newMessage = (
 /** The thread without the message that is answered now, which the bot gets apart from it. */
 const saidBefore = (thread: BotMessage[], { runId, delegationId }: BotTurnContext, text: string): BotMessage[] => {
   const own = thread.findLast(
-    (one) => one.role === 'user' && one.runId === runId && one.inboundDelegationId === delegationId,
+    (one) => one.role !== 'bot' && one.runId === runId && one.inboundDelegationId === delegationId,
   );
   return own && text.startsWith(own.text) ? thread.filter((one) => one !== own) : thread;
 };
@@ -156,7 +157,8 @@ export class Turns {
 
     const text = cutMessage(outcome.text || streamed);
     const retryAfterSec = turn.retryAfter?.(outcome) ?? null;
-    const result = this.#seal(context, placeholder.id, { ...outcome, text, usage, retryAfterSec });
+    const wasChanged = outcome.status === 'canceled' && !signal.aborted; // nobody stopped it: the bot was saved
+    const result = this.#seal(context, placeholder.id, { ...outcome, text, usage, retryAfterSec }, wasChanged);
     this.#options.onSealed(context, result);
     return result;
   }
@@ -174,7 +176,7 @@ export class Turns {
   }
 
   /** The events go out also when nothing can be stored, as on a full disk: the thread waits for them. */
-  #seal(context: BotTurnContext, messageId: string, answered: BotTurnResult): BotTurnResult {
+  #seal(context: BotTurnContext, messageId: string, answered: BotTurnResult, wasChanged: boolean): BotTurnResult {
     const { records } = this.#options;
     const { conversationId, runId, botId } = context;
     const images = this.#options.images.take(turnKey(context));
@@ -182,7 +184,16 @@ export class Turns {
     const isAnswer = context.delegationId === null && answered.status === 'complete';
     const cards = isAnswer ? this.#options.takeCards(botId, runId) : [];
     const fieldsOf = ({ status, usage, error, retryAfterSec }: BotTurnResult) => {
-      return { status, usage, errorCode: error?.code ?? null, retryAfterSec, images, cards };
+      const why = error && { errorMessage: clampBotErrorMessage(error.message || 'The bot could not answer.') };
+      return {
+        status,
+        usage,
+        errorCode: error?.code ?? (wasChanged ? CODES.CHANGED : null),
+        ...why,
+        retryAfterSec,
+        images,
+        cards,
+      };
     };
     const store = (result: BotTurnResult) => {
       const message = { ...fieldsOf(result), text: result.text, delegationIds: this.delegationIdsOf(context) };

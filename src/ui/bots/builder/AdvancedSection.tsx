@@ -1,18 +1,21 @@
+import { MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR } from '@halvek/shared/domain/bot/bot';
 import { botModelGroups } from '@halvek/shared/domain/bot/model';
 import { imageCapabilityOf } from '@halvek/shared/domain/image';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Field, Toggle } from '../../kit/index.ts';
+import { describedBy, Field, Toggle } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../texts.ts';
-import type { BotDraft, DraftProps } from './draft.ts';
+import { type BotDraft, type DraftProps, tooLong } from './draft.ts';
 
 /** Stands in until the agent programs have been looked for. */
 const USUAL_CLIS = [{ adapter: 'claude', installed: true, needsSetup: false }] as const;
 
 export function AdvancedSection(props: DraftProps) {
   const t = useText();
-  const [isOpen, setOpen] = useState(false);
+  const [wantsOpen, setOpen] = useState(false);
+  const { keyword, notFor } = tooLong(props.draft);
+  const isOpen = wantsOpen || Boolean(keyword ?? notFor);
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="builder-section">
@@ -41,6 +44,10 @@ function AdvancedFields({ draft, change }: DraftProps) {
   const t = useText();
   const groups = useModelGroups(draft.model);
   const unavailable = t('bots.builder.model.unavailable');
+  const long = tooLong(draft);
+  const keywordError =
+    long.keyword && t('bots.builder.capability.tooLong', { text: long.keyword, max: MAX_BOT_KEYWORD });
+  const notForError = long.notFor && t('bots.builder.capability.tooLong', { text: long.notFor, max: MAX_BOT_NOT_FOR });
   const imageModels = groups.flatMap(({ adapter, usable, models }) => {
     const capability = usable && imageCapabilityOf(adapter);
     if (!capability) return [];
@@ -141,11 +148,13 @@ function AdvancedFields({ draft, change }: DraftProps) {
         id="bot-keywords"
         label={t('bots.builder.capability.keywords.label')}
         hint={t('bots.builder.capability.keywords.hint')}
+        error={keywordError}
       >
         <input
           id="bot-keywords"
           className="input"
-          aria-describedby="bot-keywords-hint"
+          aria-invalid={Boolean(keywordError)}
+          aria-describedby={describedBy('bot-keywords', 'hint', keywordError)}
           value={draft.keywords}
           onChange={(event) => change({ keywords: event.target.value })}
         />
@@ -154,12 +163,14 @@ function AdvancedFields({ draft, change }: DraftProps) {
         id="bot-not-for"
         label={t('bots.builder.capability.notFor.label')}
         hint={t('bots.builder.capability.notFor.hint')}
+        error={notForError}
       >
         <textarea
           id="bot-not-for"
           className="input"
           rows={2}
-          aria-describedby="bot-not-for-hint"
+          aria-invalid={Boolean(notForError)}
+          aria-describedby={describedBy('bot-not-for', 'hint', notForError)}
           value={draft.notFor}
           onChange={(event) => change({ notFor: event.target.value })}
         />

@@ -18,6 +18,7 @@ import {
   edgeChanges,
   initialDraft,
   storedEdges,
+  tooLong,
   validate,
 } from './draft.ts';
 import { BehaviorSection, IdentitySection } from './IdentitySections.tsx';
@@ -63,6 +64,9 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
     setErrors(found);
     if (found.name || found.specialty)
       return document.getElementById(found.name ? 'bot-name' : 'bot-specialty')?.focus();
+    const long = tooLong(draft);
+    if (long.keyword ?? long.notFor)
+      return document.getElementById(long.keyword ? 'bot-keywords' : 'bot-not-for')?.focus();
     setSaving(then);
     setSaveError(null);
     try {

@@ -35,7 +35,10 @@ export function IdentitySection({
           placeholder={t('bots.builder.name.placeholder')}
           aria-invalid={Boolean(nameError)}
           aria-describedby={describedBy('bot-name', null, nameError)}
-          onChange={(event) => change({ name: event.target.value })}
+          onChange={(event) => {
+            change({ name: event.target.value });
+            if (errors.name) flag({ name: undefined }); // later, the form would shift under the pointer
+          }}
           onBlur={() => flag({ name: draft.name.trim() ? undefined : 'error' })}
         />
       </Field>
@@ -55,7 +58,10 @@ export function IdentitySection({
           placeholder={t('bots.builder.specialty.placeholder')}
           aria-invalid={Boolean(specialtyError)}
           aria-describedby={describedBy('bot-specialty', hint, specialtyError)}
-          onChange={(event) => change({ specialty: event.target.value })}
+          onChange={(event) => {
+            change({ specialty: event.target.value });
+            if (errors.specialty) flag({ specialty: false });
+          }}
           onBlur={() => flag({ specialty: !draft.specialty.trim() })}
         />
       </Field>

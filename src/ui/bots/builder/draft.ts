@@ -1,5 +1,5 @@
 /** The builder's form as plain data: how it begins, what is wrong with it, and what saving it means. */
-import type { Bot } from '@halvek/shared/domain/bot/bot';
+import { type Bot, MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR } from '@halvek/shared/domain/bot/bot';
 import type { BotDelegationGrant, BotEdgeMode } from '@halvek/shared/domain/bot/grant';
 import { botSpecialty } from '../profile.ts';
 import type { BotProfile } from '../gallery/templates.ts';
@@ -84,6 +84,12 @@ const pieces = (text: string, between: string) =>
     .split(between)
     .map((piece) => piece.trim())
     .filter(Boolean);
+
+/** The first search word, and the first line of what the bot does not do, that cannot be saved. */
+export const tooLong = ({ keywords, notFor }: BotDraft) => ({
+  keyword: pieces(keywords, ',').find((word) => word.length > MAX_BOT_KEYWORD),
+  notFor: pieces(notFor, '\n').find((line) => line.length > MAX_BOT_NOT_FOR),
+});
 
 /** What the form does not show stays as it is in `before`. */
 export const buildInput = (draft: BotDraft, before: BotProfile): BotProfile => {

@@ -1,5 +1,5 @@
 import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
-import { Check, Copy, TriangleAlert } from 'lucide-react';
+import { Check, CircleStop, Copy, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Badge, Button, Markdown, StatusDot, useCopy, useTicker } from '../../kit/index.ts';
 import { GrowingMarkdown } from '../../kit/markdown/GrowingMarkdown.tsx';
@@ -17,6 +17,7 @@ interface BotTextProps {
 }
 
 export function BotText({ message, name, isLast }: BotTextProps) {
+  const t = useText();
   const isStreaming = message.status === 'streaming';
   const [hasGrown] = useState(isStreaming); // under the person's eyes
   const more = useBots((state) => (isStreaming && state.streamed[message.id]) || '');
@@ -30,7 +31,8 @@ export function BotText({ message, name, isLast }: BotTextProps) {
   }
   const { text, chip } = splitHarnessUpdate(message.text + more, isStreaming);
   const { images, cards = [] } = message;
-  if (!text.trim() && !chip && images.length + cards.length === 0) return null;
+  const isCut = message.status === 'canceled';
+  if (!text.trim() && !chip && !isCut && images.length + cards.length === 0) return null;
   return (
     <div className="bot-text">
       {text && (
@@ -39,6 +41,12 @@ export function BotText({ message, name, isLast }: BotTextProps) {
         </div>
       )}
       {chip && <HarnessUpdateChip chip={chip} />}
+      {isCut && (
+        <p className="row dim text-12">
+          <CircleStop className="icon icon-12" />
+          {t(message.errorCode === 'bots/changed' ? 'bots.chat.stoppedByChange' : 'bots.chat.stopped', { name })}
+        </p>
+      )}
       {!isStreaming && <BotImages message={message} />}
       {cards.length > 0 && <AnswerCards cards={cards} />}
       {!isStreaming && text && isLast && <Actions text={text} cost={message.usage?.costLabel} />}
@@ -48,7 +56,6 @@ export function BotText({ message, name, isLast }: BotTextProps) {
 
 function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
   const t = useText();
-  const reason = useBots((state) => state.runErrors[message.runId]);
   const isLimited = message.errorCode === 'bots/rate-limited';
   const isRunning = useBots((state) => state.activeRuns[message.conversationId] === message.runId); // Stop ends the wait
   const waitSec = isLimited && isRunning ? message.retryAfterSec : null;
@@ -65,7 +72,9 @@ function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
           })
         )}
       </p>
-      {reason && retryAt === null && <p className="dim ml-5.5 text-12 wrap-anywhere whitespace-pre-wrap">{reason}</p>}
+      {message.errorMessage && retryAt === null && (
+        <p className="dim ml-5.5 text-12 wrap-anywhere whitespace-pre-wrap">{message.errorMessage}</p>
+      )}
     </div>
   );
 }

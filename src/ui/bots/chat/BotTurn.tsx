@@ -1,6 +1,7 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import { memo, useCallback, useState } from 'react';
+import { useApp } from '../../store/app.ts';
 import { useLocale } from '../../texts.ts';
 import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
 import { BotAvatar } from '../BotAvatar.tsx';
@@ -10,6 +11,20 @@ import { useBots } from '../store/bots.ts';
 import { BotText } from './BotText.tsx';
 import { ThinkingIndicator } from './ThinkingIndicator.tsx';
 import { sameTurn, thinkingPhase, toNodes, type Turn } from './thread.ts';
+
+/** A bot gives one answer at a time, over all its conversations. */
+const isAfterAnother = (
+  botId: string,
+  runId: string,
+  activeRuns: Readonly<Record<string, string>>,
+  runStarts: Readonly<Record<string, number>>,
+): boolean => {
+  const own = new Set(useApp.getState().botConversations.flatMap((one) => (one.botId === botId ? one.id : [])));
+  return Object.entries(activeRuns).some(
+    ([conversationId, other]) =>
+      other !== runId && own.has(conversationId) && runStarts[other]! < (runStarts[runId] ?? Infinity),
+  );
+};
 
 interface BotTurnProps {
   turn: Turn;
@@ -22,6 +37,9 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const locale = useLocale();
   const activity = useBots((state) => (running ? state.activity[runId] : undefined));
   const runStart = useBots((state) => state.runStarts[runId]);
+  const isBehind = useBots(
+    ({ activeRuns, runStarts }) => running && isAfterAnother(bot.id, runId, activeRuns, runStarts),
+  );
   const hops = blocks.flatMap((block) => (block.kind === 'hop' ? block.delegation : []));
   const texts = blocks.filter((block) => block.kind === 'text');
   const logins = blocks.flatMap((block) => (block.kind === 'login' ? block.request : []));
@@ -75,7 +93,7 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
       })}
       {running && (
         <ThinkingIndicator
-          phase={thinkingPhase({ hops, waitingOnHuman, streamingText, activity })}
+          phase={thinkingPhase({ hops, waitingOnHuman, streamingText, activity, isBehind })}
           startedAt={runStart ?? startedAt}
         />
       )}

@@ -150,9 +150,9 @@ const splitSpanning = (message: BotMessage, hops: BotDelegation[], offsets: Bots
     from = to;
   }
   const text = message.text.slice(from);
-  // Also without words, the end says that the turn has failed, and carries its pictures.
+  // Also without words, the end says that the turn has failed or was stopped, and carries its pictures.
   const pictures = [...message.images, ...(message.cards ?? [])];
-  if (text.trim() || message.status === 'error' || pictures.length > 0) {
+  if (text.trim() || message.status === 'error' || message.status === 'canceled' || pictures.length > 0) {
     const at = Math.max(hops.at(-1)!.createdAt + 0.5, message.createdAt);
     pieces.push([at, textBlock({ ...message, text }, from === 0 ? '' : `~${hops.length}`)]);
   }
@@ -193,7 +193,7 @@ export const toNodes = (blocks: readonly TurnBlock[]): TraceNode[] => {
 };
 
 export type ThinkingPhase =
-  | { kind: 'login' | 'writing' | 'thinking' }
+  | { kind: 'login' | 'writing' | 'thinking' | 'queued' }
   | { kind: 'approval' | 'waiting'; botId: string }
   | { kind: 'tool'; tool: string }
   | { kind: 'retrying'; at: number | null };
@@ -202,6 +202,8 @@ export const thinkingPhase = (turn: {
   hops: readonly BotDelegation[];
   waitingOnHuman: boolean;
   streamingText: boolean;
+  /** The bot still answers elsewhere. */
+  isBehind: boolean;
   activity: Activity | undefined;
 }): ThinkingPhase => {
   if (turn.waitingOnHuman) return { kind: 'login' };
@@ -212,5 +214,6 @@ export const thinkingPhase = (turn: {
   const { tool, retryAt } = turn.activity ?? {};
   if (retryAt !== undefined) return { kind: 'retrying', at: retryAt };
   if (tool) return { kind: 'tool', tool };
+  if (turn.isBehind && !turn.streamingText) return { kind: 'queued' };
   return { kind: turn.streamingText ? 'writing' : 'thinking' };
 };

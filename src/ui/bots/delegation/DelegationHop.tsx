@@ -234,11 +234,15 @@ function Ending({ hop, from, to, calleeExists }: NamedHopProps & { calleeExists:
     );
   }
   if (!isTrouble(hop)) return null;
+  const reason = failureReason(hop, calleeExists);
   return (
     <div className="row">
       <div className="grow">
         <b className={hop.status === 'failed' ? 'error' : 'warn'}>{t('bots.delegation.failed.title', { name: to })}</b>
-        <p>{t(`bots.delegation.failed.${failureReason(hop, calleeExists)}`, { name: to })}</p>
+        <p>{t(`bots.delegation.failed.${reason}`, { name: to })}</p>
+        {hop.error && (reason === 'unavailable' || reason === 'error') && (
+          <p className="dim wrap-anywhere">{hop.error.message}</p>
+        )}
       </div>
       <RequestButton
         variant="outline"

@@ -1,6 +1,6 @@
 import type { BotHarnessFact } from '@halvek/shared/domain/bot/harness';
 import { Brain, Pin } from 'lucide-react';
-import { useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { useContainerWidth } from '../../kit/index.ts';
 import { shorten } from '../../kit/shorten.ts';
 import { useText } from '../texts.ts';
@@ -19,6 +19,8 @@ export function HarnessMindMap({
   const t = useText();
   const frame = useRef<HTMLDivElement>(null);
   const frameWidth = useContainerWidth(frame, 720);
+  const root = useRef<SVGGElement>(null);
+  useEffect(() => root.current!.scrollIntoView({ block: 'center' }), []); // a large map would open on its empty corner
   const { width, height, kinds } = useMemo(() => layoutHarnessMap(facts, frameWidth), [facts, frameWidth]);
   return (
     <div ref={frame} className="mind-map">
@@ -27,7 +29,7 @@ export function HarnessMindMap({
           {kinds.map((branch) => (
             <KindBranch key={branch.kind} branch={branch} {...selection} />
           ))}
-          <g className="accent" aria-hidden>
+          <g ref={root} className="accent" aria-hidden>
             <circle r={ROOT_R + 12} fill="currentColor" opacity={0.08} />
             <circle r={ROOT_R} className="mind-node" />
             <Brain x={-11} y={-11} size={22} strokeWidth={1.5} />
@@ -94,7 +96,7 @@ function KindBranch({ branch, selectedId, onSelect }: Selection & { branch: Bran
                 width={w}
                 height={LEAF_H}
                 rx={6}
-                fillOpacity={0.06 + 0.3 * leaf.intensity}
+                style={{ '--strength': 0.4 + 0.6 * leaf.intensity }}
                 strokeDasharray={fact.origin === 'user' ? '4 3' : undefined}
               />
               <text x={10}>{leaf.label}</text>

@@ -46,7 +46,7 @@ export const layoutHarnessMap = (facts: readonly BotHarnessFact[], frameWidth: n
     return [{ kind, own, side, top } as const];
   });
   const height = Math.max(filled[1], filled[-1], 2 * ROOT_R + 40) + 2 * MAP_PAD;
-  const w = Math.min(280, Math.max(110, width / 2 - LEAF_EDGE - MAP_PAD));
+  const w = Math.min(640, Math.max(110, width / 2 - LEAF_EDGE - MAP_PAD));
   const maxChars = Math.max(8, Math.floor((w - 34) / CHAR_W));
   const kinds = blocks.map(({ kind, own, side, top }) => {
     const first = top - filled[side] / 2;

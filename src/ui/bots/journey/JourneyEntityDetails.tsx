@@ -129,8 +129,8 @@ function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
         label={t('bots.journey.detail.nextActionAt')}
         hint={t('bots.journey.detail.nextHint')}
       >
-        <div className="row">
-          <input {...control('nextActionAt')} type="datetime-local" />
+        <div className="row wrap">
+          <input {...control('nextActionAt')} type="datetime-local" className="input input-compact min-w-48 flex-1" />
           <Button disabled={draft.nextActionAt === ''} onClick={() => edit({ nextActionAt: '' })}>
             {t('bots.journey.detail.nextClear')}
           </Button>

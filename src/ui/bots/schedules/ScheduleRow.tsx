@@ -84,7 +84,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
       {result === 'failed' && <Problem>{schedule.lastError?.message}</Problem>}
       {result === 'no_progress' && <p className="warn">{t('bots.schedules.status.noProgressHint')}</p>}
       {error !== null && <Problem>{error || t('bots.schedules.runNow.failed')}</Problem>}
-      {notice && (
+      {(notice === 'busy' || (notice && runId)) && (
         <p className="dim" role="status">
           {t(`bots.schedules.runNow.${notice}`)}
         </p>

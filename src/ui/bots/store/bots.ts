@@ -108,7 +108,6 @@ const initial = {
   runStarts: {} as ById<number>,
   activity: {} as ById<Activity>,
   /** By run: why it failed, in the words of the bot's program. */
-  runErrors: {} as ById<string>,
   /** The last ones: a late list of running ones must not bring them back. */
   finishedRuns: [] as readonly string[],
 

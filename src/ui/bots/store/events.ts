@@ -53,6 +53,7 @@ export const applyEvent = (event: BotEvent): void => {
           status: event.status,
           usage: event.usage ?? message.usage,
           errorCode: event.errorCode ?? message.errorCode,
+          ...(event.errorMessage && { errorMessage: event.errorMessage }),
           images: event.images ?? message.images,
           cards: event.cards ?? message.cards,
           retryAfterSec: event.retryAfterSec ?? null,
@@ -85,10 +86,6 @@ export const applyEvent = (event: BotEvent): void => {
       return upsertSchedule(event.schedule);
     case 'schedule.deleted':
       return removeSchedule(event.scheduleId);
-    case 'error': {
-      const { runId, message } = event;
-      if (runId) set(({ runErrors }) => ({ runErrors: { ...runErrors, [runId]: message } }));
-    }
   }
 };
 

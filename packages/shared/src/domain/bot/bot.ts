@@ -5,6 +5,8 @@ import { isBotModel } from './model.ts';
 
 export const MAX_BOT_NAME = 60;
 export const MAX_BOT_DESCRIPTION = 400;
+export const MAX_BOT_KEYWORD = 40;
+export const MAX_BOT_NOT_FOR = 160;
 export const MAX_BOT_PERSONA = 20_000;
 export const MAX_BOT_MESSAGE = 100_000;
 export const MAX_BOT_ERROR_MESSAGE = 2000;
@@ -31,8 +33,8 @@ export type BotSkillCard = z.infer<typeof BotSkillCard>;
 export const BotCapability = z.object({
   summary: text(280).default(''),
   skills: z.array(BotSkillCard).max(12).default([]),
-  keywords: z.array(text(40)).max(24).default([]),
-  notFor: z.array(text(160)).max(8).default([]),
+  keywords: z.array(text(MAX_BOT_KEYWORD)).max(24).default([]),
+  notFor: z.array(text(MAX_BOT_NOT_FOR)).max(8).default([]),
 });
 export type BotCapability = z.infer<typeof BotCapability>;
 

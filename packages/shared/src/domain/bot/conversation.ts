@@ -78,6 +78,7 @@ export const BotMessage = z.object({
   inboundDelegationId: z.string().nullable().default(null), // on a notice that mirrors a peer's request
   usage: BotUsage.nullable().default(null),
   errorCode: z.string().nullable().default(null),
+  errorMessage: z.string().optional(), // why, in the words of whoever refused
   retryAfterSec: count().nullable().default(null), // as the provider said, never guessed
   createdAt: epochMs(),
 });

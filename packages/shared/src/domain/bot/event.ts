@@ -70,6 +70,7 @@ export const BotEvent = z.discriminatedUnion('type', [
     status: BotMessageStatus,
     usage: whole(BotUsage).nullable().default(null),
     errorCode: z.string().nullable().default(null),
+    errorMessage: z.string().optional(),
     retryAfterSec: count().nullable().default(null),
     images: z.array(whole(BotMessageImage)).max(4).optional(),
     cards: z.array(whole(BotAnswerCard)).max(MAX_ANSWER_CARDS).optional(),

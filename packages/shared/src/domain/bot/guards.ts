@@ -45,6 +45,7 @@ export const BOT_ERROR_CODES = {
   CALLEE_UNAVAILABLE: 'bots/callee-unavailable',
   TIMEOUT: 'bots/timeout',
   CANCELED: 'bots/canceled',
+  CHANGED: 'bots/changed',
   INTERRUPTED: 'bots/interrupted', // the app restarted in the middle
   NEEDS_MORE_INFO: 'bots/needs-more-info',
   RUNTIME_UNAVAILABLE: 'bots/runtime-unavailable', // also for a failure without a code of its own

@@ -101,6 +101,9 @@ export const bots = {
     loadEarlier: 'Load earlier messages',
     jumpLatest: 'Jump to latest',
     viaBot: 'Asked by {{name}}',
+    wholeRequest: 'What {{name}} was told',
+    stopped: 'Stopped before the end.',
+    stoppedByChange: 'Stopped, as {{name}} was changed.',
     openRequester: "Open {{name}}'s conversation",
     notSent: 'Not sent',
     queued: 'Waiting for {{name}} to finish…',
@@ -248,6 +251,7 @@ export const bots = {
       },
     },
     capability: {
+      tooLong: '“{{text}}” is too long: at most {{max}} characters.',
       keywords: {
         label: 'Search words',
         hint: 'Comma-separated. Other bots also find this one by these words.',
@@ -426,6 +430,7 @@ export const bots = {
     waiting: 'Waiting for {{name}}…',
     approval: 'Waiting for your OK to ask {{name}}',
     login: 'Waiting for you to sign in',
+    queued: 'Waiting until an earlier answer is done…',
     writing: 'Writing…',
     elapsed: '{{seconds}}s',
   },

@@ -103,6 +103,9 @@ export const bots: Translation<typeof en> = {
     loadEarlier: 'Carregar mensagens anteriores',
     jumpLatest: 'Ir para a mais recente',
     viaBot: 'Pedido de {{name}}',
+    wholeRequest: 'O que foi dito a {{name}}',
+    stopped: 'Interrompido antes do fim.',
+    stoppedByChange: 'Interrompido porque {{name}} foi alterado.',
     openRequester: 'Abrir a conversa de {{name}}',
     notSent: 'Não enviada',
     queued: 'Aguardando {{name}} terminar…',
@@ -250,6 +253,7 @@ export const bots: Translation<typeof en> = {
       },
     },
     capability: {
+      tooLong: '“{{text}}” é longo demais: no máximo {{max}} caracteres.',
       keywords: {
         label: 'Palavras de busca',
         hint: 'Separadas por vírgula. Os outros bots também encontram este por essas palavras.',
@@ -428,6 +432,7 @@ export const bots: Translation<typeof en> = {
     waiting: 'Aguardando {{name}}…',
     approval: 'Aguardando seu OK para consultar {{name}}',
     login: 'Aguardando você fazer login',
+    queued: 'Esperando uma resposta anterior terminar…',
     writing: 'Escrevendo…',
     elapsed: '{{seconds}}s',
   },
