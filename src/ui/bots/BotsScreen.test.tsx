@@ -96,7 +96,7 @@ test('the details of a followed run open in its own conversation', async () => {
 test('a failed turn says why', async () => {
   const { push } = show();
   await openAtlas();
-  push(...started, { type: 'error', message: 'Please run /login' }, { type: 'message.updated', status: 'error' });
+  push(...started, { type: 'message.updated', errorMessage: 'Please run /login', status: 'error' });
   expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer. Try again in a moment.Please run /login");
 });
 
