@@ -90,6 +90,23 @@ test('an Enter that was not heard is pressed again, also when the line was gone 
   expect(typed).toEqual(['\r', '\r']);
 });
 
+test('a prompt counts as typed and as taken only by what the input line shows', async () => {
+  const box = (text: string, footer = 'main') => [` > ${text}`, '▀'.repeat(20), footer];
+  const placeholder = 'Type your message';
+  const { rows, typist, typed, show } = startCli((key, draw) => {
+    if (key !== '\r') draw(...box(placeholder, 'main, 1 server'));
+    setTimeout(() => draw(...box(key === '\r' && typed.length > 2 ? placeholder : 'hello')), 400);
+  });
+  show(...box(placeholder));
+  await expect.poll(() => inputLineOn(rows())?.text).toBe(placeholder);
+  expect(await typist.enterText('hello')).toBe(true);
+  expect(inputLineOn(rows())?.text).toBe('hello');
+  show(...box(placeholder)); // it is drawn again only after the first Enter
+  await expect.poll(() => inputLineOn(rows())?.text).toBe(placeholder);
+  expect(await typist.pressEnter(() => false)).toBe(true);
+  expect(typed.slice(1)).toEqual(['\r', '\r']);
+});
+
 test.each([
   // short texts are no pastes to Claude, and what it is ordered to do never is one
   ['claude', 'a\nb\nc\nd', undefined, ['a', '\nb\nc', '\nd']],

@@ -12,6 +12,9 @@ export const ESC = '\x1b';
 export const CTRL_C = '\x03';
 const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 
+/** Claude and Gemini CLI draw it below their input line. */
+const INPUT_END = /^[─▀]{9}/;
+
 const ENTER_TRIES = 3;
 const MOST_CHOICES = 20;
 const MOST_DRAFT_STEPS = 6;
@@ -128,7 +131,10 @@ export class Typist {
     const menu = menuOn(rows);
     if (menu) return `${menu.pointer} ${menu.choices.join()}`;
     const input = inputLineOn(rows);
-    return input ? rows.slice(input.row).join('\n') : this.#lastOutputAt;
+    if (!input) return this.#lastOutputAt;
+    const below = rows.slice(input.row);
+    const end = below.findIndex((row) => INPUT_END.test(row)); // what stands below changes by itself
+    return below.slice(0, end < 0 ? undefined : end).join('\n');
   }
 
   /** Types keys, and waits until the program has drawn what they do. False: it has not. */
@@ -166,11 +172,12 @@ export class Typist {
    */
   async pressEnter(isAtWork: () => boolean, isWithdrawn = () => false): Promise<boolean> {
     const { terminal, timings } = this.#options;
-    const held = inputLineOn(this.#rows())?.text;
-    const isTaken = () => isAtWork() || (Boolean(held) && inputLineOn(this.#rows())?.text !== held);
+    let held: string | undefined;
+    const isTaken = () => isAtWork() || (Boolean(held) && this.typed?.text !== held);
     const isDrawnAnew = () => isAtWork() || inputLineOn(this.#rows()) !== null || questionOn(this.#rows()) !== null;
     for (let tries = 0; tries < ENTER_TRIES && !isWithdrawn(); tries++) {
       const pressedAt = performance.now();
+      held = this.typed?.text; // a text that is drawn only now has not left the line
       terminal.write('\r');
       if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
