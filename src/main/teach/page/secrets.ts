@@ -2,13 +2,14 @@ import type { Prelude } from '../../web/page/pictures.ts';
 
 /** Whether a typed value is a secret. It is judged in the page, so that only the verdict leaves it. */
 export const secrets = (page: Prelude) => {
-  const [SHORT_MAX, NARROW_PX, CELLS_MIN] = [2, 48, 3];
+  const [SHORT_MAX, NARROW_PX, CELLS_MIN, SIGN_IN_MAX] = [2, 48, 3, 4];
   const KEY = /^(sk-|[spr]k_|gh[pos]_|github_pat_|xox[abeprs]-|AKIA|ASIA|AIza|ya29\.|glpat-|eyJ)/;
   const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
   const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
 
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
+    if (!(box instanceof HTMLInputElement)) return false;
     const words = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
     return (
       !words ||
@@ -20,7 +21,7 @@ export const secrets = (page: Prelude) => {
     KEY.test(value) ||
     JWT.test(value) ||
     (/^\d{3,10}$/.test(value.replace(SEPARATORS, '')) && asksForCode(box)) ||
-    (/^\S{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value));
+    (/^[\w+/=-]{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value));
 
   const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
   const isShort = (box: Element) => {
@@ -35,7 +36,9 @@ export const secrets = (page: Prelude) => {
       page.formOf(box) ??
       page.closest(box, 'fieldset,dialog,[role=group],[role=dialog],[role=alertdialog]') ??
       page.dialogOf(box);
-    if (group && boxesIn(group).some(page.credentialOf)) return 'credential';
+    const company = group ? boxesIn(group) : [];
+    // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
+    if (company.length <= SIGN_IN_MAX && company.some(page.credentialOf)) return 'credential';
     if (!isShort(box)) return null;
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);
