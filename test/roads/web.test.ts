@@ -86,7 +86,9 @@ test('a bot asks for a login, reads, posts once it may, and still reads after a 
   await app.reload();
   await app.click('Web accounts');
   await app.click('Let bots act here');
-  await app.sees('Bots can click and type here');
+  await app.waitFor(
+    `document.querySelector('[aria-label="Let bots act here"]').getAttribute('aria-checked') === 'true'`,
+  );
   await write('Say hello there.');
   await app.sees('It is posted.');
   expect(site.got('/posted').map((form) => form.get('text'))).toEqual([POST.replace('\n', '\r\n')]);

@@ -1,6 +1,7 @@
 import {
   isSameWebOrigin,
   isWebUrl,
+  mayChangeSite,
   type WebAccount,
   type WebAccountCreateInput,
   type WebAccountCreator,
@@ -28,6 +29,12 @@ export const pinToSite = (url: string, site: string, field: string): string => {
   if (!isSameWebOrigin(url, site))
     throw new WebSessionError(CODES.ORIGIN_MISMATCH, `${field} must be on ${site} — "${url}" is a different site.`);
   return new URL(url.trim()).href;
+};
+
+const siteOf = (typed: string): string => {
+  const site = webOriginOf(typed);
+  if (site && !namesLocalHost(site)) return site;
+  throw new WebSessionError(CODES.INVALID_ORIGIN, `"${typed}" is not an http(s) site address.`);
 };
 
 const pinned = <T extends WebAccountUpdateInput>(input: T, site: string): T => ({
@@ -74,15 +81,20 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
 
     create(input: WebAccountCreateInput, createdBy: WebAccountCreator): WebAccount {
       access.requireEnabled();
-      const site = webOriginOf(input.site);
-      if (!site || namesLocalHost(site))
-        throw new WebSessionError(CODES.INVALID_ORIGIN, `"${input.site}" is not an http(s) site address.`);
+      const site = siteOf(input.site);
       return state.web.createWebAccount(pinned(input, site), createdBy);
     },
 
     update(accountId: string, patch: WebAccountUpdateInput): WebAccount {
       access.requireEnabled();
-      return state.web.updateWebAccount(accountId, pinned(patch, access.requireAccount(accountId).site));
+      const account = access.requireAccount(accountId);
+      const site = patch.site === undefined ? account.site : siteOf(patch.site);
+      if (site === account.site) return state.web.updateWebAccount(accountId, { ...pinned(patch, site), site });
+      if (!mayChangeSite(account)) {
+        const message = `You have signed in to ${account.site} with this account. Add another one for ${site}.`;
+        throw new WebSessionError(CODES.ORIGIN_MISMATCH, message);
+      }
+      return state.web.updateWebAccount(accountId, { loginUrl: site, probeUrl: site, ...pinned(patch, site), site });
     },
 
     async check(accountId: string) {

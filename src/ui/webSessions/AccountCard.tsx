@@ -1,11 +1,11 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
-import { Ban, Check, CircleHelp, Clock, Ellipsis, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
+import { Ban, Check, CircleHelp, Clock, Ellipsis, LogIn, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
 import { ago, Badge, Button, MenuButton, MenuItem, Problem, Switch, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { checkAccount, judgeCheck, openBrowser, updateAccount } from './actions.ts';
 import { CheckResult } from './CheckResult.tsx';
-import { Grants, useBotName } from './Grants.tsx';
+import { Grants } from './Grants.tsx';
 import { useWebSessions } from './store.ts';
 
 const STATUS_LOOK = {
@@ -43,6 +43,10 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
   const obstacle = availability !== 'ok' ? availability : hasWorkspace ? undefined : 'noWindow';
   const blocked = obstacle && t(`webSessions.error.${obstacle}`);
 
+  const isSignedIn = status === 'active';
+  const open = () => inTurn(visit)(() => openBrowser(id));
+  const check = () => inTurn(visit)(() => checkAccount(id));
+
   return (
     <article className="card account" aria-label={t('webSessions.card.open', { label })}>
       <header className="row items-start">
@@ -57,6 +61,16 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           icon={<Ellipsis className="icon" />}
           menuClassName="w-52"
         >
+          {isSignedIn && (
+            <MenuItem disabled={Boolean(blocked)} title={blocked} onClick={open}>
+              <LogIn className="icon" />
+              {t('webSessions.card.loginAgain')}
+            </MenuItem>
+          )}
+          <MenuItem disabled={isChecking || Boolean(blocked)} title={blocked} onClick={check}>
+            <RefreshCw className="icon" />
+            {t('webSessions.card.check')}
+          </MenuItem>
           <MenuItem onClick={onEdit}>
             <Pencil className="icon" />
             <span className="cut">{t('webSessions.card.edit', { label })}</span>
@@ -67,23 +81,17 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           </MenuItem>
         </MenuButton>
       </header>
-      <Standing account={account} now={now} />
+      <Standing account={account} now={now} isChecking={isChecking ?? false} />
       <Grants account={account} run={inTurn(change)} />
-      <div className="account-part grid gap-1">
-        <label className="row ink justify-between">
-          {t('webSessions.card.act.title')}
-          <Switch
-            label={t('webSessions.card.act.title')}
-            checked={actionsAllowed}
-            disabled={change.busy}
-            onChange={(on) => inTurn(change)(() => updateAccount(id, { actionsAllowed: on }))}
-          />
-        </label>
-        <p className="field-hint">{t('webSessions.card.act.body')}</p>
-        <p className={`text-11 ${actionsAllowed ? 'accent' : ''}`}>
-          {t(actionsAllowed ? 'webSessions.card.act.on' : 'webSessions.card.act.off')}
-        </p>
-      </div>
+      <label className="account-part row ink justify-between">
+        {t('webSessions.card.act.title')}
+        <Switch
+          label={t('webSessions.card.act.title')}
+          checked={actionsAllowed}
+          disabled={change.busy}
+          onChange={(on) => inTurn(change)(() => updateAccount(id, { actionsAllowed: on }))}
+        />
+      </label>
       <Problem>{visit.error ?? change.error}</Problem>
       {probe && (
         <CheckResult
@@ -93,46 +101,38 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           onJudge={(signedIn) => inTurn(visit)(() => judgeCheck(id, signedIn))}
         />
       )}
-      <footer className="row mt-auto">
-        <Button variant="outline" disabledReason={blocked} onClick={() => inTurn(visit)(() => openBrowser(id))}>
-          {t(status === 'unknown' || status === 'revoked' ? 'webSessions.card.login' : 'webSessions.card.loginAgain')}
-        </Button>
-        <Button
-          variant="outline"
-          disabled={isChecking}
-          disabledReason={blocked}
-          onClick={() => inTurn(visit)(() => checkAccount(id))}
-        >
-          {isChecking ? <i className="spinner" /> : <RefreshCw className="icon" />}
-          {t(isChecking ? 'webSessions.card.checking' : 'webSessions.card.check')}
-        </Button>
-      </footer>
+      {!isSignedIn && (
+        <footer className="row mt-auto">
+          <Button variant="outline" disabledReason={blocked} onClick={open}>
+            {t(status === 'expired' ? 'webSessions.card.loginAgain' : 'webSessions.card.login')}
+          </Button>
+        </footer>
+      )}
     </article>
   );
 }
 
-function Standing({ account, now }: { account: WebAccount; now: number }) {
+function Standing({ account, now, isChecking }: { account: WebAccount; now: number; isChecking: boolean }) {
   const t = useText();
-  const nameOf = useBotName();
-  const { lastLoginAt, lastUsedAt, createdBy } = account;
+  const { lastLoginAt, lastUsedAt } = account;
   const look = lookOf(account);
   const [tone, Icon] = STATUS_LOOK[look];
   const since = (at: number | null) => ({ when: at === null ? '—' : ago(at, now, t.locale) });
-  const history = [
-    lastLoginAt !== null && t('webSessions.card.lastLogin', since(lastLoginAt)),
-    lastUsedAt === null ? t('webSessions.card.neverUsed') : t('webSessions.card.lastUsed', since(lastUsedAt)),
-    createdBy.kind === 'bot'
-      ? t('webSessions.card.addedByBot', { name: nameOf(createdBy.botId) })
-      : t('webSessions.card.addedByYou'),
-  ];
   return (
-    <div className="grid justify-items-start gap-1.5">
-      <Badge accent={`var(--color-${tone})`}>
+    <p className="row dim text-11">
+      <Badge
+        accent={`var(--color-${tone})`}
+        title={t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}
+      >
         <Icon className="icon" />
         {t(`webSessions.status.${look}`)}
       </Badge>
-      <p>{t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}</p>
-      <p className="dim text-11">{history.filter(Boolean).join(' · ')}</p>
-    </div>
+      {isChecking && <i className="spinner" />}
+      {isChecking
+        ? t('webSessions.card.checking')
+        : lastUsedAt === null
+          ? t('webSessions.card.neverUsed')
+          : t('webSessions.card.lastUsed', since(lastUsedAt))}
+    </p>
   );
 }

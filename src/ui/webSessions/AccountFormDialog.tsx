@@ -2,6 +2,7 @@ import {
   isSameWebOrigin,
   MAX_WEB_ACCOUNT_LABEL,
   MAX_WEB_ACCOUNT_NOTE,
+  mayChangeSite,
   type WebAccount,
   webOriginOf,
 } from '@halvek/shared/domain/web/account';
@@ -13,7 +14,10 @@ import { createAccount, updateAccount } from './actions.ts';
 
 const ADDRESS = { className: 'input num', inputMode: 'url', spellCheck: false, autoCapitalize: 'off' } as const;
 
-const normalizeUrl = (typed: string): string => parseTypedUrl(typed, 'https')?.href ?? '';
+/** Hardly any program on this machine has a certificate. */
+const THIS_MACHINE = /^\s*(([\w-]+\.)*localhost|127(\.\d+){3}|\[::1\])(:\d+)?\s*([/?#]|$)/i;
+const normalizeUrl = (typed: string): string =>
+  parseTypedUrl(typed, THIS_MACHINE.test(typed) ? 'http' : 'https')?.href ?? '';
 
 const formOf = (account: WebAccount | undefined) => {
   const unlessSite = (url = '') => (url === account?.site ? '' : url);
@@ -36,6 +40,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
   const [errors, setErrors] = useState<Partial<Record<Key, string>>>({});
   const { busy, error, run, clearError } = useAction();
   const site = webOriginOf(normalizeUrl(form.site));
+  const isFixed = account !== undefined && !mayChangeSite(account);
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
@@ -55,7 +60,9 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     if (found.loginUrl || found.probeUrl) setAdvanced(true); // or nothing would say why it isn't saved
     if (!site || Object.keys(found).length > 0) return;
     const save = () =>
-      account ? updateAccount(account.id, { ...input, ...pages }) : createAccount({ ...input, ...pages, site });
+      account
+        ? updateAccount(account.id, { ...input, ...pages, ...(!isFixed && { site }) })
+        : createAccount({ ...input, ...pages, site });
     if (await run(save)) onClose();
   };
 
@@ -98,7 +105,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
           maxLength: MAX_WEB_ACCOUNT_LABEL,
           placeholder: t('webSessions.form.labelPlaceholder'),
         })}
-        {field('site', { ...ADDRESS, disabled: Boolean(account), placeholder: t('webSessions.form.sitePlaceholder') })}
+        {field('site', { ...ADDRESS, disabled: isFixed, placeholder: t('webSessions.form.sitePlaceholder') })}
         <Disclosure open={isAdvanced} onChange={setAdvanced}>
           {t('webSessions.form.advanced')}
         </Disclosure>

@@ -1,6 +1,6 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
-import { Globe, ShieldCheck } from 'lucide-react';
+import { Globe } from 'lucide-react';
 import { BotAvatar } from '../bots/BotAvatar.tsx';
 import { StatusBadge } from '../bots/delegation/StatusBadge.tsx';
 import { useText } from '../bots/texts.ts';
@@ -17,8 +17,9 @@ const STATUS_WORD = {
   expired: 'expired',
 } as const;
 
-/** A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts. */
-export function ConnectedLoginCard({ requestId }: { requestId: string }) {
+/** A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts, where
+ * only the next one has a filled button. */
+export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: string; isNext?: boolean }) {
   const t = useText();
   const request = useApp((state) => state.webLoginRequests.find(({ id }) => id === requestId));
   const account = useApp((state) => state.webAccounts.find(({ id }) => id === request?.accountId));
@@ -44,7 +45,7 @@ export function ConnectedLoginCard({ requestId }: { requestId: string }) {
           {status !== 'pending' && status !== 'browser_open' && t(`webSessions.login.${status}`, words)}
         </span>
       </div>
-      {!isSettled && <OpenRequest request={request} account={account} words={words} />}
+      {!isSettled && <OpenRequest request={request} account={account} words={words} isNext={isNext} />}
       {status === 'confirmed' && account?.durability === 'session-only' && (
         <div className="hop-body gap-0.5">
           <b className="warn font-medium">{t('webSessions.login.sessionOnlyTitle')}</b>
@@ -59,12 +60,14 @@ interface OpenRequestProps {
   request: WebLoginRequest;
   account: WebAccount | undefined;
   words: { name: string; label: string; site: string };
+  isNext: boolean;
 }
 
 function OpenRequest({
   request: { id, accountId, kind, status, reason, expiresAt },
   account,
   words,
+  isNext,
 }: OpenRequestProps) {
   const t = useText();
   const { busy, error, run } = useAction();
@@ -81,34 +84,32 @@ function OpenRequest({
         <span className="dim font-mono">{account?.site}</span>
       </p>
       {reason && <p className="ink">{t('webSessions.login.reason', { reason })}</p>}
-      <p>{t(isApproval ? 'webSessions.approval.cardBody' : 'webSessions.login.cardBody', words)}</p>
+      <p className="dim">
+        {t(account?.actionsAllowed ? 'webSessions.approval.mayAct' : 'webSessions.approval.mayRead', words)}
+      </p>
       {isWaiting && (
         <p className="row">
           <i className="spinner" />
-          {t('webSessions.login.waiting')}
+          {t('webSessions.login.waiting')} {t('webSessions.login.waitingHint')}
         </p>
       )}
-      <p className="row items-start">
-        <ShieldCheck className="icon dim mt-0.5" />
-        {t(isApproval ? 'webSessions.approval.body' : 'webSessions.login.waitingHint', words)}
-      </p>
-      <p className="dim text-11">
-        {t(isApproval ? 'webSessions.approval.allowHint' : 'webSessions.approval.grantedByLogin', words)}{' '}
-        {t('webSessions.login.orSayIt', words)}
-      </p>
       {seconds > 0 && seconds <= COUNTDOWN_FROM_S && (
         <p className="warn tabular-nums">{t('webSessions.login.expiresIn', { seconds })}</p>
       )}
       <Problem>{error}</Problem>
       <div className="row wrap mt-1">
-        <Button variant="primary" disabled={busy} onClick={isApproval || isWaiting ? confirm : open}>
+        <Button
+          variant={isNext ? 'primary' : 'outline'}
+          disabled={busy}
+          onClick={isApproval || isWaiting ? confirm : open}
+        >
           {busy && <i className="spinner" />}
           {isApproval
             ? t('webSessions.approval.confirm', words)
             : t(isWaiting ? 'webSessions.login.done' : 'webSessions.login.open')}
         </Button>
         {!isApproval && isWaiting && (
-          <Button variant="outline" disabled={busy} onClick={open}>
+          <Button disabled={busy} onClick={open}>
             {t('webSessions.login.show')}
           </Button>
         )}

@@ -61,7 +61,8 @@ test('an emptied login page is the site itself again', async () => {
 
 test('a check shows the page as plain text, and a "no" signs in again', async () => {
   const { inputs } = await show();
-  await press('Check', card('Forum'));
+  await press('More actions for Forum');
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Check' }));
   await screen.findByText(/Welcome back, <b>Ana/);
   await press('No, sign me in again');
   await card('Forum').findByText('Signed out');

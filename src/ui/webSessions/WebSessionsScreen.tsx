@@ -49,6 +49,7 @@ export function WebSessionsScreen() {
   const { availability, guards, query } = useWebSessions();
   const [state, retry] = useAccountsLoad();
   const [form, setForm] = useState<{ account?: WebAccount } | null>(null);
+  const isAsked = useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
   const isOn = availability !== 'disabled';
   const isFull = guards !== null && accounts.length >= guards.maxAccounts;
   const limit = isFull ? t('webSessions.error.accountLimit', { count: guards.maxAccounts }) : undefined;
@@ -91,13 +92,14 @@ export function WebSessionsScreen() {
               onChange={(typed) => useWebSessions.setState({ query: typed })}
             />
           )}
-          {isOn && add(t('webSessions.add'), 'primary')}
+          {isOn && add(t('webSessions.add'), isAsked ? 'outline' : 'primary')}
         </PageHead>
         <div className="grid grid-cols-[minmax(0,1fr)] gap-4">
           <p className="row dim items-start">
             <ShieldCheck className="icon accent mt-0.5" />
             <span>
-              <b className="ink font-medium">{t('webSessions.privacy.title')}.</b> {t('webSessions.privacy.body')}
+              <b className="ink font-medium">{t('webSessions.privacy.title')}.</b> {t('webSessions.privacy.body')}{' '}
+              {t('webSessions.privacy.rights')}
             </span>
           </p>
           <Notice />
@@ -153,8 +155,8 @@ function WaitingLogins() {
     waiting.length > 0 && (
       <section className="grid grid-cols-[minmax(0,1fr)] gap-2">
         <h2 className="label">{t('webSessions.login.panelTitle')}</h2>
-        {waiting.map(({ id }) => (
-          <ConnectedLoginCard key={id} requestId={id} />
+        {waiting.map(({ id }, index) => (
+          <ConnectedLoginCard key={id} requestId={id} isNext={index === 0} />
         ))}
       </section>
     )

@@ -94,9 +94,13 @@ export const WebAccountCreateInput = z.object({
 });
 export type WebAccountCreateInput = z.infer<typeof WebAccountCreateInput>;
 
-/** The site can't be changed: the stored session of one site would end up filed under another. */
+/** Not after the first sign-in: the stored session of one site would end up filed under another. */
+export const mayChangeSite = ({ status, lastLoginAt }: WebAccount): boolean =>
+  status !== 'active' && lastLoginAt === null;
+
 export const WebAccountUpdateInput = z.object({
   label: text(1, MAX_WEB_ACCOUNT_LABEL).optional(),
+  site: text(MAX_WEB_URL).optional(), // see `mayChangeSite`
   loginUrl: text(MAX_WEB_URL).optional(),
   probeUrl: text(MAX_WEB_URL).optional(),
   note: text(MAX_WEB_ACCOUNT_NOTE).optional(),

@@ -11,6 +11,8 @@ export const webSessions = {
     title: 'Evu never sees your password',
     body: 'You type it into the site, in a real browser you can see. Evu only remembers the session the site gave your browser, kept apart from everything else on this computer.',
     learnMore: 'Learn more',
+    rights:
+      'Bots that you let in can read there. Where you let them act, they also click and type as you, in a window that you can watch.',
   },
   unavailable: {
     title: 'Web accounts are not ready yet',
@@ -37,7 +39,7 @@ export const webSessions = {
     labelHint: 'Just for you — how it appears in the list.',
     site: 'Site address',
     sitePlaceholder: 'https://www.linkedin.com',
-    siteHint: 'The home page of the site. It cannot be changed later.',
+    siteHint: 'The home page of the site. It can be changed until you have signed in.',
     advanced: 'Advanced',
     loginUrl: 'Login page',
     loginUrlHint: 'Where the browser opens to sign in. Must be on the same site.',
@@ -81,9 +83,6 @@ export const webSessions = {
     noBots: 'No bot can use it yet',
     act: {
       title: 'Let bots act here',
-      body: 'A bot may click and type inside this account, in the browser window you can watch, as you. Leave it off and bots can only read.',
-      on: 'Bots can click and type here',
-      off: 'Bots can only read here',
     },
   },
   check: {
@@ -99,7 +98,6 @@ export const webSessions = {
   },
   login: {
     cardTitle: '{{name}} needs you to log in',
-    cardBody: 'Log in to {{site}} in the browser and Evu will remember the session for next time.',
     reason: 'Why: {{reason}}',
     open: 'Open the browser',
     show: 'Show me the browser',
@@ -108,7 +106,6 @@ export const webSessions = {
     waiting: 'Waiting for you to log in…',
     waitingHint: 'Type your password into the site itself. Evu never sees it.',
     expiresIn: 'This ask expires in {{seconds}}s',
-    orSayIt: 'You can also just tell {{name}} in the chat when you are in.',
     confirmed: 'Signed in to {{label}}.',
     sessionOnlyTitle: 'This one will not last past today',
     sessionOnlyBody:
@@ -120,7 +117,8 @@ export const webSessions = {
   },
   approval: {
     title: 'Let {{name}} use {{label}}?',
-    body: '{{name}} would be acting as you on {{site}}. It can read pages there; it cannot see your password.',
+    mayRead: 'This lets {{name}} read pages there as you.',
+    mayAct: 'This lets {{name}} read, click, type and send there as you.',
     allowOnce: 'Allow once',
     allowAlways: 'Always allow',
     deny: 'Deny',
@@ -131,11 +129,7 @@ export const webSessions = {
     needed: 'Needs your permission',
     allow: 'Allow',
     allowHint: 'Lets {{name}} use this account as you.',
-    cardBody:
-      'You are already signed in to {{site}} — {{name}} only needs your permission to use that account as you. Nothing to type, and no browser opens.',
     confirm: 'Allow {{name}}',
-    grantedByLogin:
-      'Saying you are in also lets {{name}} use this account from now on. You can take that back here at any time.',
   },
   remove: {
     title: 'Remove {{label}}?',

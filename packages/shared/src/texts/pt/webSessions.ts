@@ -14,6 +14,8 @@ export const webSessions: Translation<typeof en> = {
     title: 'O Evu nunca vê a sua senha',
     body: 'Você digita ela no site, num navegador de verdade que você está vendo. O Evu só guarda a sessão que o site deu ao navegador, separada de tudo o mais neste computador.',
     learnMore: 'Saiba mais',
+    rights:
+      'Os bots que você deixa entrar podem ler lá. Onde você os deixa agir, eles também clicam e digitam como você, numa janela que você pode ver.',
   },
   unavailable: {
     title: 'As contas web ainda não estão prontas',
@@ -40,7 +42,7 @@ export const webSessions: Translation<typeof en> = {
     labelHint: 'Só para você — é como ela aparece na lista.',
     site: 'Endereço do site',
     sitePlaceholder: 'https://www.linkedin.com',
-    siteHint: 'A página inicial do site. Não dá para mudar depois.',
+    siteHint: 'A página inicial do site. Dá para mudar até você entrar nela.',
     advanced: 'Avançado',
     loginUrl: 'Página de login',
     loginUrlHint: 'Onde o navegador abre para entrar. Tem que ser no mesmo site.',
@@ -84,9 +86,6 @@ export const webSessions: Translation<typeof en> = {
     noBots: 'Nenhum bot pode usar ainda',
     act: {
       title: 'Deixar os bots agirem aqui',
-      body: 'Um bot pode clicar e digitar dentro desta conta, na janela do navegador que você vê, como você. Deixe desligado e os bots só conseguem ler.',
-      on: 'Os bots podem clicar e digitar aqui',
-      off: 'Os bots só podem ler aqui',
     },
   },
   check: {
@@ -102,7 +101,6 @@ export const webSessions: Translation<typeof en> = {
   },
   login: {
     cardTitle: '{{name}} precisa que você faça login',
-    cardBody: 'Entre no {{site}} pelo navegador e o Evu guarda a sessão para a próxima vez.',
     reason: 'Motivo: {{reason}}',
     open: 'Abrir o navegador',
     show: 'Mostrar o navegador',
@@ -111,7 +109,6 @@ export const webSessions: Translation<typeof en> = {
     waiting: 'Aguardando você entrar…',
     waitingHint: 'Digite sua senha no próprio site. O Evu nunca a vê.',
     expiresIn: 'Este pedido expira em {{seconds}}s',
-    orSayIt: 'Você também pode simplesmente avisar {{name}} no chat quando entrar.',
     confirmed: 'Logado em {{label}}.',
     sessionOnlyTitle: 'Esta sessão não passa de hoje',
     sessionOnlyBody:
@@ -123,7 +120,8 @@ export const webSessions: Translation<typeof en> = {
   },
   approval: {
     title: 'Deixar {{name}} usar {{label}}?',
-    body: '{{name}} vai agir como você no {{site}}. Ele pode ler páginas lá; não pode ver sua senha.',
+    mayRead: 'Isso deixa {{name}} ler páginas lá como você.',
+    mayAct: 'Isso deixa {{name}} ler, clicar, digitar e enviar lá como você.',
     allowOnce: 'Permitir uma vez',
     allowAlways: 'Sempre permitir',
     deny: 'Recusar',
@@ -134,11 +132,7 @@ export const webSessions: Translation<typeof en> = {
     needed: 'Precisa da sua permissão',
     allow: 'Permitir',
     allowHint: 'Deixa {{name}} usar esta conta como você.',
-    cardBody:
-      'Você já está logado no {{site}} — {{name}} só precisa da sua permissão para usar essa conta como você. Não tem nada para digitar, e nenhum navegador abre.',
     confirm: 'Permitir {{name}}',
-    grantedByLogin:
-      'Dizer que você entrou também deixa {{name}} usar esta conta daqui em diante. Você pode tirar isso aqui quando quiser.',
   },
   remove: {
     title: 'Remover {{label}}?',
