@@ -189,6 +189,37 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/done')).toEqual([]);
   });
 
+  test('text that is not saved stays: the person is asked, and a bot gives up only its own', async () => {
+    const { panes } = it;
+    browser.site.pages['/next'] = '<title>Next</title><a href="/draft">Back</a>';
+    const editor = `<textarea aria-label="Text"></textarea><a href="/next">Next</a><script>
+      onbeforeunload = (event) => document.querySelector('textarea').value && event.preventDefault()</script>`;
+    const write = async () => act(await it.list('/draft', editor), 'Text', 'type', { text: 'mine' });
+    const goOn = (more: object = {}) => it.call('page_elements', { url: `${browser.site.origin}/next`, ...more });
+    const title = () => it.inPage('document.title');
+
+    const list = await write();
+    expect(await goOn()).toMatchObject({ code: 'web/unsaved-text', next: expect.stringContaining('leaveUnsaved') });
+    expect(await act(list, 'Next', 'click')).toMatchObject({ code: 'web/unsaved-text' });
+    expect((await act(list, 'Next', 'click', { leaveUnsaved: true })).page).toContain('[title] Next');
+
+    await write();
+    await it.inPage(`document.execCommand('insertText', false, ' and theirs')`); // as the person's keys do
+    expect(await goOn({ leaveUnsaved: true })).toMatchObject({
+      message: expect.stringContaining('the user has not saved'),
+    });
+    const paneId = it.panesOf(it.accountId)[0]!;
+    for (const [leaves, shown] of [
+      [false, ''],
+      [true, 'Next'],
+    ] as const) {
+      await it.inPage(`document.querySelector('a').click()`);
+      await expect.poll(() => panes.annotateState(paneId).question, soon).toMatchObject({ kind: 'leave' });
+      await panes.answerPage(paneId, panes.annotateState(paneId).question!.id, leaves);
+      await expect.poll(title, soon).toBe(shown);
+    }
+  });
+
   test('a site that has moved to "www" is named to the bot, and a stranger is not', async () => {
     const { origin, otherSite } = browser.site;
     const led = async (to: string) => (await it.list(`/go?to=${to}`)).next;

@@ -18,6 +18,8 @@ export interface FramedPage {
   readonly question: PageQuestion | null;
   place(bounds: Rect, visible: boolean): void;
   answer(questionId: number, accept: boolean, text?: string): Promise<void>;
+  /** Asks the person first when text in the page is not saved. */
+  mayClose(): Promise<boolean>;
 }
 
 export interface AccountWindow {
@@ -29,8 +31,6 @@ export interface AccountWindow {
 /** For the window in which a task is recorded. */
 interface Recording {
   size: typeof SIZE;
-  /** What its close button does. */
-  close: () => Promise<void>;
 }
 
 /** A window with a title bar of ours, which names the account and the true address, above one web page. */
@@ -47,10 +47,13 @@ export const openAccountWindow = async (
     question: page.question,
     locale: currentLanguage(),
   });
+  const close = async (window: Window) => {
+    if (await page.mayClose()) await window.close();
+  };
   const answer: WindowOptions['answer'] = (window, channel, input) => {
     if (channel === 'accountWindow:state') return state();
     if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
-    if (channel === 'window:close' && recording) return recording.close();
+    if (channel === 'window:close') return close(window);
     if (channel !== 'accountWindow:answer') return windowControls[channel]?.(window);
     const { questionId, accept, text } = PageAnswer.parse(input);
     return page.answer(questionId, accept, text);

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
@@ -17,10 +18,14 @@ import { say } from './texts.ts';
 const DEFAULT_PANE_SIZE = { width: 1200, height: 800 };
 const MAX_ACTION_HISTORY = 10;
 const MAX_LOG = 200_000;
+/** A page that hangs has nothing to say. */
+const ACTIVATION_MS = 500;
 /** What is no larger than this is not seen. */
 const MIN_SIZE = 10;
 
-export type LoadResult = { ok: true; url: string } | { ok: false; message: string };
+/** `keeps`: the page has stayed, as it would have lost text that somebody has typed and not saved. */
+export type LoadResult = { ok: true; url: string } | { ok: false; message: string; keeps?: Writer | undefined };
+export type Writer = 'agent' | 'person';
 
 interface PaneOptions {
   id: string;
@@ -54,7 +59,17 @@ export class BrowserPane {
   pidIsOld = true;
   /** What the page has asked last during the steps of agents. */
   declined: Pick<PageQuestion, 'kind' | 'text'>[] = [];
+  /** Whose unsaved text has kept the page from being left during the steps of agents. */
+  keeps: Writer | undefined;
   #agentSteps = 0;
+  /** Steps that do not give up even what the agent itself has typed. */
+  #carefulSteps = 0;
+  /** Who has last changed something in this document; the person's text stays theirs. */
+  #writer: Writer | undefined;
+  /** The person closes its window. */
+  #isLeaving = false;
+  /** The person was asked whether to leave, and would not. */
+  #hasStayed = false;
   #loads = 0;
   readonly comments: Comments;
   readonly input = new PaneInput(this);
@@ -130,17 +145,40 @@ export class BrowserPane {
     this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
     const load = ++this.#loads;
+    this.keeps = undefined;
+    this.#hasStayed = false;
     try {
+      await this.#letObject();
       await this.page().load(url);
       return { ok: true, url };
     } catch (error) {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
+      if (this.keeps || this.#hasStayed) this.url = this.page().url;
+      if (this.keeps) return { ok: false, message: say('unsaved'), keeps: this.keeps };
+      if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
       return { ok: false, message: (error as Error).message };
     }
   }
 
+  /** The browser asks no page whether to leave it that had no click and no key, and an agent's text comes without. */
+  async #letObject(): Promise<void> {
+    if (this.#writer) await Promise.race([this.page().run('0'), wait(ACTIVATION_MS, undefined, { ref: false })]);
+  }
+
   async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
+    if (this.question?.id === questionId && this.question.kind === 'leave') this.#hasStayed = !accept;
     await this.page().answer(questionId, accept, text);
+  }
+
+  /** For the person who closes its window: they are asked when text is not saved. */
+  async mayClose(): Promise<boolean> {
+    if (!this.hasPage) return true;
+    this.#isLeaving = true;
+    try {
+      return await this.page().leave();
+    } finally {
+      this.#isLeaving = false;
+    }
   }
 
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
@@ -152,20 +190,36 @@ export class BrowserPane {
     return true;
   }
 
-  /** Runs a step of an agent, which never waits for the person: whatever the page asks is declined at once. */
-  async asAgent<T>(step: () => Promise<T>): Promise<T> {
+  /**
+   * Runs a step of an agent, which never waits for the person: whatever the page asks is declined at once. It leaves no
+   * page with unsaved text of the person's, and if it is `careful`, none with the agent's own.
+   */
+  async asAgent<T>(step: () => Promise<T>, careful = false): Promise<T> {
+    if (this.question?.kind === 'leave') void this.answer(this.question.id, false); // the person can go once more
+    else if (this.question) this.#decline(this.question);
     this.#agentSteps += 1;
-    this.#decline();
+    if (careful) this.#carefulSteps += 1;
     try {
       return await step();
     } finally {
       this.#agentSteps -= 1;
+      if (careful) this.#carefulSteps -= 1;
     }
   }
 
-  #decline(): void {
-    const { question } = this;
-    if (!question) return;
+  #mayLeave(): boolean {
+    const writer = this.#writer ?? 'person';
+    if (writer === 'agent' && this.#carefulSteps === 0) return true;
+    this.keeps = writer;
+    this.appendLog(say('unsaved'));
+    return false;
+  }
+
+  #decline(question: PageQuestion): void {
+    if (question.kind === 'leave') {
+      this.#view?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
+      return;
+    }
     const text = cutText(question.text, 500);
     this.declined = [...this.declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
@@ -179,6 +233,7 @@ export class BrowserPane {
   }
 
   recordAction(kind: string, detail = ''): void {
+    if (['click', 'type', 'press'].includes(kind)) this.#writer ??= 'agent';
     this.actions = [...this.actions, `${kind} ${detail}`.trim()].slice(-MAX_ACTION_HISTORY);
   }
 
@@ -207,15 +262,20 @@ export class BrowserPane {
       this.url = url;
       this.pidIsOld = true;
       if (sameDocument) void this.comments.sync();
+      else this.#writer = undefined;
       changed();
     });
     view.on('titled', (title) => {
       this.title = title;
       changed();
     });
+    view.on('written', () => {
+      if (this.#agentSteps === 0) this.#writer = 'person';
+      else this.#writer ??= 'agent';
+    });
     view.on('history', changed);
     view.on('question', () => {
-      if (this.question && this.#agentSteps > 0) this.#decline();
+      if (this.question && this.#agentSteps > 0 && !this.#isLeaving) this.#decline(this.question);
       else changed();
     });
     view.on('console', (text) => this.comments.receive(text));

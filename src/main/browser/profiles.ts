@@ -21,7 +21,10 @@ export const withHiddenView = async <T>(
     allowNavigation: ({ url, mainFrame }) => !mainFrame || mayPageOpen(url),
   });
   const ignoreGone = () => {};
-  view.on('question', () => view.question && void view.answer(view.question.id, false).catch(ignoreGone));
+  view.on(
+    'question',
+    () => view.question && void view.answer(view.question.id, view.question.kind === 'leave').catch(ignoreGone),
+  );
   try {
     return await work(view);
   } finally {

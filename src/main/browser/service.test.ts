@@ -34,7 +34,7 @@ const pages: Record<string, string> = {
   '/long': `<title>Long</title><style>body { height: 3000px; background: linear-gradient(#fff 1000px, #f0f 1000px) }</style>`,
   '/asks': `<title>Asks</title><script>
     const ask = () => (document.title = 'deleted: ' + confirm('Delete it?') + ', named: ' + prompt('Name?', 'Old'));
-    </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 100)" ${at(0, 100)}>Later</button>`,
+    </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 1500)" ${at(0, 100)}>Later</button>`,
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,

@@ -11,7 +11,7 @@ import { formatAnnotationsMessage } from './comments/pins.ts';
 import { BrowserAnnotateError } from './errors.ts';
 import type { Key, TypeOptions } from './input.ts';
 import type { ActivationTarget, PageProbe, Rect } from './page/contract.ts';
-import { BrowserPane, type LoadResult } from './pane.ts';
+import { BrowserPane, type LoadResult, type Writer } from './pane.ts';
 import { flushProfile } from './profiles.ts';
 import { probePage } from './reading.ts';
 import { say } from './texts.ts';
@@ -241,8 +241,15 @@ export class BrowserPaneService implements PaneService {
     return this.#require(paneId).page().withoutFileDialog(step);
   }
   /** For several steps of an agent in a row: a question of the page would stop every script between them. */
-  asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T> {
-    return this.#panes.get(paneId)?.asAgent(steps) ?? steps();
+  asAgent<T>(paneId: string, steps: () => Promise<T>, careful = false): Promise<T> {
+    return this.#panes.get(paneId)?.asAgent(steps, careful) ?? steps();
+  }
+  /** Whose unsaved text has kept the page from being left since it was last asked. */
+  takeKeeps(paneId: string): Writer | undefined {
+    const pane = this.#panes.get(paneId);
+    const keeps = pane?.keeps;
+    if (pane) pane.keeps = undefined;
+    return keeps;
   }
   /** What the page has asked meanwhile, each told once. An alert asks for nothing, so not everyone wants those. */
   takeDeclined(paneId: string, withAlerts = true): string[] {

@@ -39,6 +39,10 @@ export const say = sentences({
     en: '✗ the page asked, and nobody answered: {{text}}',
     pt: '✗ a página perguntou, e ninguém respondeu: {{text}}',
   },
+  unsaved: {
+    en: 'The page holds text that is not saved, so it was not left.',
+    pt: 'A página tem texto que não foi salvo, por isso continua aberta.',
+  },
   untitled: { en: '(untitled)', pt: '(sem título)' },
   loadFailed: { en: '✗ failed: {{reason}} ({{code}}) — {{url}}', pt: '✗ falhou: {{reason}} ({{code}}) — {{url}}' },
   crashed: { en: '✗ the page has crashed: reload it', pt: '✗ a página caiu: recarregue-a' },

@@ -24,6 +24,8 @@ export interface ActionAsk {
   onlyIfEmpty?: boolean | undefined;
   key?: string | undefined;
   deltaY?: number | undefined;
+  /** Gives up what the bot itself has typed, if the page is left. */
+  leaveUnsaved?: boolean | undefined;
 }
 
 /** With the nouns: a control named "Publicação com foto" posts when it is clicked. */

@@ -128,12 +128,11 @@ export const webSessionToolPort = (
   /** No number is ever handed out, or followed, on a stranger's page. */
   const scanOnSite = async (
     { id: accountId, site }: WebAccount,
-    url?: string,
-    gallery?: number,
+    how: Parameters<typeof browser.elements>[2] = {},
   ): Promise<WebPageScan> => {
     const workspaceId = state.get().activeWorkspaceId;
     if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
-    const scan = await browser.elements({ accountId, workspaceId }, site, url, gallery);
+    const scan = await browser.elements({ accountId, workspaceId }, site, how);
     if (isSameWebOrigin(scan.url, site)) return scan;
     const twin = withOrWithoutWww(site);
     throw new WebSessionError(
@@ -254,11 +253,16 @@ export const webSessionToolPort = (
     /** Needs no permission to act: a bot that may read can say which button it may not press. */
     async elements(
       caller: WebCaller,
-      ask: ListAsk & { accountId: string; url?: string | undefined; gallery?: number },
+      ask: ListAsk & {
+        accountId: string;
+        url?: string | undefined;
+        gallery?: number;
+        leaveUnsaved?: boolean | undefined;
+      },
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
-      const scan = await access.exclusive(account.id, () => scanOnSite(account, url, ask.gallery));
+      const scan = await access.exclusive(account.id, () => scanOnSite(account, { ...ask, url }));
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
       return listingOf(caller, account.id, scan, ask);
     },
@@ -268,7 +272,7 @@ export const webSessionToolPort = (
       const after = await access.exclusive(account.id, async () => {
         const scan = await scanOnSite(account);
         const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
-        const page = await browser.act(account.id, scan.paneId, action);
+        const page = await browser.act(account.id, scan.paneId, action, ask.leaveUnsaved);
         announceAct(caller, account.id, ask.action, target, page);
         return page;
       });

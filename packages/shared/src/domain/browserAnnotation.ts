@@ -48,10 +48,10 @@ export const BrowserAnnotation = z.object({
 });
 export type BrowserAnnotation = z.infer<typeof BrowserAnnotation>;
 
-/** What a page asks by `alert`, `confirm` or `prompt`. */
+/** What a page asks by `alert`, `confirm` or `prompt`; or whether it may be left with text that is not saved. */
 export const PageQuestion = z.object({
   id: z.int(),
-  kind: z.enum(['alert', 'confirm', 'prompt']),
+  kind: z.enum(['alert', 'confirm', 'prompt', 'leave']),
   url: z.string(), // of the page, or of a frame in it
   text: z.string(),
   suggestion: z.string(), // of a prompt

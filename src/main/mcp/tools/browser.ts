@@ -64,7 +64,11 @@ export const browserTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ url: z.string() }),
       async handler({ paneId, url }, ctx) {
         guardPane(ctx, paneId);
-        const result = (await browserPanes()?.navigate(paneId, url)) ?? { ok: false, message: 'no browser' };
+        const browser = browserPanes();
+        const result = (await browser?.asAgent(paneId, () => browser.navigate(paneId, url))) ?? {
+          ok: false,
+          message: 'no browser',
+        };
         return result.ok ? result : fail('NAV_FAILED', result.message);
       },
     }),

@@ -61,8 +61,12 @@ export const windowTeachRecorder =
         view?.place(at, true).catch(ignore);
       },
       answer: async (...answer) => view?.answer(...answer),
+      async mayClose() {
+        await close();
+        return false; // it has done so
+      },
     };
-    const { window, show } = await openAccountWindow(openWindow, page, () => options.title, { size: SIZE, close });
+    const { window, show } = await openAccountWindow(openWindow, page, () => options.title, { size: SIZE });
 
     try {
       view = await window.addView({

@@ -19,7 +19,10 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What a replay needs of the web tool port. */
 export interface TeachWebPort {
-  elements(caller: WebCaller, ask: { accountId: string; url?: string | undefined }): Promise<WebPageElements>;
+  elements(
+    caller: WebCaller,
+    ask: { accountId: string; url?: string | undefined; leaveUnsaved?: boolean },
+  ): Promise<WebPageElements>;
   act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<WebPageElements>;
 }
 
@@ -236,13 +239,13 @@ export class Replay {
 
   #read(url?: string): Promise<WebPageElements> {
     const { ctx, file } = this.#request;
-    return this.#call(() => this.#port.elements(ctx, { accountId: file.accountId, url }));
+    return this.#call(() => this.#port.elements(ctx, { accountId: file.accountId, url, leaveUnsaved: true }));
   }
 
   #act(ask: ActionAsk): Promise<WebPageElements> {
     const { ctx, file } = this.#request;
     const { stateToken } = this.#page!;
-    return this.#call(() => this.#port.act(ctx, { accountId: file.accountId, stateToken, ...ask }));
+    return this.#call(() => this.#port.act(ctx, { accountId: file.accountId, stateToken, leaveUnsaved: true, ...ask }));
   }
 
   /** Another bot, or a check of the session, may hold the account's browser for a moment. */

@@ -10,7 +10,7 @@ import type { AppState } from '../../state/index.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
-import { accountRevoked, confirmationWanted, fileWanted, windowClosed } from './refusals.ts';
+import { accountRevoked, confirmationWanted, fileWanted, unsavedText, windowClosed } from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { atMost, withTimeout } from './settle.ts';
@@ -65,16 +65,18 @@ export class EmbeddedWebBrowser {
   async open(
     { accountId, workspaceId }: Place,
     url: string,
-    { unlessShown = false, byPerson = false } = {},
+    { unlessShown = false, byPerson = false, leaveUnsaved = false } = {},
   ): Promise<string> {
     const { panes } = this.#state;
+    const goTo = (id: string) =>
+      byPerson ? this.#goTo(id, url) : this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       const [known] = this.panesOf(accountId);
       const id = known ?? (await this.#newPane(accountId, workspaceId));
       if (byPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
       const address = await this.#host.panes.addressOf(id);
       const stays = unlessShown && address !== 'about:blank'; // as after a restart
-      return { id, isNew: !known, loading: stays ? undefined : this.#goTo(id, url) };
+      return { id, isNew: !known, loading: stays ? undefined : goTo(id) };
     });
     try {
       await loading;
@@ -108,15 +110,19 @@ export class EmbeddedWebBrowser {
   }
 
   /** Without an address: where the window is, or at `home` if it shows nothing yet. */
-  async elements(place: Place, home: string, url: string | undefined, gallery = 0): Promise<WebPageScan> {
-    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined });
+  async elements(
+    place: Place,
+    home: string,
+    { url, gallery, leaveUnsaved }: { url?: string | undefined; gallery?: number; leaveUnsaved?: boolean } = {},
+  ): Promise<WebPageScan> {
+    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });
     return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, gallery),
     );
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
-  async act(accountId: string, paneId: string, input: WebAction): Promise<WebPageScan> {
+  async act(accountId: string, paneId: string, input: WebAction, leaveUnsaved = false): Promise<WebPageScan> {
     const { panes } = this.#host;
     this.#requireInput(
       paneId,
@@ -124,17 +130,25 @@ export class EmbeddedWebBrowser {
     );
     const progress: Progress = { sent: false, typed: 0 };
     try {
-      return await this.#visit(accountId, paneId, input.action, 'acting on a page', async (visit) => {
+      const work = async (visit: Visit) => {
         let after!: WebPageScan;
         panes.takeDeclined(paneId); // of an earlier action
+        panes.takeKeeps(paneId);
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
           await perform(panes, visit, input, progress);
           after = await scanPage(visit);
         });
         if (wantsFile) throw fileWanted(input.action);
         if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);
+        const keeps = panes.takeKeeps(paneId);
+        if (keeps) throw unsavedText(keeps);
         return after;
-      });
+      };
+      return await panes.asAgent(
+        paneId,
+        () => this.#visit(accountId, paneId, input.action, 'acting on a page', work),
+        !leaveUnsaved,
+      );
     } catch (error) {
       if (!(error instanceof WebSessionError && error.code === CODES.TIMEOUT)) throw error;
       await atMost(STOP_WAIT_MS, panes.typingSettled(paneId));
@@ -209,6 +223,7 @@ export class EmbeddedWebBrowser {
   /** A load that does not end is no failure: the window has what came. */
   async #goTo(paneId: string, url: string): Promise<void> {
     const loading = this.#host.panes.navigate(paneId, url).then((load) => {
+      if (!load.ok && load.keeps) throw unsavedText(load.keeps);
       if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
     });
     await atMost(this.#limits.probeTimeoutMs, loading);

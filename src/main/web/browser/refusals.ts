@@ -1,5 +1,6 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import { WebSessionError } from '../../state/core/errors.ts';
+import type { Writer } from '../../browser/pane.ts';
 import type { StepRefusal } from '../page/contract.ts';
 
 /** The one refusal after which the page may have changed. */
@@ -63,6 +64,20 @@ export const confirmationWanted = (action: string) =>
     `The ${action} WAS sent, and the page asked in a dialog of its own whether to go on. A bot cannot answer that, so it was CANCELLED: what the ${action} should do has most likely NOT happened.`,
     'Do NOT repeat it. Tell the user that the page wants a confirmation there, and let them do this step in the window.',
   );
+
+/** The page has stayed as it was. */
+export const unsavedText = (writer: Writer) =>
+  writer === 'person'
+    ? new WebSessionError(
+        CODES.UNSAVED_TEXT,
+        'This account’s window holds text that the user has not saved, and it would have been lost. So the page was NOT left.',
+        'Tell the user what is in the way, and let them save it or leave the page themselves. Until then you can read other pages with web_page_read, which does not touch that window.',
+      )
+    : new WebSessionError(
+        CODES.UNSAVED_TEXT,
+        'The page holds text that you have typed and that is not saved. It would have been lost, so the page was NOT left.',
+        'Save it first, with the page’s own button. If you want to give it up, or if it was that very button that you pressed, do the same again with leaveUnsaved: true.',
+      );
 
 export const accountRevoked = () => new WebSessionError(CODES.ACCOUNT_REVOKED, 'That account was removed.');
 

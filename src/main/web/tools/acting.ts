@@ -5,7 +5,15 @@ import { z } from 'zod';
 import type { ToolKit } from '../../mcp/kit/index.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import { NEXT_AFTER_ACT, NEXT_AFTER_UPLOAD } from './advice.ts';
-import { accountId, elementsResult, goHereFirst, type WebCall, webTool, type WebToolHost } from './caller.ts';
+import {
+  accountId,
+  elementsResult,
+  goHereFirst,
+  leaveUnsaved,
+  type WebCall,
+  webTool,
+  type WebToolHost,
+} from './caller.ts';
 
 export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => {
   /** The file of a picture of the caller's own conversation. */
@@ -31,6 +39,7 @@ export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => 
       input: z.object({
         accountId,
         url: goHereFirst,
+        leaveUnsaved,
         from: count()
           .optional()
           .describe(
@@ -82,6 +91,7 @@ export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => 
           .max(MAX_WEB_SCROLL)
           .optional()
           .describe('For `scroll`: pixels, positive scrolls down'),
+        leaveUnsaved,
       }),
       destructive: true,
       advice: NEXT_AFTER_ACT,

@@ -31,6 +31,13 @@ export const goHereFirst = text(1, MAX_WEB_URL)
   .optional()
   .describe('Optional: go here first. Must be on the SAME SITE as the account.');
 
+export const leaveUnsaved = z
+  .boolean()
+  .optional()
+  .describe(
+    'Only after web/unsaved-text: leaves the page although text that YOU typed there is not saved. The user’s own text always stays.',
+  );
+
 type WebTool<Input extends z.ZodType> = Omit<ToolDefinition<Input>, 'handler'> & {
   advice?: Advice;
   run: (args: z.output<Input>, call: WebCall) => object | Promise<object>;

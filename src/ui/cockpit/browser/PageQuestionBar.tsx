@@ -15,7 +15,10 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
   const t = useText();
   const form = useRef<HTMLFormElement>(null);
   const [typed, setTyped] = useState(suggestion);
-  const title = t('browser.question.title', { page: URL.parse(url)?.host || url });
+  const leaves = kind === 'leave';
+  const title = leaves
+    ? t('browser.question.leaves')
+    : t('browser.question.title', { page: URL.parse(url)?.host || url });
 
   const [focusBefore] = useState(() => document.activeElement);
   const answer = async (accept: boolean) => {
@@ -28,8 +31,8 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
   useEffect(() => {
     // Nobody's keys in a terminal may answer it.
     if (!document.activeElement?.matches('body, controlledframe')) return;
-    form.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
-  }, []);
+    form.current!.querySelector<HTMLElement>(leaves ? 'button' : 'input, [type=submit]')!.focus();
+  }, [leaves]);
 
   return (
     <form
@@ -44,18 +47,18 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
       onKeyDown={(event) => event.key === 'Escape' && void answer(false)}
     >
       <h3 className="cut">{title}</h3>
-      <p>{text}</p>
+      <p>{leaves ? t('browser.question.unsaved') : text}</p>
       {kind === 'prompt' && (
         <input className="input" aria-label={text} value={typed} onChange={(event) => setTyped(event.target.value)} />
       )}
       <footer>
         {kind !== 'alert' && (
           <Button size="xs" variant="outline" onClick={() => void answer(false)}>
-            {t('browser.question.cancel')}
+            {t(leaves ? 'browser.question.stay' : 'browser.question.cancel')}
           </Button>
         )}
         <Button size="xs" variant="primary" type="submit">
-          {t('browser.question.ok')}
+          {t(leaves ? 'browser.question.leave' : 'browser.question.ok')}
         </Button>
       </footer>
     </form>

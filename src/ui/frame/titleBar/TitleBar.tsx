@@ -54,6 +54,7 @@ function WindowButton({ label, onClick, danger, children }: WindowButtonProps) {
       type="button"
       className={`window-btn ${danger ? 'window-btn-close' : ''}`}
       aria-label={label}
+      onMouseDown={(event) => event.preventDefault()} // the keyboard stays in the terminal, or in the page
       onClick={onClick}
     >
       {children}

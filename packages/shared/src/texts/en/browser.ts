@@ -48,6 +48,10 @@ export const browser = {
     title: '{{page}} says',
     ok: 'OK',
     cancel: 'Cancel',
+    leaves: 'Leave this page?',
+    unsaved: 'What was typed there and is not saved will be lost.',
+    leave: 'Leave',
+    stay: 'Stay',
   },
   errors: {
     navigate: 'Could not open that address.',

@@ -51,6 +51,10 @@ export const browser: Translation<typeof en> = {
     title: '{{page}} diz',
     ok: 'OK',
     cancel: 'Cancelar',
+    leaves: 'Sair desta página?',
+    unsaved: 'O que foi digitado nela e não foi salvo será perdido.',
+    leave: 'Sair',
+    stay: 'Ficar',
   },
   errors: {
     navigate: 'Não foi possível abrir esse endereço.',

@@ -1,0 +1,13 @@
+/** Functions that the browser gives to this world alone. */
+declare const titled: (title: string) => void;
+declare const written: (nothing: string) => void;
+
+/** Runs in every document of a view, in a world of its own: the protocol has no events for these. */
+export const watchPage = () => {
+  const report = () => titled(document.title);
+  addEventListener('DOMContentLoaded', () => {
+    report();
+    new MutationObserver(report).observe(document.head, { subtree: true, childList: true, characterData: true });
+  });
+  addEventListener('input', ({ isTrusted }) => isTrusted && written(''), { capture: true });
+};
