@@ -97,6 +97,7 @@ const scenario: Scenario = {
         expect: { sent: true },
       },
       { mcp: 'pane_status', args: { paneId: '$P' }, expect: { status: { $match: '^(thinking|tool_use)$' } } },
+      { mark: 'seen' },
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$P'], timeoutMs: 60_000, settleMs: 0 },
@@ -234,6 +235,7 @@ const scenario: Scenario = {
           },
         },
       },
+      { await: 'seen' }, // a fast machine would be done before the maestro looks
       { mcp: 'pane_create', expect: { ok: false, message: { $match: '^\\[MAESTRO_ONLY\\] ' } } },
       {
         mcp: 'board_card_move',
