@@ -124,25 +124,33 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '/hears',
       `<input aria-label="Find" onkeydown="if (event.keyCode === 190) title += 'dot '" onkeyup="title += value.length">
       <textarea aria-label="Wiki" onkeydown="if (event.key === 'Enter') value += '- '" onkeyup="title = value"></textarea>
-      <div contenteditable aria-label="Editor"></div><div contenteditable aria-label="Dead"></div>
+      <div contenteditable aria-label="Dead"></div><div contenteditable aria-label="Editor"></div>
       <script>
-        const [editor, dead] = document.querySelectorAll('div');
+        const [dead, editor] = document.querySelectorAll('div');
+        dead.onpaste = (event) => event.preventDefault();
         editor.onpaste = (event) => {
           event.preventDefault();
-          const text = event.clipboardData.getData('text/plain');
-          setTimeout(() => editor.append(text.replace('\\n', ' / ')), 100);
+          const lines = event.clipboardData.getData('text/plain').split('\\n');
+          const boxes = lines.map((innerText) => Object.assign(document.createElement('p'), { innerText, contentEditable: true }));
+          setTimeout(() => editor.replaceWith(...boxes), 100);
         };
-        dead.onpaste = (event) => event.preventDefault();
       </script>`,
     );
-    for (const [name, text] of Object.entries({ Find: 'a.b', Wiki: '- a\n- b', Editor: 'a\nb' }))
+    for (const [name, text] of Object.entries({ Find: 'a.b', Wiki: '- a\n- b' }))
       await act(list, name, 'type', { text });
-    expect(await act(list, 'Dead', 'type', { text: 'a' })).toMatchObject({ code: 'web/not-actionable' });
-    expect(
-      await it.inPage(
-        `[...document.querySelectorAll('input, textarea, div')].map((box) => box.title || box.innerText)`,
-      ),
-    ).toEqual(['1dot 23', '- a\n- b', 'a / b', '']);
+    expect(await it.inPage(`[...document.querySelectorAll('input, textarea')].map(({ title }) => title)`)).toEqual([
+      '1dot 23',
+      '- a\n- b',
+    ]);
+    expect((await act(list, 'Dead', 'type', { text: 'a' })).message).toContain('shows nothing of it');
+    const after = await act(list, 'Editor', 'type', { text: 'a\nb' });
+    expect(controlsOf(after).map((line) => line.replace(/.*" /, ''))).toEqual([
+      '(text) holds "a.b"',
+      String.raw`holds "- a\n- b"`,
+      '[empty]',
+      'holds "a"',
+      'holds "b"',
+    ]);
   });
 
   test.each([

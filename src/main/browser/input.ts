@@ -29,13 +29,12 @@ export class TypingStoppedError extends Error {
   }
 }
 
-/** Nothing was typed. */
 export class TypingRefusedError extends Error {
-  readonly reason: 'focus-moved' | 'refused';
+  readonly reason: 'focus-moved' | 'not-taken';
   constructor(reason: TypingRefusedError['reason']) {
     super(
-      reason === 'refused'
-        ? 'The page’s editor has not taken the text, so nothing was typed.'
+      reason === 'not-taken'
+        ? 'The text was handed to the page, which shows nothing of it.'
         : 'The focus has moved to another field, so nothing was typed.',
     );
     this.reason = reason;
@@ -160,7 +159,7 @@ export class PaneInput {
     if (box === 'lines') {
       advance(text.length); // a page that hangs from here on has most likely got it
       const isTaken = await page.run(pageCall('paste', 'paste', text, until ?? Number.MAX_SAFE_INTEGER), 'typing');
-      if (!isTaken && goesOn()) throw refuse('refused');
+      if (!isTaken && goesOn()) throw refuse('not-taken');
       await page.press('Control'); // as at the end of Ctrl+V: many a page looks only then at what a box holds
     } else if (box === 'unknown') {
       await page.insertText(line);

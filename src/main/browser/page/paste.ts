@@ -16,8 +16,12 @@ export const boxInFocus = (): BoxInFocus => {
  */
 export const paste = async (text: string, until: number): Promise<boolean> => {
   const PATIENCE_MS = 1000;
-  let box = document.activeElement;
-  while (box?.shadowRoot?.activeElement) box = box.shadowRoot.activeElement;
+  const focused = () => {
+    let element = document.activeElement;
+    while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+    return element;
+  };
+  const box = focused();
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
   const held = () => (box instanceof HTMLTextAreaElement ? box.value : box.innerHTML);
@@ -26,8 +30,9 @@ export const paste = async (text: string, until: number): Promise<boolean> => {
   clipboardData.setData('text/plain', text);
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true });
   if (box.dispatchEvent(event)) return document.execCommand('insertText', false, text);
-  // The page's own editor puts it in, some a little later.
-  for (const end = Date.now() + PATIENCE_MS; held() === before;) {
+  // The page's own editor puts it in, some a little later, and some into new boxes in place of this one or behind it.
+  const isUnheard = () => box.isConnected && box === focused() && held() === before;
+  for (const end = Date.now() + PATIENCE_MS; isUnheard();) {
     if (Date.now() > end) return false;
     await new Promise((resolve) => setTimeout(resolve, 20));
   }

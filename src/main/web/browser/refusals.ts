@@ -6,7 +6,7 @@ import type { StepRefusal } from '../page/contract.ts';
 /** The one refusal after which the page may have changed. */
 export class WebClickSentError extends WebSessionError {}
 
-const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved', [code: string, sentence: string]> = {
+const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved' | 'not-taken', [code: string, sentence: string]> = {
   'no-list': [CODES.STALE_PAGE, 'The page has moved on since you read it. Read it again before acting.'],
   'no-element': [CODES.NO_SUCH_ELEMENT, 'There is no element with that number in the list you were given.'],
   detached: [CODES.STALE_PAGE, 'That element is no longer on the page. Read the page again.'],
@@ -44,6 +44,10 @@ const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved', [code: strin
   'focus-moved': [
     CODES.NOT_ACTIONABLE,
     'The page moved the focus to another field, so NOTHING was typed. Read the page again; if it happens once more, tell the user.',
+  ],
+  'not-taken': [
+    CODES.NOT_ACTIONABLE,
+    'The text was handed to the page, which shows nothing of it in that field. Read the page again before you try once more.',
   ],
   refused: [CODES.NOT_ACTIONABLE, 'The page refused that action.'],
 };

@@ -10,16 +10,26 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     .take(max + 1)
     .toArray();
   const kept = found.slice(0, max);
-  Object.assign(globalThis, { __evuWebElements: kept });
+  const world = globalThis as {
+    __evuWebElements?: Element[];
+    __evuTypedBy?: WeakMap<Element, string[]>;
+    /** The bot that has typed since the last scan. */
+    __evuTypist?: string | undefined;
+  };
+  const { __evuTypedBy: typedBy, __evuTypist: typist } = world;
+  const earlier = new Set(world.__evuWebElements);
+  Object.assign(world, { __evuWebElements: kept, __evuTypist: undefined });
+  // Some editors make a box of its own for each paragraph.
+  const isOfTypist = (element: Element) => typist && !earlier.has(element) && page.isEditingHost(element);
+  for (const element of kept) if (isOfTypist(element)) typedBy?.set(element, [typist!]);
 
   const active = get(document, 'activeElement');
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
-  const typedBy: WeakMap<Element, string[]> = Reflect.get(globalThis, '__evuTypedBy') ?? new WeakMap();
   const fieldOf = (element: Element, index: number) => {
     if (!page.isTextEntry(element) || page.credentialOf(element)) return [];
     const isBox = page.isFormControl(element);
     const text = (isBox ? get(element as HTMLInputElement, 'value') : get(element as HTMLElement, 'innerText')).trim();
-    const by = typedBy.get(element) ?? [];
+    const by = typedBy?.get(element) ?? [];
     return [{ index, isEmpty: !text, by, text: by.length > 0 ? text : '' }];
   };
   const items = page.resultItems(pictured);

@@ -92,8 +92,8 @@ export const steps = (page: Prelude): Steps => {
     own: (index, botId) =>
       on<object>(index, 'detached', (element) => {
         const owners: WeakMap<Element, string[]> = Reflect.get(globalThis, '__evuTypedBy') ?? new WeakMap();
-        owners.set(element, [...(owners.get(element) ?? []), botId]);
-        Object.assign(globalThis, { __evuTypedBy: owners });
+        owners.set(element, [...new Set(owners.get(element)).add(botId)]);
+        Object.assign(globalThis, { __evuTypedBy: owners, __evuTypist: botId });
         return { ok: true };
       }),
 
