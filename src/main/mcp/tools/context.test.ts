@@ -109,7 +109,8 @@ test('a search fits into the context of its caller, and an executor has a budget
   const ofMaestro = await call('context_search', { query: 'forms', limit: 10 });
   expect(ofMaestro).toMatchObject({ partial: true, charBudgetLeft: null });
   expect(ofMaestro.hits).toHaveLength(6);
-  expect(engine.search).toHaveBeenLastCalledWith(expect.objectContaining({ workspaceId: 'w1', missionId: 'm1' }));
+  const everything = { workspaceId: 'w1', missionId: 'm1', includeStale: true }; // most notes outlive a change of their file
+  expect(engine.search).toHaveBeenLastCalledWith(expect.objectContaining(everything));
 
   engine.store.addPilotChars('p1', 29_990);
   const ofPilot = await call('context_search', { query: 'forms' }, pilot('p1'));

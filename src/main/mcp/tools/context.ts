@@ -46,13 +46,13 @@ const memoryTools = (kit: ToolKit) => [
     name: 'context_search',
     title: 'Search project memory',
     description:
-      'Ranked search over facts, past card episodes, artifacts (card documents, reports, evidence) and memory blocks. Your compiled briefing already carries what the task needs: this is for a targeted follow-up, not a substitute for reading the briefing.',
+      'Ranked search over facts, past card episodes, artifacts (card documents, reports, evidence) and memory blocks. Your compiled briefing already carries what the task needs: this is for a targeted follow-up, not a substitute for reading the briefing. Check a hit with `stale: true` before you rely on it: its file has changed since.',
     input: z.object({
       query: text(1, 300).min(2),
       kinds: z.array(ContextHitKind).optional(),
       filePaths: z.array(z.string()).max(16).optional(),
       limit: z.int().min(1).max(10).default(8),
-      includeStale: z.boolean().default(false),
+      includeStale: z.boolean().default(true),
     }),
     callers: 'both',
     async handler({ query, limit, ...filter }, ctx) {
