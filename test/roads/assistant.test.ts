@@ -112,5 +112,11 @@ test.skipIf(lacks('sound'))(
     await startMission(app, () => ({ maestro: [[warning, { hang: true }]] }));
     await until('the narration', () => byChosen() > 0.3);
     expect(byDefault()).toBe(0);
+
+    sound.end();
+    const renewed = await openSound(folder);
+    onTestFinished(() => renewed.end());
+    await app.press('Control+Shift+J');
+    await until('the microphone after a restart of the sound server', () => renewed.isMicrophoneOpen());
   },
 );
