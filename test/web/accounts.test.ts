@@ -70,6 +70,18 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await call('login_wait', await ask('eve'), 'eve')).toMatchObject({ request: { status: 'expired' } });
   });
 
+  test('the site of an account can be corrected until the first sign-in', () => {
+    const { web, accountId } = it;
+    const site = 'http://localhost:7400';
+    expect(web.accounts.update(accountId, { site: `${site}/login` })).toMatchObject({
+      site,
+      loginUrl: site,
+      probeUrl: site,
+    });
+    web.accounts.update(accountId, { status: 'active' });
+    expect(() => web.accounts.update(accountId, { site: browser.site.origin })).toThrow('Add another one');
+  });
+
   test('the 61st call of a turn is refused, and any call while the feature is off', async () => {
     for (let calls = 0; calls < 60; calls++) expect(await it.call('account_list')).toMatchObject({ ok: true });
     expect(await it.call('account_list')).toMatchObject({ code: 'web/turn-limit' });

@@ -228,6 +228,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     }
   });
 
+  test('a bot that may only read is told where links lead, but not those that do something', async () => {
+    it.web.accounts.update(it.accountId, { actionsAllowed: false });
+    const { origin, otherSite } = browser.site;
+    const links = `<a href="/rota?week=7">On-call rota</a><a href="/logout">Log out</a><a href="${otherSite}">Elsewhere</a>`;
+    expect(controlsOf(await it.list('/menu', links))).toEqual([
+      `#0 link "On-call rota" → ${origin}/rota?week=7`,
+      '#1 link "Log out"',
+      '#2 link "Elsewhere"',
+    ]);
+  });
+
   test('a site that has moved to "www" is named to the bot, and a stranger is not', async () => {
     const { origin, otherSite } = browser.site;
     const led = async (to: string) => (await it.list(`/go?to=${to}`)).next;

@@ -28,7 +28,7 @@ import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts
 export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
 
 /** What stands beside the record is for our own code: no model gets a picture's address. */
-export type WebListing = WebPageElements & { fields: WebField[] } & Pick<
+export type WebListing = WebPageElements & { fields: WebField[]; links?: WebLink[] } & Pick<
     WebPageScan,
     'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
   >;
@@ -37,6 +37,12 @@ export type WebListing = WebPageElements & { fields: WebField[] } & Pick<
 export interface WebField {
   index: number;
   text: string | null;
+}
+
+/** Where a link of the list leads. */
+export interface WebLink {
+  index: number;
+  url: string;
 }
 
 type LoginAsk = Partial<Record<'accountId' | 'site' | 'label' | 'loginUrl' | 'probeUrl', string | undefined>> & {
@@ -53,6 +59,8 @@ interface Held {
 }
 
 const MAX_REMEMBERED_WINDOWS = 8;
+/** Longer addresses would crowd out the list. */
+const MAX_LINK = 300;
 
 /** Many sites lead from the one to the other, and the two are different sites to a browser. */
 const withOrWithoutWww = (site: string): string =>
@@ -201,6 +209,18 @@ export const webSessionToolPort = (
     };
   };
 
+  /** Only those that can be opened without doing anything: "Log out" and "Delete" are plain links on many sites. */
+  const linksOf = async ({ accountId, stateToken, elements }: WebListing, scan: WebPageScan): Promise<WebLink[]> => {
+    const { vetActivation } = await import('../actionSafety/links.ts');
+    const { globals } = windows.get(accountId)!.get(stateToken)!;
+    return scan.links.flatMap(({ index: position, url }) => {
+      const index = globals.indexOf(position);
+      const name = elements[index]?.name;
+      const isSafe = name !== undefined && vetActivation(name, { tag: 'a', href: url }, scan.url).autoActivatable;
+      return isSafe && url.length <= MAX_LINK ? [{ index, url }] : [];
+    });
+  };
+
   const announceAct = (
     { botId }: WebCaller,
     accountId: string,
@@ -264,7 +284,9 @@ export const webSessionToolPort = (
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
       const scan = await access.exclusive(account.id, () => scanOnSite(account, { ...ask, url }));
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
-      return listingOf(caller, account.id, scan, ask);
+      const listing = listingOf(caller, account.id, scan, ask);
+      // A bot that may click needs no addresses, and they are long.
+      return listing.actionsAllowed ? listing : { ...listing, links: await linksOf(listing, scan) };
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {

@@ -50,6 +50,15 @@ test('an account is sent as its origin, and only with pages on that very site', 
   ]);
 });
 
+test('a program on this machine is reached by http', async () => {
+  const { inputs } = await show();
+  await press('Add account');
+  fill('Name', 'Flows');
+  fill('Site address', 'localhost:7400');
+  await press('Save');
+  expect(inputs('web:accountCreate')).toMatchObject([{ site: 'http://localhost:7400' }]);
+});
+
 test('an emptied login page is the site itself again', async () => {
   const { inputs } = await show();
   await press('More actions for Forum');

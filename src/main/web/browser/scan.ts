@@ -30,6 +30,8 @@ const Scan = z.object({
   submitters: z.array(z.int()),
   /** What the text boxes hold. Only the bots that have typed there may see it. */
   fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.array(z.string()), text: z.string() })),
+  /** Where links lead that stay on the site. */
+  links: z.array(z.object({ index: z.int(), url: z.string() })),
   truncated: z.boolean(),
   focusedIndex: z.int().transform((index) => (index < 0 ? null : index)),
   media: z.array(Media).transform((media) => media.filter(({ imageUrl }) => isHttps(imageUrl))),

@@ -45,6 +45,10 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     elements: kept.map(page.describe),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
+    links: kept.flatMap((element, index) => {
+      const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
+      return isPlain ? [{ index, url: element.href }] : [];
+    }),
     truncated: found.length > max,
     focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,
     // Beside the records: a carousel that swaps its picture must not make a list stale.

@@ -9,7 +9,7 @@ import {
   type WebPageWindow,
 } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
-import type { WebField } from '../toolPort.ts';
+import type { WebField, WebLink } from '../toolPort.ts';
 import { attr, defangFence, fence, peerText } from '../../common/untrustedText.ts';
 
 const WEB_FENCE_TAG = 'web_page';
@@ -64,6 +64,7 @@ interface FencedElements {
   stateToken: string;
   elements: WebElement[];
   fields?: WebField[];
+  links?: WebLink[];
   /** There are more elements. */
   truncated: boolean;
   window?: WebPageWindow | undefined;
@@ -83,7 +84,7 @@ const holding = ({ text }: WebField): string => {
 const stateOf = ({ role, checked }: WebElement) =>
   /^(checkbox|radio)$/.test(role) && checked !== null && (checked ? '[checked]' : '[not checked]');
 
-const elementLine = (element: WebElement, field: WebField | undefined): string =>
+const elementLine = (element: WebElement, field: WebField | undefined, link: WebLink | undefined): string =>
   [
     `#${element.index} ${element.role} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
     element.inputType && `(${element.inputType})`,
@@ -91,12 +92,13 @@ const elementLine = (element: WebElement, field: WebField | undefined): string =
     !element.inViewport && '[off screen]',
     stateOf(element),
     field && holding(field),
+    link && `→ ${neutralizeWebLine(link.url, MAX_WEB_URL)}`,
     isWebCredentialField(element) && '— Halvek Evu will never type here',
   ]
     .filter(Boolean)
     .join(' ');
 
-const elementsSection = ({ elements, fields, truncated: more, window }: FencedElements): string => {
+const elementsSection = ({ elements, fields, links, truncated: more, window }: FencedElements): string => {
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
@@ -107,6 +109,7 @@ const elementsSection = ({ elements, fields, truncated: more, window }: FencedEl
     elementLine(
       element,
       fields?.find(({ index }) => index === element.index),
+      links?.find(({ index }) => index === element.index),
     ),
   );
   const note = fields?.some(({ text }) => text === null) ? `\n${HIDDEN_NOTE}` : '';
