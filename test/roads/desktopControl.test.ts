@@ -26,18 +26,18 @@ test.skipIf(lacks('desktop'))(
     const desktop = await openDesktop();
     onTestFinished(desktop.close);
     const { folder, project, mark, env } = prepareProject();
-    const newNote = use('click', { element: 1, screenToken: '$token' });
+    const newNote = use('click', { element: 0, screenToken: '$token' });
     const writesNote: Step[] = [
       use('windows', {}, { expect: { windowCount: 2 } }), // the app and the program, not the strip
       use('activate', { window: desktop.notesId }),
-      use('elements', {}, { expect: { screen: { $match: '#4 textfield "Body"' } }, save: { token: 'screenToken' } }),
-      use('click', { element: 4, screenToken: '$token' }),
+      use('elements', {}, { expect: { screen: { $match: '#3 textfield "Body"' } }, save: { token: 'screenToken' } }),
+      use('click', { element: 3, screenToken: '$token' }),
       use('type', { text: NOTE }),
       newNote,
       newNote,
       use('click', { element: 2, screenToken: 'old' }, { expect: { ok: false, code: 'desktop/stale-screen' } }),
       use('screenshot', {}, { expect: { width: 1568, screen: { width: 1600 }, coordinates: { $match: 'x\\*1.02,' } } }),
-      use('click', { element: 4, screenToken: '$token' }),
+      use('click', { element: 3, screenToken: '$token' }),
       { await: 'seen' },
       { say: 'The note is written.' },
     ];
