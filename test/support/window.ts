@@ -377,6 +377,7 @@ export class App {
 
   /** The same moment in the smallest window and in a usual one. */
   async pictures(name: string): Promise<void> {
+    if (!process.env.EVU_PICTURES) return this.resize(1440, 900);
     for (const [width, height] of [
       [1040, 680],
       [1440, 900],

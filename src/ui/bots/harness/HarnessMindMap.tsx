@@ -20,7 +20,13 @@ export function HarnessMindMap({
   const frame = useRef<HTMLDivElement>(null);
   const frameWidth = useContainerWidth(frame, 720);
   const root = useRef<SVGGElement>(null);
-  useEffect(() => root.current!.scrollIntoView({ block: 'center' }), []); // a large map would open on its empty corner
+  useEffect(() => {
+    const page = frame.current!.closest('.page');
+    if (!page || frame.current!.offsetHeight <= page.clientHeight) return;
+    // A large map would open on its empty corner.
+    page.scrollTop +=
+      root.current!.getBoundingClientRect().top - page.getBoundingClientRect().top - page.clientHeight / 2;
+  }, []);
   const { width, height, kinds } = useMemo(() => layoutHarnessMap(facts, frameWidth), [facts, frameWidth]);
   return (
     <div ref={frame} className="mind-map">
