@@ -3,7 +3,7 @@ import type { ContextBlock, ContextFact } from '@halvek/shared/domain/contextEng
 import type { ContextFileNotes, ContextHit } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { aCard, aMission, aPane, aWorkspace, pilot, testTools } from '../kit/testing.ts';
+import { aCard, aColumn, aMission, aPane, aWorkspace, pilot, testTools } from '../kit/testing.ts';
 import { contextTools } from './context.ts';
 import type { ContextEngineForTools } from './contextPorts.ts';
 import { paneTools } from './panes.ts';
@@ -195,6 +195,29 @@ describe('a prompt with a briefing', () => {
     expect(engine.store.saveBriefing).toHaveBeenCalledWith(
       expect.objectContaining({ paneId: 'p1', request: expect.objectContaining(request) }),
     );
+  });
+
+  test('gives a delivered card to the checker that comes late, and to nobody else', async () => {
+    const aChecker = (agentId: string) => aPane({ id: agentId, label: agentId, missionId: 'm1', agentId });
+    const { call, state } = testTools(
+      paneTools,
+      {
+        workspaces: [aWorkspace()],
+        missions: [aMission()],
+        panes: [aPane({ missionId: 'm1' }), aChecker('security'), aChecker('reviewer')],
+        boardColumns: [aColumn({ id: 'queue', role: 'qa_wait' }), aColumn({ id: 'dev', role: 'dev' })],
+        boardCards: ['queue', 'dev'].map((columnId) => aCard({ id: columnId, columnId, assigneePaneId: 'p1' })),
+      },
+      { contextEngine: engine },
+    );
+    const holderAfter = async (paneId: string, cardId: string) => {
+      expect(await call('pane_send', { paneId, prompt: 'Test it', briefing: { cardId } })).toHaveProperty('briefing');
+      return state.board.findBoardCard(cardId);
+    };
+    expect(await holderAfter('reviewer', 'dev')).toMatchObject({ assigneePaneId: 'p1' });
+    expect(await holderAfter('security', 'queue')).toMatchObject({ assigneePaneId: 'p1' });
+    const handedOver = { assigneePaneId: 'reviewer', previousAssigneePaneId: 'p1' }; // a bug goes back to p1
+    expect(await holderAfter('reviewer', 'queue')).toMatchObject(handedOver);
   });
 
   test('is sent without one that fails', async () => {

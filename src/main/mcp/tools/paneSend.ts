@@ -1,5 +1,7 @@
 /** Hands an executor its work, with what it should know before. */
-import { gateOf } from '@halvek/shared/domain/boardGate';
+import type { BoardCard } from '@halvek/shared/domain/board';
+import { BOARD_GATES, gateOf } from '@halvek/shared/domain/boardGate';
+import { columnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
@@ -112,12 +114,20 @@ export const paneSendTool = (kit: ToolKit) => {
 /** Who checks others' work does not follow the maestro's orders alone. */
 const roleOfChecker = ({ agentId }: Pane) => (agentId && gateOf(agentId) && agentById(agentId)?.systemPrompt) || '';
 
+/** A card that was delivered before its checker's pane was opened still belongs to its developer. */
+const waitsFor = ({ state }: ToolKit, card: BoardCard, agentId: string | null) => {
+  const gate = gateOf(agentId);
+  const column = state.get().boardColumns.find(({ id }) => id === card.columnId);
+  if (!gate || !column || columnRole(column) !== BOARD_GATES[gate].waitRole) return false;
+  return state.board.waitsForChecker(card, column);
+};
+
 /** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
 const brief = async (
   kit: ToolKit,
   engine: ContextEngineForTools,
   ctx: ToolCallContext,
-  { id: paneId, adapter, model }: Pane,
+  { id: paneId, label, agentId, adapter, model }: Pane,
   { cardId, task, ...wish }: BriefingWish,
 ) => {
   try {
@@ -127,8 +137,11 @@ const brief = async (
     const card = kit.state.board.findBoardCard(cardId);
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
     // An agent can move and write on its own cards only.
+    const { board } = kit.state;
     if (card.assigneePaneId === null) {
-      kit.state.board.boardCardUpdate(cardId, { assigneePaneId: paneId }, kit.boardActor(ctx));
+      board.boardCardUpdate(cardId, { assigneePaneId: paneId }, kit.boardActor(ctx));
+    } else if (waitsFor(kit, card, agentId)) {
+      board.boardCardRecover(cardId, paneId, `taken over by ${label}, which checks it`, false);
     }
     const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');
