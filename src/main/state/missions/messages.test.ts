@@ -112,8 +112,10 @@ test('the user closes a mission through its maestro, or at once when there is no
   const { state, maestro } = maestroState({ missions: [mission] });
   expect(await state.missions.closeMissionByUser('m1')).toMatchObject({ status: 'draft', closeConfirmedAt: null });
   await state.missions.startMission('m1');
+  state.missions.markMissionCloseAsked('m1');
   expect(await state.missions.closeMissionByUser('m1')).toMatchObject({
     status: 'planning',
+    closeAskedAt: null, // the panel would ask again
     closeConfirmedAt: expect.any(Number),
   });
   expect(maestro.run.received).toEqual([expect.stringContaining('Call mission_finish now')]);

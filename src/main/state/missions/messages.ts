@@ -70,8 +70,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
   const confirmMissionClose = (missionId: string) => {
     const mission = state.missions.requireMission(missionId);
-    mission.closeConfirmedAt = now();
-    return state.missions.missionChanged(mission);
+    return state.missions.missionChanged(Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: now() }));
   };
 
   /** In the maestro's pane, where the answer will stand too. */
