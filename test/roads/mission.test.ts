@@ -1,6 +1,6 @@
 /**
  * The app as its user meets it: from an empty home to a finished mission and on, by clicks and keys in the real window.
- * Pictures of every step lie in dist/road.
+ * With EVU_PICTURES=1, pictures of every step lie in dist/road.
  */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -12,6 +12,7 @@ import { BRIEF, QUESTION, roadMission } from './missionScenario.ts';
 import { prepareFolder, startApp, until, type App } from '../support/window.ts';
 
 const ANSWER = 'A heading, and nothing else.';
+const EVIDENCE = '3-agent.png';
 const pictures = path.join(import.meta.dirname, '../../dist/road');
 
 /** A home with a project and agent programs, and a person who chooses the project in the folder dialog. */
@@ -41,7 +42,7 @@ const prepareHome = () => {
     env: { FAKE_CLI_SCRIPT: script, FAKE_CLI_LOG: path.join(folder, 'cli.log'), LANG: undefined, LC_ALL: undefined },
     /** What the agents do that start from now on. */
     play: (roles: object) =>
-      writeFileSync(script, JSON.stringify(roles).replaceAll('$picture', path.join(pictures, '3-agent-1440.png'))),
+      writeFileSync(script, JSON.stringify(roles).replaceAll('$picture', path.join(pictures, EVIDENCE))),
     /** Lets the agents that wait for it go on. */
     mark: (name: string) => writeFileSync(path.join(marks, name), ''),
     reached: (name: string) => until(`the mission to be ${name}`, () => existsSync(path.join(marks, name)), 60_000),
@@ -116,7 +117,7 @@ test('the road from an empty home to a finished mission', async () => {
   await app.sees(ANSWER);
   await app.waitFor(`!document.querySelector('.pane[data-status=thinking]')`);
   await app.waitFor(`/\\$0\\.[0-9]*[1-9]/.test(document.body.innerText)`); // its cost
-  await look('3-agent');
+  await app.picture(path.join(pictures, EVIDENCE)); // which an agent attaches to its card
   expect(readFileSync(home.env.FAKE_CLI_LOG, 'utf8')).toContain(
     String.raw`Read index.html.\rWhat is on the page?\rChange nothing.`,
   );
