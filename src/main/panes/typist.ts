@@ -280,10 +280,14 @@ export class Typist {
       return menu?.choices[menu.pointer] !== 'Submit' || this.#typeSeen('\r');
     }
     if (this.#cli.leavesTicks !== 'lastRow') return true;
-    // That row has no number.
-    for (let steps = 0; steps < MOST_CHOICES && menuOn(this.#rows()); steps++) await this.#typeSeen(DOWN);
+    const isAtEnd = () => inputLineOn(this.#rows())?.text === 'Done'; // that row has no number
+    const isDrawn = () => isAtEnd() || menuOn(this.#rows()) !== null; // while it draws anew, there is neither
+    for (let steps = 0; steps < MOST_CHOICES && !isAtEnd(); steps++) {
+      if (!(await this.#typeSeen(DOWN))) return false;
+      await this.until(isDrawn, this.#options.timings.AFTER_ECHO.atMost);
+    }
     // Until it has read this Enter, the screen still asks what was answered.
-    return inputLineOn(this.#rows())?.text === 'Done' && this.#typeSeen('\r');
+    return isAtEnd() && this.#typeSeen('\r');
   }
 
   /** False when the program does not show the words, or still asks. */
