@@ -46,6 +46,6 @@ test.each([
     await until(() => leftovers().length === 0);
   }
   expect(await ada.chat('Which was it?')).toMatchObject({ status: 'complete', text: 'I remember.' });
-  expect(ada.prompts().at(-1)).toMatch(/you: By bus\.\nuser: Which was it\?\n\[\/conversation so far\]/);
+  expect(ada.prompts().at(-1)).toMatch(/you: By bus\.\n\[\/conversation so far\]\n\nWhich was it\?/);
   await stopClean();
 });

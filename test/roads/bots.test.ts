@@ -90,5 +90,5 @@ test('a bot asks another with the approval of the person, and all is there after
   await app.sees('The first train leaves at 07:10.');
   await write('And back?');
   await app.sees('The last one back leaves at 20:32.');
-  expect(readFileSync(log, 'utf8')).toMatch(/Santa Apolónia\.\\nuser: And back\?/);
+  expect(readFileSync(log, 'utf8')).toMatch(/Santa Apolónia\.\\n\[\/conversation so far\]\\n\\nAnd back\?/);
 });

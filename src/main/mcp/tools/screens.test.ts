@@ -98,6 +98,7 @@ const browsing = (
     click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
     probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
     actionHistory: () => [],
+    asAgent: (_paneId: string, step: () => unknown) => step(),
     activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),
   };
   const telemetry = { choiceConfidence: 0.9, reachable: 0.8, relevance: 1, relevanceLevel: 1 };

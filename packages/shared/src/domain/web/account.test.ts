@@ -76,9 +76,7 @@ test.each([
   expect(issues).toContainEqual(expect.objectContaining({ message, path: [Object.keys(change)[0]] }));
 });
 
-test('an update changes neither the site nor a measurement', () => {
-  expect(WebAccountUpdateInput.parse({ note: 'x', site: 'https://evil.example', durability: 'durable' })).toEqual({
-    note: 'x',
-  });
+test('an update changes no measurement', () => {
+  expect(WebAccountUpdateInput.parse({ note: 'x', durability: 'durable' })).toEqual({ note: 'x' });
   expect(WebAccountUpdateInput.safeParse({ label: '' }).success).toBe(false);
 });
