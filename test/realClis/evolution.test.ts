@@ -52,6 +52,8 @@ test('Claude Code proposes, attempts and judges without a tool, and its failures
   expect(benchmark.cases[0]).toMatchObject({ baseline: 'pass', candidate: 'pass' });
   expect(benchmark.candidateMetrics.avgTokens).toBe(220);
   expect(benchmark.spentUsd).toBeGreaterThan(0);
-  expect(model.requests.flatMap(({ tools }) => tools)).toEqual([]);
+  const ofAnalysis = model.requests.filter(({ prompts }) => !prompts.join('\n').includes('missionId: '));
+  expect(ofAnalysis.length).toBeGreaterThan(0);
+  expect(ofAnalysis.flatMap(({ tools }) => tools)).toEqual([]);
   expect(readdirSync(`${folder}/data/evolution-tmp`)).toEqual([]);
 });

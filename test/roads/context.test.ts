@@ -38,6 +38,11 @@ const work = (missionId: string, title: string, agentId: string): Step[] => [
   { mcp: 'board_card_move', args: { cardId: '$card', columnId: '$done' } },
 ];
 
+const finish = (missionId: string) => ({
+  mcp: 'mission_finish',
+  args: { missionId, summary: 'The cart adds up', leaveBranch: true },
+});
+
 const edit = (file: string, summary: string, ...more: Step[]): Step[][] => [
   [
     { tool: 'Edit', detail: file },
@@ -86,8 +91,10 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
         ...work(missionId, 'Taxes', 'reviewer'),
         { mcp: 'project_memory_note', args: { section: 'Stack', content: 'See https://example.com/a/b.html' } },
         { mcp: 'ask_user', args: { question: 'Close it?', choices: ['Encerrar', 'Continuar'], closeMission: true } },
+        // The answer can come with this call's result, or begin the next turn.
+        { ...finish(missionId), within: 60_000 },
       ],
-      [{ mcp: 'mission_finish', args: { missionId, summary: 'The cart adds up', leaveBranch: true } }],
+      [finish(missionId)],
     ],
     pilot: edit(file, 'Totals are summed', { mcp: 'context_fact_assert', args: fact }),
     reviewer: edit(file, 'Taxes are added'),
