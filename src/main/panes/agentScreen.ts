@@ -12,6 +12,8 @@ export interface Menu extends PendingPrompt {
   isCut: boolean;
 }
 
+export const isMenu = (prompt: PendingPrompt | null): prompt is Menu => prompt !== null && 'pointer' in prompt;
+
 export const isSameQuestion = (a: PendingPrompt | null, b: PendingPrompt | null): boolean =>
   a !== null && b !== null && a.question === b.question && a.choices.join('\n') === b.choices.join('\n');
 

@@ -8,7 +8,7 @@ import { claudeHome } from '../cli/userHomes.ts';
 import { countOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
 import type { PaneSink } from './contract.ts';
-import type { PaneWatcher } from './terminalSession.ts';
+import type { PaneWatcher } from './programObserver.ts';
 
 /**
  * Follows a pane of Claude Code from one session to the next: "/clear" begins a transcript under a new id. Each running

@@ -6,15 +6,10 @@ import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, textOf 
 import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
-import { JsonlFollower, type JsonlReader } from './jsonl.ts';
+import { JsonlFollower, type JsonlReader, nextLookMs } from './jsonl.ts';
 import { claudeTalk, lastAnswerIn, NO_TURN } from './lastAnswer.ts';
+import type { PaneWatcher } from './programObserver.ts';
 import { SessionUsage } from './sessionUsage.ts';
-import type { PaneWatcher } from './terminalSession.ts';
-
-/** Claude Code may write its transcript only with the first prompt, which can be hours away. */
-const POLL_MS = 1200;
-const SLOW_POLL_MS = 10_000;
-const SLOW_AFTER_TRIES = 150;
 
 /** Follows the transcript of a Claude Code session: its tokens and costs, its tools, and whether it works. */
 export class ClaudeUsageWatcher implements PaneWatcher {
@@ -60,8 +55,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   #pollFor(tries: number) {
     this.look();
     if (this.#isFollowing) return;
-    const delay = tries < SLOW_AFTER_TRIES ? POLL_MS : SLOW_POLL_MS;
-    this.#poll = setTimeout(() => this.#pollFor(tries + 1), delay).unref();
+    this.#poll = setTimeout(() => this.#pollFor(tries + 1), nextLookMs(tries)).unref();
   }
 
   look(): void {

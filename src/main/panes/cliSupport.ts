@@ -10,7 +10,7 @@ import type { PaneSink } from './contract.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher } from './geminiWatcher.ts';
 import { gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
-import type { PaneWatcher } from './terminalSession.ts';
+import type { PaneWatcher } from './programObserver.ts';
 
 interface PaneRun {
   pane: Pane;

@@ -7,16 +7,10 @@ import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } fro
 import { descendantsOf } from '../cli/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
-import { JsonlFollower } from './jsonl.ts';
+import { JsonlFollower, nextLookMs } from './jsonl.ts';
 import { codexTalk, lastAnswerIn } from './lastAnswer.ts';
+import type { PaneWatcher } from './programObserver.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
-import type { PaneWatcher } from './terminalSession.ts';
-
-const POLL_MS = 1200;
-/** The caller knows the session, and waits for its file. */
-const KNOWN_POLL_MS = 300;
-const SLOW_POLL_MS = 10_000;
-const SLOW_AFTER_TRIES = 150;
 
 /**
  * How much earlier than its watcher a new session may have begun, for times cut to whole seconds. Any more, and a pane
@@ -105,7 +99,7 @@ export class CodexUsageWatcher implements PaneWatcher {
     const free = sessions.filter(({ path }) => !claimedFiles.has(path)).toSorted((a, b) => a.startedAt - b.startedAt);
     const found = free.find(({ startedAt }) => startedAt >= this.#startedAt) ?? free[0];
     if (found) return this.#bind(found, historyBytes);
-    const delay = this.#options.sessionId ? KNOWN_POLL_MS : tries < SLOW_AFTER_TRIES ? POLL_MS : SLOW_POLL_MS;
+    const delay = nextLookMs(tries, Boolean(this.#options.sessionId));
     this.#poll = setTimeout(() => void this.#discover(tries + 1), delay).unref();
   }
 

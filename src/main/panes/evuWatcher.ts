@@ -4,7 +4,7 @@ import { computeUsd } from '@halvek/shared/domain/pricing';
 import { countOf, type JsonObject, textOf } from '../common/jsonFields.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower } from './jsonl.ts';
-import type { PaneWatcher } from './terminalSession.ts';
+import type { PaneWatcher } from './programObserver.ts';
 
 /** Follows the file in which our own agent CLI tells what it does. */
 export class EvuAgentEventsWatcher implements PaneWatcher {

@@ -5,18 +5,13 @@ import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { userGeminiHome } from '../cli/userHomes.ts';
 import type { PaneSink } from './contract.ts';
-import { JsonlFollower } from './jsonl.ts';
+import { JsonlFollower, nextLookMs } from './jsonl.ts';
 import { geminiTalk, lastAnswerIn, showsAll } from './lastAnswer.ts';
+import type { PaneWatcher } from './programObserver.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
-import type { PaneWatcher } from './terminalSession.ts';
 
-const POLL_MS = 1200;
-/** The caller knows the session, and waits for its file. */
-const KNOWN_POLL_MS = 300;
 /** The clock of a file system lags behind ours by up to a tick, on a busy machine by more. */
 const FILE_CLOCK_LAG_MS = 1000;
-const SLOW_POLL_MS = 10_000;
-const SLOW_AFTER_TRIES = 150;
 /** A new session's first lines hold the names of up to 200 files. */
 const HEAD_BYTES = 128 * 1024;
 
@@ -91,7 +86,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
   async #discover(tries: number): Promise<void> {
     await this.look();
     if (this.#disposed || this.#followers.size > 0) return;
-    const delay = this.#options.sessionId ? KNOWN_POLL_MS : tries < SLOW_AFTER_TRIES ? POLL_MS : SLOW_POLL_MS;
+    const delay = nextLookMs(tries, Boolean(this.#options.sessionId));
     this.#poll = setTimeout(() => void this.#discover(tries + 1), delay).unref();
   }
 

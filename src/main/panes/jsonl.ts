@@ -8,6 +8,16 @@ const PIECE_BYTES = 1024 * 1024;
 /** Where the system has no file notices left to give: an editor can use them all up. */
 const POLL_MS = 1000;
 
+const LOOK_MS = 1200;
+const SLOW_LOOK_MS = 10_000;
+const SLOW_AFTER_TRIES = 150;
+/** The caller knows the session, and waits for its file. */
+const KNOWN_LOOK_MS = 300;
+
+/** When to look again for a session's file. A CLI may write it only with the first prompt, which can be hours away. */
+export const nextLookMs = (tries: number, isKnown = false): number =>
+  isKnown ? KNOWN_LOOK_MS : tries < SLOW_AFTER_TRIES ? LOOK_MS : SLOW_LOOK_MS;
+
 export interface JsonlReader {
   /** `isHistory`: it stood in the file before the program was started. */
   record(record: JsonObject, isHistory: boolean): void;

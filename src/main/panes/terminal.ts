@@ -15,10 +15,11 @@ import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
 import type { AnswerResult, Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { buildEnv } from './launch.ts';
+import type { PaneWatcher } from './programObserver.ts';
 import { START_SIZE, Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
-import { type PaneWatcher, TerminalSession, TIMINGS } from './terminalSession.ts';
+import { TerminalSession, TIMINGS } from './terminalSession.ts';
 import { say } from './texts.ts';
 
 export interface TerminalHooks {

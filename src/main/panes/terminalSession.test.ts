@@ -4,9 +4,10 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { PaneWatcher } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
-import { type PaneWatcher, TerminalSession, TIMINGS } from './terminalSession.ts';
+import { TerminalSession, TIMINGS } from './terminalSession.ts';
 
 // What happens between a program's output and the silence after it: no real program could hold that moment still.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));

@@ -1,63 +1,22 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
-import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../cli/processGroup.ts';
-import {
-  inputLineOn,
-  isSameQuestion,
-  type Menu,
-  menuOn,
-  questionOn,
-  showsWork,
-  waitsForPrompt,
-} from './agentScreen.ts';
+import { inputLineOn, isMenu, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
-import {
-  agentBusyIn,
-  detectPrompt,
-  detectUsageLimit,
-  looksLikeAgentIdle,
-  looksLikeShellPrompt,
-  printedMenu,
-} from './detect.ts';
+import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { SilenceTimer } from './silence.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
 import { say } from './texts.ts';
-import { CTRL_C, ESC, keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
-
-/** Follows the file in which a CLI writes down what it does, and reports it. */
-export interface PaneWatcher {
-  start(): void;
-  /** The program has printed something, so it may have begun another file. */
-  look?(): void | Promise<void>;
-  /** Reads to the end of the file at once: the program has ended. */
-  flush(): void;
-  dispose(): void;
-  /** All that the agent has said since the last prompt, also after its program has ended. */
-  lastAnswer?(): Promise<string>;
-}
+import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
 export const TIMINGS = {
   ...TYPING_TIMINGS,
-  /** Silence that ends the first screen, and after which questions are looked for. */
-  READY_QUIET_MS: 900,
-  READY_MAX_WAIT_MS: 25_000,
-  /** Silence after which a busy agent's screen is tested for idle. */
-  AGENT_IDLE_QUIET_MS: 3000,
-  /** The silence for a CLI that begins late, until it has shown any work. */
-  UNSTARTED_IDLE_QUIET_MS: 12_000,
-  /** The silence where the CLI's own files tell the status, and the screen is only the way out when they don't. */
-  ROLLOUT_IDLE_SAFETY_MS: 90_000,
-  /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
-  FLOW_LOOK_MS: 700,
-  /** A question that was seen once is looked at again this soon, so that it is known within a second. */
-  SECOND_LOOK_MS: 150,
+  ...OBSERVING_TIMINGS,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   /** A person who has typed this lately is still typing, and prompts wait for him. */
@@ -65,20 +24,17 @@ export const TIMINGS = {
   TYPING_MAX_WAIT_MS: 60_000,
   /** How long the key that stops a turn is given, before it is pressed again. */
   STOP_PRESS: { quiet: 150, atMost: 800 },
-  WORK_SILENCE_MS: 2000,
   /** An agent has begun to work on a prompt this long after it has taken it. */
   TURN_START_MS: 1500,
   /** An agent that still works after this is ended. */
   STOP_MAX_MS: 5000,
 };
 
-const PROMPT_WINDOW = 4000;
-const IDLE_WINDOW = 20_000;
+/** The end of the output that holds the last whole screen. */
+const SCREEN_WINDOW = 20_000;
 
 /** The CLI answers this one on its screen, without a turn. */
 const isEffortCommand = (text: string) => /^\/effort (?:low|medium|high)$/.test(text);
-
-const isMenu = (prompt: PendingPrompt | null): prompt is Menu => prompt !== null && 'pointer' in prompt;
 
 interface SessionOptions {
   paneId: string;
@@ -93,42 +49,21 @@ interface SessionOptions {
   release: () => Promise<void>;
 }
 
-/** One program in its terminal: what it prints, asks and is told, until the pane is closed. */
+/** One program in its terminal, and what it is told, until the pane is closed. `ProgramObserver` knows what it does. */
 export class TerminalSession {
   readonly #options: SessionOptions;
-  readonly #buffer: ScrollbackBuffer;
-  readonly #quiet: SilenceTimer;
-  readonly #idle: SilenceTimer;
+  readonly #output: ScrollbackBuffer;
+  readonly #program: ProgramObserver;
   readonly #questions: TerminalQuestions;
-  readonly #readyCeiling: NodeJS.Timeout;
-  readonly #ready = Promise.withResolvers<void>();
   readonly #exited = Promise.withResolvers<void>();
   readonly #terminal: Terminal;
   readonly #typist: Typist;
   readonly #cli: TerminalTraits;
-  #watcher: PaneWatcher | undefined;
-  #flowTimer: NodeJS.Timeout | undefined;
-  #booted = false;
-  /** An input line or a menu was recognised: this version of the CLI draws as we know it. */
-  #hasShownInput = false;
-  #seenQuestion: PendingPrompt | null = null;
-  #isTyping = false;
-  /** At the last look since the status has changed. */
-  #hasSeenWork = false;
-  /** Since the turn began. */
-  #hasShownWork = false;
   /** By our own Escape, and nothing was sent since: when, and what the person had begun to type. */
   #stoppedTurn: { at: number; draft: string | undefined; wasOurs: boolean } | undefined;
   /** The last prompt came from here, and not from the keys of the person. */
   #isOurTurn = false;
-  #pending: PendingPrompt | null = null;
-  #lastStatus: PaneStatus = 'starting';
-  /** How much was printed since the last answer. An older question on the screen is answered already. */
-  #sinceAnswer = 0;
   #sends: Promise<unknown> = Promise.resolve();
-  #statusFromFiles = false;
-  /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
-  #isInterrupted = false;
   #interrupts = 0;
   /** By the person, in the terminal. */
   #lastKeyAt = -Infinity;
@@ -141,221 +76,77 @@ export class TerminalSession {
 
   constructor(options: SessionOptions) {
     this.#options = options;
-    const { timings, adapter, scrollbackCap, terminal, screen } = options;
+    const { paneId, timings, adapter, scrollbackCap, terminal, screen, sink } = options;
     this.#cli = terminalTraits(adapter.id);
     this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings });
     this.#terminal = terminal;
-    this.#buffer = new ScrollbackBuffer(scrollbackCap);
-    this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
-    this.#idle = new SilenceTimer(this.#idleQuietMs, this.#onIdle);
+    this.#output = new ScrollbackBuffer(scrollbackCap);
+    this.#program = new ProgramObserver({
+      paneId,
+      adapter,
+      output: this.#output,
+      screen,
+      sink,
+      timings,
+      silentMs: () => this.#typist.silentMs,
+    });
     this.#questions = new TerminalQuestions({
       write: (answer) => terminal.write(answer),
-      screen: () => ({ text: this.#buffer.tail(IDLE_WINDOW), rows: terminal.rows }),
+      screen: () => ({ text: this.#output.tail(SCREEN_WINDOW), rows: terminal.rows }),
     });
-    this.#readyCeiling = setTimeout(this.#onReadyCeiling, timings.READY_MAX_WAIT_MS).unref();
   }
 
   start(watcher: PaneWatcher | undefined): void {
-    this.#watcher = watcher;
-    watcher?.start();
-    this.#setStatus('idle');
+    this.#program.start(watcher);
   }
 
   get pid(): number | null {
     return this.#terminal.running ? this.#terminal.pid : null;
   }
   get ready(): Promise<void> {
-    return this.#ready.promise;
+    return this.#program.ready;
   }
   get pending(): PendingPrompt | null {
-    return this.#pending;
+    return this.#program.pending;
   }
   get droppedModes(): string {
-    return this.#redraws ? '' : this.#buffer.droppedModes;
+    return this.#redraws ? '' : this.#output.droppedModes;
   }
   get scrollback(): string {
-    return this.#redraws ? this.#options.screen!.picture() : this.#buffer.toString();
+    return this.#redraws ? this.#options.screen!.picture() : this.#output.toString();
   }
   /** A CLI redraws only what changes, so the end of its output alone no longer draws its screen. */
   get #redraws(): boolean {
-    return this.#buffer.hasDropped && this.#options.screen !== undefined;
+    return this.#output.hasDropped && this.#options.screen !== undefined;
   }
   get screenText(): string | null {
     return this.#options.screen?.text() ?? null;
   }
 
-  readonly #emit = (event: PaneEvent): void => {
-    if (event.type === 'status') {
-      this.#lastStatus = event.status;
-      this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
-    }
-    this.#options.sink(event);
-  };
-
-  /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
-  readonly onWatched = (event: PaneEvent): void => {
-    if (event.type === 'metrics' || event.type === 'tool_use') this.#unanswered = undefined;
-    if (event.type === 'status') this.#statusFromFiles = true;
-    // The line of the call that asks is often read after its menu is on the screen.
-    if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.#rows())) return;
-    if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
-    this.#emit(event);
-    if (event.type === 'status' && this.#isBusy) this.#idle.touch(); // the screen may have come to rest long before
-  };
-
-  /** An agent at work never stands still. Where its screen does, the words may be those of a text that it shows. */
-  get #isAtWork(): boolean {
-    const { screen, timings } = this.#options;
-    if (!screen) return false;
-    if (this.#cli.workingTitle?.test(screen.title)) return true;
-    return this.#typist.silentMs < timings.WORK_SILENCE_MS && showsWork(screen.rows());
-  }
-
-  /** Whether a prompt would come in the middle of a turn. One that has only just begun shows a moment later. */
-  async #isInTurn(): Promise<boolean> {
-    if (this.#cli.isPlain) return false;
-    if (!this.#isBusy || this.#stoppedTurn) return this.#isAtWork;
-    const isFree = () => this.#hasShownInput && this.#cli.hasKnownScreen && waitsForPrompt(this.#rows());
-    const sinceTaken = performance.now() - (this.#unanswered?.takenAt ?? 0);
-    await this.#typist.until(() => this.#isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
-    return this.#isAtWork || !isFree();
-  }
-
-  #setStatus(status: PaneStatus) {
-    this.#emit({ type: 'status', paneId: this.#options.paneId, status });
-  }
-  #setPending(prompt: PendingPrompt | null) {
-    this.#pending = prompt;
-    this.#emit({ type: 'prompt', paneId: this.#options.paneId, kind: prompt?.kind ?? null });
-  }
-  /** Also after a question that the person has answered by typing: nothing else tells that the program goes on. */
-  get #isBusy() {
-    const isAnswered = this.#lastStatus === 'waiting_for_input' && !this.#pending;
-    return isAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
-  }
-
   readonly onData = (chunk: string): void => {
     if (this.#closed) return;
     this.#typist.heard();
-    this.#sinceAnswer += chunk.length;
-    this.#quiet.touch();
-    this.#buffer.append(chunk);
+    this.#output.append(chunk);
     this.#options.screen?.write(chunk);
     this.#questions.printed(chunk);
-    for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
-
-    if (this.#cli.isPlain) return;
-    this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
-    // The cheap conditions come first: this runs on every chunk.
-    const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
-    if (isNews && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
-      this.#hasShownWork = true;
-      this.#idle.stop(); // it may be set for the longer wait
-      if (this.#lastStatus === 'idle') this.#setStatus('thinking'); // a turn that the user started by typing
-    }
-    this.#idle.touch();
+    this.#program.printed(chunk);
   };
 
-  #rows(): string[] {
-    return this.#options.screen?.rows() ?? [];
-  }
-
-  /** A program that has drawn nothing yet is still loading, and what is typed then is lost. */
-  readonly #onReadyCeiling = () => {
-    const isBlank = this.#cli.hasKnownScreen && this.#rows().every((row) => !row);
-    if (isBlank) this.#readyCeiling.refresh();
-    else this.#ready.resolve();
+  /** The sink of the watcher. */
+  readonly onWatched = (event: PaneEvent): void => {
+    if (event.type === 'metrics' || event.type === 'tool_use') this.#unanswered = undefined;
+    this.#program.watched(event);
   };
 
-  readonly #onQuiet = () => {
-    this.#lookForPrompt();
-    // On a busy machine, a CLI is silent for seconds before it reads keys.
-    const isKnown = this.#cli.hasKnownScreen;
-    this.#hasShownInput ||= isKnown && inputLineOn(this.#rows()) !== null;
-    if (!isKnown || this.#hasShownInput) this.#ready.resolve();
-    this.#booted = true;
-    const isShellIdle = () => looksLikeShellPrompt(this.#buffer.tail(PROMPT_WINDOW));
-    if (this.#cli.isPlain && !this.#pending && this.#isBusy && isShellIdle()) this.#setStatus('idle');
-  };
-
-  /** The screen may be half drawn, so a question counts when it is seen twice. */
-  readonly #onFlow = () => {
-    this.#flowTimer = undefined;
-    void this.#watcher?.look?.();
-    this.#lookForWork();
-    const [before, now] = [this.#seenQuestion, questionOn(this.#rows())];
-    this.#seenQuestion = now;
-    const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
-    if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
-    if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.#lookForPrompt();
-  };
-
-  /** An agent also begins by itself, as when a command in its background ends: it is never called idle then. */
-  #lookForWork() {
-    const wasAtWork = this.#hasSeenWork;
-    this.#hasSeenWork = this.#isAtWork;
-    if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#stopping || this.#isTyping) return;
-    this.#isInterrupted = false;
-    this.#hasShownWork = true;
-    this.#setStatus('thinking');
-    this.#statusFromFiles = false; // until they tell more
-    this.#idle.touch();
-  }
-
-  #promptOnScreen(): PendingPrompt | null {
-    const findMenu = (lines: readonly string[]) =>
-      questionOn(this.#rows()) ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
-    // The output tells that it was said since the last answer, and the screen in which words.
-    const findLimit = (lines: readonly string[]) => {
-      const found = detectUsageLimit(lines);
-      return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
-    };
-    return detectPrompt(this.#buffer.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu, findLimit);
-  }
-
-  #limitOnScreen(): PendingPrompt | null {
-    const rows = this.#rows();
-    const paragraphs = rows
-      .slice(0, inputLineOn(rows)?.row)
-      .join('\n')
-      .split(/\n{2,}/);
-    return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;
-  }
-
-  #lookForPrompt() {
-    if (this.#isTyping) return;
-    const prompt = this.#promptOnScreen();
-    if (!prompt) {
-      if (this.#pending) this.#setPending(null);
-    } else if (prompt.question === this.#pending?.question) {
-      this.#pending = prompt;
-    } else {
-      this.#setStatus('waiting_for_input');
-      this.#setPending(prompt);
-      this.#hasShownInput ||= isMenu(prompt);
-      this.#ready.resolve();
-    }
-  }
-
-  readonly #idleQuietMs = () => {
-    const { timings } = this.#options;
-    if (this.#statusFromFiles || !(this.#cli.isQuiescent || this.#hasShownInput)) return timings.ROLLOUT_IDLE_SAFETY_MS;
-    return this.#cli.startsLate && !this.#hasShownWork ? timings.UNSTARTED_IDLE_QUIET_MS : timings.AGENT_IDLE_QUIET_MS;
-  };
-
-  readonly #onIdle = () => {
-    if (!this.#isBusy || this.#pending || this.#isTyping) return;
-    const isIdle =
-      this.#hasShownInput && this.#cli.hasKnownScreen
-        ? waitsForPrompt(this.#rows())
-        : looksLikeAgentIdle(this.#options.adapter.id, this.#buffer.tail(IDLE_WINDOW));
-    if (isIdle) this.#setStatus('idle');
-  };
-
-  #watchScreenForIdle() {
-    if (this.#cli.hasGapsInFiles) this.#statusFromFiles = false;
-    this.#idle.stop();
-    if (!this.#cli.isPlain) this.#idle.touch();
+  /** Whether a prompt would come in the middle of a turn. One that has only just begun shows a moment later. */
+  async #isInTurn(): Promise<boolean> {
+    const program = this.#program;
+    if (this.#cli.isPlain) return false;
+    if (!program.isBusy || this.#stoppedTurn) return program.isAtWork;
+    const isFree = () => program.drawsAsKnown && waitsForPrompt(program.rows());
+    const sinceTaken = performance.now() - (this.#unanswered?.takenAt ?? 0);
+    await this.#typist.until(() => program.isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
+    return program.isAtWork || !isFree();
   }
 
   /** Hands over one prompt. Those of one pane go one after the other. */
@@ -377,19 +168,19 @@ export class TerminalSession {
     onTaken: () => void,
   ): Promise<Delivery> {
     const { timings } = this.#options;
-    const typist = this.#typist;
+    const [program, typist] = [this.#program, this.#typist];
     const refusal = (): Delivery | undefined => {
       if (!this.#terminal.running || this.#closed || isWithdrawn()) return 'takenBack';
-      return this.#pending ? 'asks' : undefined;
+      return program.pending ? 'asks' : undefined;
     };
 
-    await this.#ready.promise;
+    await program.ready;
     const isTyping = () => performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS;
     if (!this.#cli.isPlain)
       await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopping;
     if (refusal()) return refusal()!;
-    if (!mayInterrupt && !this.#cli.isPlain && (this.#isBusy || this.#isAtWork)) return 'busy';
+    if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
       await this.#stopTurn();
@@ -397,13 +188,13 @@ export class TerminalSession {
       if (refusal()) return refusal()!;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
-    const awaitsInputLine = this.#hasShownInput && this.#cli.hasKnownScreen;
-    const isInSight = () => !awaitsInputLine || inputLineOn(this.#rows()) !== null || menuOn(this.#rows()) !== null;
+    const awaitsInputLine = program.drawsAsKnown;
+    const isInSight = () => !awaitsInputLine || inputLineOn(program.rows()) !== null || menuOn(program.rows()) !== null;
     // The pane may be too low for the line.
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (!refusal() && (isQuiet() || questionOn(this.#rows()))) this.#lookForPrompt();
+    if (!refusal() && (isQuiet() || questionOn(program.rows()))) program.lookForPrompt();
     if (refusal()) return refusal()!;
     this.#heldKeys = [];
     try {
@@ -413,8 +204,8 @@ export class TerminalSession {
       const known = [forgotten, background].filter(Boolean).join('\n\n');
       const isTaken = await this.#submit(returned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
       if (isTaken && !isWithdrawn()) onTaken();
-      if (!isTaken && !this.#pending) await typist.clearInput();
-      if (draft && !this.#pending) await typist.bringBack(draft);
+      if (!isTaken && !program.pending) await typist.clearInput();
+      if (draft && !program.pending) await typist.bringBack(draft);
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? 'takenBack');
     } finally {
       const held = this.#heldKeys;
@@ -432,105 +223,81 @@ export class TerminalSession {
     if (!stoppedAt?.wasOurs || !this.#cli.restoresPrompt || this.#lastKeyAt > stoppedAt.at) return false;
     const { typed } = this.#typist;
     if (!typed || typed.text === stoppedAt.draft) return false;
-    if (this.#isInterrupted) await this.#typist.clearInput();
-    return !this.#isInterrupted;
+    if (this.#program.isInterrupted) await this.#typist.clearInput();
+    return !this.#program.isInterrupted;
   }
 
   async #submit(prompt: string, background: string, isWithdrawn: () => boolean): Promise<boolean> {
+    const program = this.#program;
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await this.#typist.enterText(prompt, { background, shellPastes });
-    if (menuOn(this.#rows())) this.#lookForPrompt(); // it has come during the paste
-    if (!isSeen || this.#pending || isWithdrawn()) return false;
+    if (menuOn(program.rows())) program.lookForPrompt(); // it has come during the paste
+    if (!isSeen || program.pending || isWithdrawn()) return false;
     this.#stoppedTurn = undefined;
     this.#isOurTurn = true;
-    if (!isEffortCommand(prompt)) this.#startTurn();
-    const isTaken = await this.#whileTyping(() => this.#typist.pressEnter(() => this.#isAtWork, isWithdrawn));
+    if (!isEffortCommand(prompt)) program.startTurn();
+    const isTaken = await program.whileTyping(() => this.#typist.pressEnter(() => program.isAtWork, isWithdrawn));
     if (isTaken) {
       this.#unanswered = { text: [background, prompt].filter(Boolean).join('\n\n'), takenAt: performance.now() };
       return true;
     }
-    if (!isWithdrawn() && this.#terminal.running && !this.#isAtWork) this.#setStatus('idle');
-    this.#lookForPrompt();
+    if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
+    program.lookForPrompt();
     return false;
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
   #stopTurn(): Promise<void> {
-    this.#stopping ??= this.#pressStop().finally(() => (this.#stopping = undefined));
+    this.#stopping ??= this.#program.whileStopping(() => this.#pressStop()).finally(() => (this.#stopping = undefined));
     return this.#stopping;
   }
 
   async #pressStop(): Promise<void> {
-    const { timings, paneId } = this.#options;
-    const typist = this.#typist;
+    const { timings, paneId, sink } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
     const end = performance.now() + timings.STOP_MAX_MS;
     this.#stoppedTurn = { at: performance.now(), draft: typist.typed?.text, wasOurs: this.#isOurTurn };
     do {
       this.#terminal.write(this.#cli.interruptKey);
-      this.#sinceAnswer = 0; // it also cancels a question that nobody has seen yet; one that outlives it is drawn again
+      program.ignoreOlderQuestions(); // the key also cancels them
       typist.heard();
       const { quiet, atMost } = timings.STOP_PRESS;
-      await typist.until(() => !this.#isAtWork && typist.silentMs >= quiet, atMost);
-    } while (this.#isAtWork && this.#terminal.running && performance.now() < end);
-    if (!this.#isAtWork || !this.#terminal.running) return;
-    this.#emit({ type: 'error', paneId, message: say('notStopped') });
+      await typist.until(() => !program.isAtWork && typist.silentMs >= quiet, atMost);
+    } while (program.isAtWork && this.#terminal.running && performance.now() < end);
+    if (!program.isAtWork || !this.#terminal.running) return;
+    sink({ type: 'error', paneId, message: say('notStopped') });
     await this.#end();
   }
 
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
   #shellTakesPaste(): boolean {
-    const output = this.#buffer.tail(PROMPT_WINDOW);
+    const output = this.#output.tail(SCREEN_WINDOW);
     return this.#cli.isPlain && output.lastIndexOf('\x1b[?2004h') > output.lastIndexOf('\x1b[?2004l');
-  }
-
-  /** Until keys have had their effect, the screen shows the past. */
-  async #whileTyping<T>(type: () => Promise<T> | T): Promise<T> {
-    this.#isTyping = true;
-    const result = await type();
-    this.#isTyping = false;
-    this.#seenQuestion = null;
-    if (this.#options.screen && this.#terminal.running && !this.#closed) {
-      this.#quiet.touch(); // the next question may have come meanwhile
-      this.#idle.touch();
-    }
-    return result;
-  }
-
-  #startTurn() {
-    this.#isInterrupted = this.#hasShownWork = false;
-    this.#setStatus('thinking');
-    this.#watchScreenForIdle();
-  }
-
-  #resolvePending() {
-    this.#sinceAnswer = 0;
-    this.#setPending(null);
   }
 
   /** Only while a password is asked for: at any other time the program would show what is typed. */
   sendSecret(secret: string): boolean {
-    if (!this.#terminal.running || this.#pending?.kind !== 'password') return false;
-    // A question that has gone is noticed only with the next silence, which a busy program never keeps.
-    if (this.#promptOnScreen()?.kind !== 'password') {
-      this.#setPending(null);
-      return false;
-    }
-    this.#resolvePending();
+    const program = this.#program;
+    if (!this.#terminal.running || program.pending?.kind !== 'password') return false;
+    program.lookForPrompt(); // one that has gone is noticed only with the next silence, which a busy program never keeps
+    if (program.pending?.kind !== 'password') return false;
+    program.dropQuestion();
     this.#terminal.write(`${secret}\r`);
-    this.#startTurn();
+    program.startTurn();
     return true;
   }
 
   async answer(choice: number | null, text: string | null): Promise<AnswerResult> {
-    const prompt = this.#pending;
+    const program = this.#program;
+    const prompt = program.pending;
     if (!this.#terminal.running || !prompt || prompt.kind === 'password') return 'refused';
     const type = this.#typingOf(prompt, choice, text);
     if (!type) return 'refused'; // the question stays
-    this.#resolvePending();
-    this.#startTurn(); // before the first key, or it would overwrite a quick end of the turn
-    if (await this.#whileTyping(type)) return 'taken';
-    this.#lookForPrompt();
-    if (!this.#pending) await this.#typist.clearInput();
+    program.dropQuestion();
+    program.startTurn(); // before the first key, or it would overwrite a quick end of the turn
+    if (await program.whileTyping(type)) return 'taken';
+    program.lookForPrompt();
+    if (!program.pending) await this.#typist.clearInput();
     return 'ignored';
   }
 
@@ -550,7 +317,7 @@ export class TerminalSession {
     if (isMenu(prompt) && this.#cli.hasKnownScreen) {
       return takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
-    return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#isAtWork);
+    return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#program.isAtWork);
   }
 
   write(data: string): void {
@@ -560,16 +327,10 @@ export class TerminalSession {
       if (this.#heldKeys) return void this.#heldKeys.push(data);
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
       if (data.includes('\r')) {
-        this.#isInterrupted = this.#isOurTurn = false;
+        this.#isOurTurn = false;
         this.#stoppedTurn = undefined;
       }
-      const cancels = data === ESC || data === CTRL_C;
-      if (cancels || data.includes('\r') || this.#pending?.keys?.includes(data)) this.#sinceAnswer = 0;
-      if (cancels || this.#pending) this.#watchScreenForIdle();
-      if (this.#pending) {
-        this.#setPending(null);
-        if (this.#options.screen) this.#quiet.touch(); // a menu may ignore the key, and print nothing
-      }
+      this.#program.pressed(data);
     }
     if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
@@ -577,15 +338,16 @@ export class TerminalSession {
   /** Also takes back the prompts that are on their way. */
   async interrupt(): Promise<boolean> {
     if (!this.#terminal.running) return false;
+    const program = this.#program;
     this.#interrupts++;
     const earlierSends = this.#sends;
-    this.#isInterrupted = true;
+    program.isInterrupted = true;
     this.#unanswered = undefined;
     // In an idle agent, the key could clear what the person has typed.
-    if (this.#cli.isPlain || this.#pending || this.#isBusy || this.#isAtWork) await this.#stopTurn();
+    if (this.#cli.isPlain || program.pending || program.isBusy || program.isAtWork) await this.#stopTurn();
     await earlierSends;
-    if (this.#isAtWork) await this.#stopTurn();
-    if (this.#terminal.running) this.#setStatus('idle');
+    if (program.isAtWork) await this.#stopTurn();
+    if (this.#terminal.running) program.setStatus('idle');
     return true;
   }
 
@@ -601,34 +363,26 @@ export class TerminalSession {
   }
 
   #stop() {
-    // The last request's tokens and costs belong to the budget: read them before the program counts as ended.
-    this.#watcher?.flush();
-    this.#watcher?.dispose();
-    this.#watcher = undefined;
-    this.#quiet.stop();
-    this.#idle.stop();
+    this.#program.stop();
     this.#questions.stop();
-    clearTimeout(this.#flowTimer);
-    clearTimeout(this.#readyCeiling);
-    this.#ready.resolve();
   }
 
   /** The output stays readable until the pane is closed. */
   readonly onExit = (code: number): void => {
-    const { paneId, release } = this.#options;
+    const { paneId, release, sink } = this.#options;
     this.#stop();
-    if (this.#pending) this.#setPending(null);
+    this.#program.dropQuestion();
     this.#exited.resolve();
     void release();
-    this.#emit({ type: 'exit', paneId, code });
-    this.#setStatus(code === 0 ? 'done' : 'error');
+    sink({ type: 'exit', paneId, code });
+    this.#program.setStatus(code === 0 ? 'done' : 'error');
   };
 
   /** Ends the program. `settle`: wait until it has ended, because it still writes into a home that is taken away. */
   async close(settle: boolean): Promise<void> {
     this.#closed = true;
     this.#stop();
-    this.#buffer.clear();
+    this.#output.clear();
     if (settle) await this.#end();
     else await this.#terminal.end(this.#cli.isPlain);
     await this.#options.release();

@@ -8,8 +8,8 @@ import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 
-export const ESC = '\x1b';
-export const CTRL_C = '\x03';
+const ESC = '\x1b';
+const CTRL_C = '\x03';
 const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 
 /** Claude and Gemini CLI draw it below their input line. */

@@ -24,7 +24,7 @@ import { claudeTalk, codexTalk, geminiTalk, lastAnswerIn } from './lastAnswer.ts
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher, type GeminiWatchOptions } from './geminiWatcher.ts';
 import { JsonlFollower } from './jsonl.ts';
-import type { PaneWatcher } from './terminalSession.ts';
+import type { PaneWatcher } from './programObserver.ts';
 
 const sample = (name: string) =>
   readFileSync(join(import.meta.dirname, '../../../test/peers/fakeCli/samples', `${name}.jsonl`), 'utf8');

@@ -1,0 +1,347 @@
+import type { AgentAdapter } from '@halvek/adapters/adapter';
+import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { inputLineOn, isMenu, isSameQuestion, menuOn, questionOn, showsWork, waitsForPrompt } from './agentScreen.ts';
+import type { PaneSink, PendingPrompt } from './contract.ts';
+import {
+  agentBusyIn,
+  detectPrompt,
+  detectUsageLimit,
+  looksLikeAgentIdle,
+  looksLikeShellPrompt,
+  printedMenu,
+} from './detect.ts';
+import type { Screen } from './screen.ts';
+import type { ScrollbackBuffer } from './scrollback.ts';
+import { SilenceTimer } from './silence.ts';
+
+/** Follows the file in which a CLI writes down what it does, and reports it. */
+export interface PaneWatcher {
+  start(): void;
+  /** The program has printed something, so it may have begun another file. */
+  look?(): void | Promise<void>;
+  /** Reads to the end of the file at once: the program has ended. */
+  flush(): void;
+  dispose(): void;
+  /** All that the agent has said since the last prompt, also after its program has ended. */
+  lastAnswer?(): Promise<string>;
+}
+
+export const OBSERVING_TIMINGS = {
+  /** Silence that ends the first screen, and after which questions are looked for. */
+  READY_QUIET_MS: 900,
+  READY_MAX_WAIT_MS: 25_000,
+  /** Silence after which a busy agent's screen is tested for idle. */
+  AGENT_IDLE_QUIET_MS: 3000,
+  /** The silence for a CLI that begins late, until it has shown any work. */
+  UNSTARTED_IDLE_QUIET_MS: 12_000,
+  /** The silence where the CLI's own files tell the status, and the screen is only the way out when they don't. */
+  ROLLOUT_IDLE_SAFETY_MS: 90_000,
+  /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
+  FLOW_LOOK_MS: 700,
+  /** A question that was seen once is looked at again this soon, so that it is known within a second. */
+  SECOND_LOOK_MS: 150,
+  /** An agent at work is never silent for longer. */
+  WORK_SILENCE_MS: 2000,
+};
+
+/** Escape and Ctrl-C. */
+const CANCELLING_KEYS = ['\x1b', '\x03'];
+
+const PROMPT_WINDOW = 4000;
+const IDLE_WINDOW = 20_000;
+
+interface ObserverOptions {
+  paneId: string;
+  adapter: AgentAdapter;
+  output: ScrollbackBuffer;
+  /** Only agents have one. */
+  screen: Screen | undefined;
+  sink: PaneSink;
+  timings: typeof OBSERVING_TIMINGS;
+  /** How long the program has printed nothing. */
+  silentMs: () => number;
+}
+
+/**
+ * What a pane's program does: its status, what it asks, and whether it listens, by its output, its screen and the files
+ * that it writes. Nothing is typed here. Who types says so, as the screen shows the past until keys have had their effect.
+ */
+export class ProgramObserver {
+  readonly #options: ObserverOptions;
+  readonly #cli: TerminalTraits;
+  readonly #quiet: SilenceTimer;
+  readonly #idle: SilenceTimer;
+  readonly #readyCeiling: NodeJS.Timeout;
+  readonly #ready = Promise.withResolvers<void>();
+  #watcher: PaneWatcher | undefined;
+  #flowTimer: NodeJS.Timeout | undefined;
+  #booted = false;
+  /** An input line or a menu was recognised. */
+  #hasShownInput = false;
+  #seenQuestion: PendingPrompt | null = null;
+  #pending: PendingPrompt | null = null;
+  #lastStatus: PaneStatus = 'starting';
+  /** At the last look since the status has changed. */
+  #hasSeenWork = false;
+  /** Since the turn began. */
+  #hasShownWork = false;
+  #statusFromFiles = false;
+  /** How much was printed since the last answer. An older question on the screen is answered already. */
+  #sinceAnswer = 0;
+  #isTyping = false;
+  #isStopping = false;
+  #hasEnded = false;
+  /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
+  isInterrupted = false;
+
+  constructor(options: ObserverOptions) {
+    this.#options = options;
+    const { timings, adapter } = options;
+    this.#cli = terminalTraits(adapter.id);
+    this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
+    this.#idle = new SilenceTimer(this.#idleQuietMs, this.#onIdle);
+    this.#readyCeiling = setTimeout(this.#onReadyCeiling, timings.READY_MAX_WAIT_MS).unref();
+  }
+
+  start(watcher: PaneWatcher | undefined): void {
+    this.#watcher = watcher;
+    watcher?.start();
+    this.setStatus('idle');
+  }
+
+  /** Once it listens. */
+  get ready(): Promise<void> {
+    return this.#ready.promise;
+  }
+  /** What it asks. */
+  get pending(): PendingPrompt | null {
+    return this.#pending;
+  }
+  rows(): string[] {
+    return this.#options.screen?.rows() ?? [];
+  }
+  /** This version of the CLI draws as we know it, so its screen can be believed. */
+  get drawsAsKnown(): boolean {
+    return this.#hasShownInput && this.#cli.hasKnownScreen;
+  }
+
+  /** By its status. Also after a question that the person has answered by typing: nothing else tells that it goes on. */
+  get isBusy(): boolean {
+    const isAnswered = this.#lastStatus === 'waiting_for_input' && !this.#pending;
+    return isAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
+  }
+
+  /** By its screen. An agent at work never stands still: where it does, the words may be those of a text that it shows. */
+  get isAtWork(): boolean {
+    const { screen, timings, silentMs } = this.#options;
+    if (!screen) return false;
+    if (this.#cli.workingTitle?.test(screen.title)) return true;
+    return silentMs() < timings.WORK_SILENCE_MS && showsWork(screen.rows());
+  }
+
+  readonly #emit = (event: PaneEvent): void => {
+    if (event.type === 'status') {
+      this.#lastStatus = event.status;
+      this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
+    }
+    this.#options.sink(event);
+  };
+  setStatus(status: PaneStatus): void {
+    this.#emit({ type: 'status', paneId: this.#options.paneId, status });
+  }
+  #setPending(prompt: PendingPrompt | null) {
+    this.#pending = prompt;
+    this.#emit({ type: 'prompt', paneId: this.#options.paneId, kind: prompt?.kind ?? null });
+  }
+
+  /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
+  watched(event: PaneEvent): void {
+    if (event.type === 'status') this.#statusFromFiles = true;
+    // The line of the call that asks is often read after its menu is on the screen.
+    if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.rows())) return;
+    if (event.type === 'status' && this.isInterrupted && event.status !== 'idle') return;
+    this.#emit(event);
+    if (event.type === 'status' && this.isBusy) this.#idle.touch(); // the screen may have come to rest long before
+  }
+
+  /** It has printed this, which is in the output and on the screen already. */
+  printed(chunk: string): void {
+    this.#sinceAnswer += chunk.length;
+    this.#quiet.touch();
+    for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
+
+    if (this.#cli.isPlain) return;
+    this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
+    // The cheap conditions come first: this runs on every chunk.
+    const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
+    if (isNews && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
+      this.#hasShownWork = true;
+      this.#idle.stop(); // it may be set for the longer wait
+      if (this.#lastStatus === 'idle') this.setStatus('thinking'); // a turn that the user started by typing
+    }
+    this.#idle.touch();
+  }
+
+  /** A program that has drawn nothing yet is still loading, and what is typed then is lost. */
+  readonly #onReadyCeiling = () => {
+    const isBlank = this.#cli.hasKnownScreen && this.rows().every((row) => !row);
+    if (isBlank) this.#readyCeiling.refresh();
+    else this.#ready.resolve();
+  };
+
+  readonly #onQuiet = () => {
+    this.lookForPrompt();
+    // On a busy machine, a CLI is silent for seconds before it reads keys.
+    const isKnown = this.#cli.hasKnownScreen;
+    this.#hasShownInput ||= isKnown && inputLineOn(this.rows()) !== null;
+    if (!isKnown || this.#hasShownInput) this.#ready.resolve();
+    this.#booted = true;
+    const isShellIdle = () => looksLikeShellPrompt(this.#options.output.tail(PROMPT_WINDOW));
+    if (this.#cli.isPlain && !this.#pending && this.isBusy && isShellIdle()) this.setStatus('idle');
+  };
+
+  /** The screen may be half drawn, so a question counts when it is seen twice. */
+  readonly #onFlow = () => {
+    this.#flowTimer = undefined;
+    void this.#watcher?.look?.();
+    this.#lookForWork();
+    const [before, now] = [this.#seenQuestion, questionOn(this.rows())];
+    this.#seenQuestion = now;
+    const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
+    if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
+    if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.lookForPrompt();
+  };
+
+  /** An agent also begins by itself, as when a command in its background ends: it is never called idle then. */
+  #lookForWork() {
+    const wasAtWork = this.#hasSeenWork;
+    this.#hasSeenWork = this.isAtWork;
+    if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#isStopping || this.#isTyping) return;
+    this.isInterrupted = false;
+    this.#hasShownWork = true;
+    this.setStatus('thinking');
+    this.#statusFromFiles = false; // until they tell more
+    this.#idle.touch();
+  }
+
+  #promptOnScreen(): PendingPrompt | null {
+    const findMenu = (lines: readonly string[]) =>
+      questionOn(this.rows()) ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
+    // The output tells that it was said since the last answer, and the screen in which words.
+    const findLimit = (lines: readonly string[]) => {
+      const found = detectUsageLimit(lines);
+      return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
+    };
+    return detectPrompt(this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu, findLimit);
+  }
+
+  #limitOnScreen(): PendingPrompt | null {
+    const rows = this.rows();
+    const paragraphs = rows
+      .slice(0, inputLineOn(rows)?.row)
+      .join('\n')
+      .split(/\n{2,}/);
+    return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;
+  }
+
+  /** Looks now whether it asks something. */
+  lookForPrompt(): void {
+    if (this.#isTyping) return;
+    const prompt = this.#promptOnScreen();
+    if (!prompt) {
+      if (this.#pending) this.#setPending(null);
+    } else if (prompt.question === this.#pending?.question) {
+      this.#pending = prompt;
+    } else {
+      this.setStatus('waiting_for_input');
+      this.#setPending(prompt);
+      this.#hasShownInput ||= isMenu(prompt);
+      this.#ready.resolve();
+    }
+  }
+
+  readonly #idleQuietMs = () => {
+    const { timings } = this.#options;
+    if (this.#statusFromFiles || !(this.#cli.isQuiescent || this.#hasShownInput)) return timings.ROLLOUT_IDLE_SAFETY_MS;
+    return this.#cli.startsLate && !this.#hasShownWork ? timings.UNSTARTED_IDLE_QUIET_MS : timings.AGENT_IDLE_QUIET_MS;
+  };
+
+  readonly #onIdle = () => {
+    if (!this.isBusy || this.#pending || this.#isTyping) return;
+    const { adapter, output } = this.#options;
+    const isIdle = this.drawsAsKnown
+      ? waitsForPrompt(this.rows())
+      : looksLikeAgentIdle(adapter.id, output.tail(IDLE_WINDOW));
+    if (isIdle) this.setStatus('idle');
+  };
+
+  #watchScreenForIdle() {
+    if (this.#cli.hasGapsInFiles) this.#statusFromFiles = false;
+    this.#idle.stop();
+    if (!this.#cli.isPlain) this.#idle.touch();
+  }
+
+  /** It is given something to do. */
+  startTurn(): void {
+    this.isInterrupted = this.#hasShownWork = false;
+    this.setStatus('thinking');
+    this.#watchScreenForIdle();
+  }
+
+  /** What it asks was answered, or is asked no longer. */
+  dropQuestion(): void {
+    this.ignoreOlderQuestions();
+    if (this.#pending) this.#setPending(null);
+  }
+
+  /** Also those that nobody has seen yet. One that is still open is drawn again. */
+  ignoreOlderQuestions(): void {
+    this.#sinceAnswer = 0;
+  }
+
+  /** The person has pressed these keys in the terminal. */
+  pressed(keys: string): void {
+    if (keys.includes('\r')) this.isInterrupted = false;
+    const cancels = CANCELLING_KEYS.includes(keys);
+    if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
+    if (cancels || this.#pending) this.#watchScreenForIdle();
+    if (!this.#pending) return;
+    this.#setPending(null);
+    if (this.#options.screen) this.#quiet.touch(); // a menu may ignore the key, and print nothing
+  }
+
+  /** Until keys have had their effect, the screen shows the past. */
+  async whileTyping<T>(type: () => Promise<T> | T): Promise<T> {
+    this.#isTyping = true;
+    const result = await type();
+    this.#isTyping = false;
+    this.#seenQuestion = null;
+    if (this.#options.screen && !this.#hasEnded) {
+      this.#quiet.touch(); // the next question may have come meanwhile
+      this.#idle.touch();
+    }
+    return result;
+  }
+
+  /** The work that still shows while a turn is being stopped is no news. */
+  async whileStopping(stop: () => Promise<void>): Promise<void> {
+    this.#isStopping = true;
+    await stop().finally(() => (this.#isStopping = false));
+  }
+
+  /** The program has ended, or is about to. */
+  stop(): void {
+    // The last request's tokens and costs belong to the budget: read them before the program counts as ended.
+    this.#watcher?.flush();
+    this.#watcher?.dispose();
+    this.#watcher = undefined;
+    this.#hasEnded = true;
+    this.#quiet.stop();
+    this.#idle.stop();
+    clearTimeout(this.#flowTimer);
+    clearTimeout(this.#readyCeiling);
+    this.#ready.resolve();
+  }
+}
