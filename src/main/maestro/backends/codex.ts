@@ -17,7 +17,7 @@ import { detectionOf } from '../probe.ts';
 import { createCodexRenderer } from '../render/codex.ts';
 import { MCP_WRITE_POLICY } from './codexPolicy.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
-import type { UsageTap } from './oneShot.ts';
+import { tellRequests, type UsageTap } from './oneShot.ts';
 
 export const CODEX_MAESTRO_DEFAULT_EFFORT = MAESTRO_DEFAULT_EFFORT;
 /** Calls to MCP servers are put up for approval, and nothing else. */
@@ -67,15 +67,12 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
   }
 }
 
-/** Tells of each request of one process. The log of a resumed session still holds those of earlier turns. */
+/** Tells of each request of one process. */
 const codexUsageTap = (threadId: string, sinceMs: number, emit: (usage: MaestroUsage | null) => void): UsageTap => {
   const watcher = new CodexUsageWatcher('maestro', '', '', () => {}, {
     sessionId: threadId,
     onBound: () => emit(null),
-    onRequest: ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }, atMs) => {
-      if (atMs < sinceMs) return;
-      emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
-    },
+    onRequest: tellRequests(sinceMs, emit),
   });
   watcher.start();
   return watcher;

@@ -14,7 +14,7 @@ import {
 import { detectionOf } from '../probe.ts';
 import { createGeminiRenderer } from '../render/gemini.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
-import type { OneShotSpec } from './oneShot.ts';
+import { type OneShotSpec, tellRequests } from './oneShot.ts';
 
 export class GeminiMaestro implements Maestro<OneShotPlan> {
   readonly id = 'gemini';
@@ -48,10 +48,7 @@ const geminiUsageTap =
     const watcher = new GeminiUsageWatcher('maestro', '', '', () => {}, {
       env,
       sessionId,
-      onRequest: ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }, atMs) => {
-        if (atMs < sinceMs) return;
-        emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
-      },
+      onRequest: tellRequests(sinceMs, emit),
     });
     watcher.start();
     return watcher;

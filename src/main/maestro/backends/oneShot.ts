@@ -5,6 +5,7 @@ import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
 import type { Launch } from '../../cli/headless/plan.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
+import type { CliRequest } from '../../panes/sessionUsage.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
@@ -32,6 +33,14 @@ export interface UsageTap {
   flush(): void | Promise<void>;
   dispose(): void;
 }
+
+/** Hears of the requests in a session's file. That of a resumed session still holds those of earlier turns. */
+export const tellRequests =
+  (sinceMs: number, emit: (usage: MaestroUsage) => void) =>
+  ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }: CliRequest, atMs: number): void => {
+    if (atMs < sinceMs) return;
+    emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
+  };
 
 const TOOL_ITEMS: readonly unknown[] = ['mcp_tool_call', 'command_execution', 'web_search', 'file_change'];
 
