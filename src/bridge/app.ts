@@ -10,6 +10,7 @@ export const app = ({ call, on }: Wire) => ({
   subscriptionUsage: () => call('app:subscriptionUsage'),
   subscriptionUsageRefresh: () => call('app:subscriptionUsageRefresh'),
   evuUsageSummary: () => call('app:evuUsageSummary'),
+  companionProblem: () => call('app:companionProblem'),
   onSubscriptionUsageChanged: (listener: Listener<'subscriptionUsage:changed'>) =>
     on('subscriptionUsage:changed', listener),
 });

@@ -1,9 +1,11 @@
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtemp } from 'node:fs/promises';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { family, isRunning } from '../support/isRunning.ts';
 import { newShell, open, run } from '../support/shells.ts';
 import { until } from '../support/window.ts';
@@ -37,6 +39,16 @@ test('a second start on the same folder says so and ends', async () => {
     stderr: expect.stringMatching(/^Halvek Evu is running already.*\n$/),
   });
   expect(app.ended).toBe(false);
+});
+
+test('a web companion whose port is taken costs nothing else, and the window says so', async () => {
+  const other = createServer();
+  await once(other.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void other.close());
+  const { port } = other.address() as AddressInfo;
+  const app = await open({ env: { EVU_BRIDGE: '1', EVU_BRIDGE_PORT: `${port}` } });
+  await app.sees(`another program uses port ${port}`);
+  expect(await run(app, await newShell(app), 'echo "all else $((6*7))"', /all else (42)/)).toBe('42');
 });
 
 test('after a crash of the page or the browser the window is there again, and the panes have gone on', async () => {

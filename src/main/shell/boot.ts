@@ -266,7 +266,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     getWindow,
   });
   stops.companion = companion.stop;
-  const ready = ownPath.then(companion.start); // from here on, programs of the user are started
+  /** Never rejects. From then on, programs of the user are started. */
+  const ready = ownPath.then(companion.start);
   const phone = wirePhone({
     state,
     chat,
@@ -296,6 +297,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...skills.handlers,
     ...plugins.handlers,
     ...integrations.handlers,
+    ...companion.handlers,
     ...images.handlers,
     ...bots.handlers,
     ...schedules.handlers,
@@ -315,9 +317,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     return answerAll(window, channel, input);
   };
 
-  /** What runs by itself begins once the person has something to look at, and our PATH is whole. */
+  /** What runs by itself begins once the person has something to look at, and all is `ready`. */
   const afterWindow = async () => {
-    await ready;
     usage.start();
     updates.start();
     schedules.start();
@@ -333,6 +334,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     listen,
     pushes: panes.pushes,
     answer: withPageReports(telemetry, answer),
+    ready,
     afterWindow,
   };
 };

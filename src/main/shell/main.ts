@@ -70,8 +70,8 @@ const services = import('./boot.ts')
 
 try {
   const window = await createWindow({ desktop, mainWindow, services, quit });
-  const { afterWindow } = await services;
-  await ownPath; // what begins then starts programs of the user
+  const { ready, afterWindow } = await services;
+  await ready;
   if (!isQuitting) {
     await afterWindow().catch((error) => console.error('[boot] a late start failed:', error));
     if (await maybeCapture(window, env)) process.exit(0);
@@ -93,6 +93,7 @@ function withoutServices(error: Error) {
     broadcast: () => {},
     pushes: new PushQueue(() => {}),
     answer: async () => ({ ok: false as const, code: 'BOOT_FAILED', message: error.message }),
+    ready: Promise.resolve(),
     afterWindow: async () => {},
   };
 }

@@ -1,9 +1,11 @@
+import type { Handlers } from '@halvek/shared/ipc/channels/index';
 import { takeUntilRelaunch } from '../../../runtime/relaunch.ts';
 import type { Window } from '../../../runtime/window.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import type { SaasBridge } from '../../companion/server.ts';
 import type { BridgeStack, StackOptions, StartOptions } from '../../companion/stack.ts';
 import type { StreamServices } from '../../companion/streams/provider.ts';
+import { say } from '../../companion/texts.ts';
 
 const DEFAULT_PORT = 4820;
 
@@ -29,6 +31,7 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
   };
   let running: BridgeStack | null = null;
   let starting: Promise<unknown> = Promise.resolve();
+  let failure: NodeJS.ErrnoException | undefined;
 
   const startBridgeStack = (options: StartOptions): Promise<SaasBridge> => {
     const started = import('../../companion/stack.ts').then(async (stack) => {
@@ -51,6 +54,12 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
     await Promise.all([stop(), bridge.stop()]);
   };
 
+  const problem = () => {
+    if (!failure) return null;
+    const { code, message } = failure;
+    return code === 'EADDRINUSE' ? say('portTaken', { port: usualPort }) : say('notStarted', { reason: message });
+  };
+
   return {
     runningServices: () => running?.services ?? null,
 
@@ -61,7 +70,7 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
       stop: stopRunning,
     },
 
-    /** When the person has asked for it. The app runs on without a bridge that cannot start. */
+    /** When the person has asked for it. Never rejects: the app runs on without a bridge that cannot start, and says so. */
     start: async () => {
       if (env.EVU_BRIDGE !== '1') return;
       try {
@@ -69,8 +78,11 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
         if (!token) console.warn('[saas-bridge] no companion can connect: set EVU_BRIDGE_TOKEN and start again');
       } catch (error) {
         console.error('[saas-bridge] failed to start:', error);
+        failure = error as Error;
       }
     },
+
+    handlers: { 'app:companionProblem': problem } satisfies Partial<Handlers>,
 
     stop: async () => {
       await starting;

@@ -24,4 +24,5 @@ export const appChannels = {
   'app:subscriptionUsage': channel(z.void(), z.array(ProviderSubscriptionUsage)),
   'app:subscriptionUsageRefresh': channel(z.void(), z.array(ProviderSubscriptionUsage)),
   'app:evuUsageSummary': channel(z.void(), EvuUsageSummary.nullable()),
+  'app:companionProblem': channel(z.void(), z.string().nullable()), // why the web companion that was asked for cannot connect
 };
