@@ -40,13 +40,15 @@ test('a merge brings the work, and never steps on that of the user or leaves som
 
   writeFileSync(join(path, 'a.html'), 'a');
   expect(JSON.parse(await worktrees.status(path))).toMatchObject({ branch: 'mission/a', created: ['a.html'] });
+  write('README.md', 'changed');
+  write('notes.txt', 'new');
+  expect((await worktrees.create('mission/b')).warning).toContain('The user has 2 file(s) with uncommitted changes');
+  // Who hears of the user's changes takes the branch for ready.
   expect(await merge()).toMatchObject({ ok: false, message: expect.stringContaining(`${path} has 1 file(s)`) });
   commit('a.html', 'a', path);
   mkdirSync(join(path, '.evu/evidence'), { recursive: true });
   writeFileSync(join(path, '.evu/evidence/a.png'), 'a');
 
-  write('README.md', 'changed');
-  write('notes.txt', 'new');
   const before = git('rev-parse', 'main');
   expect(await merge()).toMatchObject({
     ok: false,
@@ -71,7 +73,7 @@ test('a merge that conflicts leaves everything as it was', async () => {
   git('checkout', '-qb', 'user');
   expect(await worktrees.merge('mission/a', 'main')).toMatchObject({
     ok: false,
-    message: expect.stringContaining('CONFLICT'),
+    message: expect.stringMatching(/CONFLICT.*merge was undone.*merge "main" into "mission\/a" in /s),
   });
   expect(git('status', '--porcelain', '--branch').trim()).toBe('## user');
   expect(await worktrees.merge('mission/a', 'nowhere')).toMatchObject({ ok: false });

@@ -92,9 +92,19 @@ export class WorktreeService {
         await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
-      const warning = await this.#alignSubmodules(path, await this.#top(), true);
+      const warnings = [await this.#alignSubmodules(path, await this.#top(), true), await this.#lackOfUserWork()];
+      const warning = warnings.filter(Boolean).join('\n');
       return warning ? { ...worktree, warning } : worktree;
     });
+  }
+
+  async #lackOfUserWork(): Promise<string | null> {
+    const changes = await this.#userChanges(this.#root);
+    if (changes === 0) return null;
+    return (
+      `The user has ${changes} file(s) with uncommitted changes in ${this.#root}, which this branch starts without. ` +
+      'Nothing can be merged before they are committed or stashed: tell the user now via user_notify.'
+    );
   }
 
   /** The folders that have a branch checked out, the workspace among them. */
@@ -156,6 +166,9 @@ export class WorktreeService {
         return result(false, (error as Error).message);
       }
 
+      // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
+      const leftOut = await this.#leftOut(from, target);
+      if (leftOut) return result(false, leftOut);
       const changes = await this.#userChanges(this.#root);
       if (changes > 0) {
         return result(
@@ -164,7 +177,7 @@ export class WorktreeService {
             'tell them via user_notify to commit or stash, then try again.',
         );
       }
-      const obstacle = (await this.#userObstacle()) ?? (await this.#leftOut(from, target));
+      const obstacle = await this.#userObstacle();
       if (obstacle) return result(false, obstacle);
 
       const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
@@ -174,7 +187,7 @@ export class WorktreeService {
         if (!(await this.#currentBranch())) {
           throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
         }
-        await this.#mergeOrUndo(from);
+        await this.#mergeOrUndo(from, target);
       } catch (error) {
         if (switches) await this.#git('checkout', before, '--').catch(() => {});
         return result(false, (error as Error).message);
@@ -195,16 +208,23 @@ export class WorktreeService {
     }
   }
 
-  async #mergeOrUndo(from: string): Promise<void> {
+  async #mergeOrUndo(from: string, target: string): Promise<void> {
     this.#signal?.throwIfAborted();
     try {
       // The user's settings for the branch could stop it short of the commit.
       await this.#change('merge', '--no-ff', '--commit', '--no-edit', from);
     } catch (error) {
+      const hasConflicts = (await this.#git('ls-files', '--unmerged').catch(() => '')) !== '';
       // Ended within its first hook, git has changed the files but not yet noted a merge that it could abort.
       const undo = this.#signal?.aborted ? ['reset', '--merge'] : ['merge', '--abort'];
       await this.#git(...undo).catch(() => {}); // there may be none
-      throw error;
+      if (!hasConflicts) throw error;
+      const { message } = error as Error;
+      throw new Error(
+        `${message}\nThat merge was undone, so there is nothing to resolve in ${this.#root}. Have the executor merge ` +
+          `"${target}" into "${from}" in ${await this.folderOf(from)}, resolve the conflicts there and commit, then try again.`,
+        { cause: error },
+      );
     }
   }
 
@@ -278,6 +298,11 @@ export class WorktreeService {
       'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
       'tell them via user_notify to make a branch for them, then try again.'
     );
+  }
+
+  /** Work in the folder of a branch that the branch itself does not have. */
+  async workBeside(branch: string): Promise<string | null> {
+    return this.#leftOut(branch, branch);
   }
 
   /** Work in the branch's folder that its merge would not bring. An executor may have switched to another branch there. */

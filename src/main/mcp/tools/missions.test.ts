@@ -48,7 +48,8 @@ test("a mission ends only with the user's consent and without open cards", async
     boardColumns: [aColumn({ title: 'Backlog' }), aColumn({ id: 'done', title: 'Done', order: 1 })],
     boardCards: Array.from({ length: 11 }, (_, n) => aCard({ id: `card${n}`, title: `Card ${n}` })),
   });
-  const finish = () => call('mission_finish', { missionId: 'm1', summary: 'All built' });
+  const finish = (leaveBranch = false) =>
+    call('mission_finish', { missionId: 'm1', summary: 'All built', leaveBranch });
   expect(await finish()).toMatchObject({ code: 'USER_CONFIRMATION_REQUIRED' });
 
   snapshot.missions[0]!.closeConfirmedAt = 1;
@@ -60,6 +61,8 @@ test("a mission ends only with the user's consent and without open cards", async
   for (const card of snapshot.boardCards) card.columnId = 'done';
   const unmerged = vi.spyOn(state.missions, 'unmergedBranch').mockResolvedValue('mission/page');
   expect(await finish()).toMatchObject({ code: 'NOT_MERGED', message: expect.stringContaining('"mission/page"') });
+  vi.spyOn(state.missions, 'workBesideBranch').mockResolvedValueOnce('It has 1 file(s) with uncommitted changes.');
+  expect(await finish(true)).toMatchObject({ code: 'NOT_MERGED', message: expect.stringContaining('1 file(s)') });
   unmerged.mockResolvedValue(null);
   expect(await finish()).toEqual({ ok: true, usd: 2 });
   expect(snapshot.missions[0]).toMatchObject({ status: 'done', summary: 'All built' });

@@ -124,11 +124,18 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
           `mission_finish refused: ${open.length} card(s) are still outside the done column — ${listed}${more}. There is NO force override. Either the work is pending (keep working, run QA, move each card to done when truly delivered) or a card is already delivered/obsolete (board_card_move it to the done column now, with a note saying why). If the user ordered an early stop, user_notify what remains open and leave the mission for the user to archive.`,
         );
       }
-      const unmerged = mission && !leaveBranch ? await state.missions.unmergedBranch(missionId) : null;
-      if (unmerged) {
+      const unmerged = mission && (await state.missions.unmergedBranch(missionId));
+      if (unmerged && !leaveBranch) {
         return fail(
           'NOT_MERGED',
           `mission_finish refused: the project does not have all work of the branch "${unmerged}" yet. Bring it back with git_merge, then call mission_finish again. Only when the user wants the branch left as it is, or git_merge was refused because of the user's own changes, call again with leaveBranch:true and name the branch in the summary.`,
+        );
+      }
+      const lacking = unmerged && (await state.missions.workBesideBranch(missionId));
+      if (lacking) {
+        return fail(
+          'NOT_MERGED',
+          `mission_finish refused: the branch "${unmerged}" does not have all of the work itself. ${lacking}`,
         );
       }
       const finished = state.missions.finishMissionWithSummary(missionId, summary);

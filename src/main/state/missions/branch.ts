@@ -13,3 +13,12 @@ export const unmergedBranch = async (
   });
   return isMerged ? null : branch;
 };
+
+/** Work that lies in the branch's folder and is not committed to it: what to do about it, for the maestro. */
+export const workBesideBranch = async (
+  { worktree: branch }: Pick<Mission, 'worktree'>,
+  workspacePath: string | undefined,
+): Promise<string | null> => {
+  if (!branch || !workspacePath) return null;
+  return new WorktreeService(workspacePath).workBeside(branch).catch(() => null); // the repository is gone, or damaged
+};

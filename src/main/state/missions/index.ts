@@ -97,6 +97,8 @@ export interface MissionResume {
   nextTurnContext(missionId: string, next: string): string;
   /** The mission's own branch, when the project still lacks work of it. */
   unmergedBranch(missionId: string): Promise<string | null>;
+  /** What that branch itself still lacks, and what to do about it. */
+  workBesideBranch(missionId: string): Promise<string | null>;
   /** Messages of the user that a maestro did not hear any more: the next one begins with them. */
   keepUnread(missionId: string, messages: readonly string[]): void;
   /** For the maestros that follow; kept in memory only. */

@@ -2,7 +2,7 @@ import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
-import { unmergedBranch } from './branch.ts';
+import { unmergedBranch, workBesideBranch } from './branch.ts';
 import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
 import { executorPaneAlive, externalKillText, resumeText, type Stop } from './resumeText.ts';
@@ -140,6 +140,10 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     async unmergedBranch(missionId) {
       const mission = state.missions.requireMission(missionId);
       return unmergedBranch(mission, state.workspaces.findWorkspace(mission.workspaceId)?.path);
+    },
+    async workBesideBranch(missionId) {
+      const mission = state.missions.requireMission(missionId);
+      return workBesideBranch(mission, state.workspaces.findWorkspace(mission.workspaceId)?.path);
     },
   };
 };
