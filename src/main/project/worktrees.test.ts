@@ -116,8 +116,14 @@ test('a merge lands on a branch, or does not take place', async () => {
 
   git('checkout', '-qb', 'v1');
   git('tag', 'v1');
-  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true, into: 'v1' });
-  expect(git('ls-tree', '--name-only', 'refs/heads/v1')).toContain('a.html');
+  commit('b.html', 'b', (await worktrees.create('mission/b')).path);
+  expect(await worktrees.merge('mission/b')).toMatchObject({ ok: true, into: 'v1' });
+  expect(git('ls-tree', '--name-only', 'refs/heads/v1')).toContain('b.html');
+
+  // The user has gone to another branch meanwhile, which may be anybody's.
+  const elsewhere = { ok: false, message: expect.stringContaining('"mission/a" began on "main"') };
+  expect(await worktrees.merge('mission/a')).toMatchObject(elsewhere);
+  expect(await worktrees.merge('mission/a', 'v1')).toMatchObject({ ok: true });
 });
 
 test.each([

@@ -90,6 +90,8 @@ export class WorktreeService {
         await this.#checkOut(branch, path, 'worktree', 'add', path, branch);
       } else {
         await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
+        const begunOn = from === 'HEAD' && (await this.#currentBranch());
+        if (begunOn) await this.#git('config', begunOnKey(branch), begunOn);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
       const warnings = [await this.#alignSubmodules(path, await this.#top(), true), await this.#lackOfUserWork()];
@@ -166,6 +168,14 @@ export class WorktreeService {
         return result(false, (error as Error).message);
       }
 
+      const begunOn = into === undefined ? await this.#begunOn(from) : undefined;
+      if (begunOn !== undefined && begunOn !== target) {
+        return result(
+          false,
+          `"${from}" began on "${begunOn}", but the user has "${target}" checked out now. Ask them with ask_user where ` +
+            'the work belongs, and name that branch with "into": it will then be checked out.',
+        );
+      }
       // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
       const leftOut = await this.#leftOut(from, target);
       if (leftOut) return result(false, leftOut);
@@ -281,6 +291,13 @@ export class WorktreeService {
     return git(this.#root, ...args);
   }
 
+  /** What the user had checked out when the branch was made. Undefined when that is not known, or no longer there. */
+  async #begunOn(branch: string): Promise<string | undefined> {
+    const name = (await this.#git('config', '--get', begunOnKey(branch)).catch(() => '')).slice(0, -1);
+    const isThere = name && (await this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${name}`));
+    return isThere ? name : undefined;
+  }
+
   /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
   async #currentBranch(): Promise<string> {
     return (await this.#git('branch', '--show-current')).trim();
@@ -330,6 +347,9 @@ export class WorktreeService {
     return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
   }
 }
+
+/** In the repository's own settings, where git removes it with the branch. */
+const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;
 
 const assertSafeGitRef = (value: string, label: string): void => {
   if (!value.startsWith('-')) return;
