@@ -3,7 +3,7 @@ import { type JsonObject, listOf, objectOf, parseObject, textOf } from '../commo
 
 /** What a line of a CLI's session file tells of the talk. Lines with the same id are one message, written again. */
 type Said = 'prompt' | { text: string; id?: string | undefined };
-export type TalkReader = (line: JsonObject) => Said | null;
+type TalkReader = (line: JsonObject) => Said | null;
 
 /** A turn's tools write much more than its answer. */
 const TAIL_BYTES = 4 * 1024 * 1024;

@@ -14,7 +14,7 @@ export const CONTINUE_NUDGE =
   'close (ask_user closeMission:true) or call mission_finish once they confirmed. Do not end a turn without calling a ' +
   'tool unless you are waiting on the user.';
 
-export interface NextStep {
+interface NextStep {
   /** Whether the maestro is told to continue. Otherwise it rests until the next message. */
   goesOn: boolean;
   level: NoticeLevel;
