@@ -265,10 +265,14 @@ export class App {
     await this.#firstScreen();
   }
 
+  /**
+   * Not "Loading…": what a test sets while the page waits for the state, the page does not know of. It would write its
+   * introductions back as unseen, and they would lie over what the test clicks on.
+   */
   async #firstScreen(): Promise<void> {
     // A page that is just being loaded may refuse, or forget to answer.
     const drawn = () =>
-      this.evaluate('!window.isOld && document.querySelector("#root")?.childElementCount > 0').catch(() => false);
+      this.evaluate('!window.isOld && !!document.querySelector("#root > :not([role=status])")').catch(() => false);
     await until('the first screen', () => Promise.race([drawn(), wait(1000, false)]));
   }
 
@@ -298,8 +302,13 @@ export class App {
   }
 
   async sees(text: string, patience?: number): Promise<void> {
+    await this.#find(`"${text}" on the screen`, async () => (await this.text()).includes(text), patience);
+  }
+
+  /** A failure tells what is on the screen instead. */
+  async #find<T>(what: string, look: () => Promise<T>, patience?: number): Promise<T> {
     try {
-      await until(`"${text}" on the screen`, async () => (await this.text()).includes(text), patience);
+      return await until(what, look, patience);
     } catch (error) {
       throw new Error(`${(error as Error).message}, which shows:\n${await this.text()}`, { cause: error });
     }
@@ -307,7 +316,7 @@ export class App {
 
   /** Clicks what has this label, text, tooltip or placeholder; failing that, this CSS selector. */
   async click(name: string, { double = false, patience }: { double?: boolean; patience?: number } = {}): Promise<void> {
-    const at = await until(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
+    const at = await this.#find(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
     await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
     for (const clickCount of double ? [1, 2] : [1]) {
       for (const type of ['mousePressed', 'mouseReleased']) {
