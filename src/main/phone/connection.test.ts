@@ -104,3 +104,18 @@ test.each([
   });
   expect(link.status()).toMatchObject({ enabled: false, connection: 'offline' });
 });
+
+test('a phone that stays away was last seen when it went', async () => {
+  const { link, relay, phone, changes } = await connected();
+  const [{ lastSeenAt }] = link.listDevices() as [{ lastSeenAt: number }];
+  const away = async () => {
+    vi.advanceTimersByTime(1000);
+    const told = changes.length;
+    relay.forge({ t: 'presence', peerId: phone.id, online: false });
+    await until(() => changes.length > told);
+    return link.listDevices()[0]!.lastSeenAt!;
+  };
+  const went = await away();
+  expect(went).toBeGreaterThan(lastSeenAt);
+  expect(await away()).toBe(went);
+});

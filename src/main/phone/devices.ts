@@ -102,11 +102,20 @@ export class Devices implements Trust {
 
   setOnline(id: string, online: boolean): void {
     const phone = this.sessions.get(id);
+    const isSeen = online || phone?.online;
     if (phone) phone.online = online;
     const device = this.#find(id);
-    if (!device) return;
+    if (!device || !isSeen) return;
     device.lastSeenAt = Date.now();
     this.#saveSoon();
+  }
+
+  /** The relay has gone, and with it all phones. */
+  onLost(): void {
+    for (const phone of this.sessions.values()) {
+      this.setOnline(phone.id, false);
+      phone.resetConnection();
+    }
   }
 
   onPaired(claim: RemoteClaim): void {

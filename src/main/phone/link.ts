@@ -79,7 +79,7 @@ export class RemoteLinkService {
       api,
       isWanted: () => this.#isWanted(),
       onFrame: (frame) => this.#onFrame(frame),
-      onLost: () => this.#devices.sessions.forEach((phone) => phone.resetConnection()),
+      onLost: () => this.#devices.onLost(),
       onChanged,
     });
     this.#router = new RemoteRpcRouter(options, { desktopName: deviceName, appVersion }, this.#devices);

@@ -33,7 +33,9 @@ const tagsOf = (value: unknown): string[] | undefined => {
 };
 
 /** What a `SKILL.md` says of itself between its first two lines of "---". What cannot be read is absent. */
-export const parseFrontMatter = (text: string): FrontMatter => {
+export const parseFrontMatter = (written: string): FrontMatter => {
+  // Editors on Windows add a mark and carriage returns. Without a description no agent would find the skill.
+  const text = written.replace(/^\ufeff/, '').replaceAll('\r\n', '\n');
   const end = text.startsWith('---\n') ? text.indexOf('\n---', 4) : -1;
   if (end < 0 || end > MAX_LENGTH) return {};
   const { name, description, version, tags, metadata } = objectOf(readYaml(text.slice(4, end)));

@@ -28,7 +28,7 @@ test.each([
   ['---\nname:\ndescription: [a]\ntags: [a, true, {b: c}]\n---', { tags: ['a', 'true'] }],
   ['---\ntags: [a]\nmetadata: {hermes: {tags: [b]}}\n---', { tags: ['b'] }],
   ['---\nname: a\ndescription: use it: always\n---', {}],
-  ['---\r\nname: a\r\n---', {}],
+  ['\ufeff---\r\nname: a\r\ndescription: b\r\n---\r\n', { name: 'a', description: 'b' }],
   ['---\nname: a', {}],
   [`---\nname: a\n${'#'.repeat(20_000)}\n---`, {}],
 ])('front matter %#', (text, fields) => expect(parseFrontMatter(text)).toEqual(fields));

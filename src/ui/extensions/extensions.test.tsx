@@ -94,8 +94,11 @@ test("a plug-in's form saves every field, and its status follows the pushes", as
   expect(inputs('plugins:setSettings')).toEqual([
     { pluginId: 'newcomer', settings: { apiKey: 's3cret', team: 'core', quiet: 'true' } },
   ]);
-  act(() => push('plugins:integrationStatus', aStatus('newcomer', 'running')));
+  act(() => push('plugins:integrationStatus', aStatus('newcomer', 'error')));
+  row.getByText('exited unexpectedly (code 1)');
+  act(() => push('plugins:integrationStatus', { ...aStatus('newcomer', 'error'), state: 'running' }));
   row.getByText('running');
+  expect(row.queryByText('exited unexpectedly (code 1)')).toBeNull();
   fireEvent.change(key, { target: { value: 'unsaved' } });
   expect(row.queryByText('Saved')).toBeNull();
 

@@ -46,7 +46,7 @@ export function PluginIntegrationStatusView({ name, status, onRestart }: StatusP
           {t('plugins.integrationLogTitle')}
         </Disclosure>
       </div>
-      <Problem>{lastError}</Problem>
+      <Problem>{state === 'error' && lastError}</Problem>
       <Problem>{error}</Problem>
       {logOpen && (
         // Reversed around one child, so that it opens at the newest line and follows it.

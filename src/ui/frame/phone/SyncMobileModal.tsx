@@ -48,6 +48,13 @@ function PairingDialog() {
             body={t('syncMobile.states.connectingBody')}
           />
         )}
+        {state === 'claimed' && (
+          <StateMessage
+            icon={<i className="spinner accent size-5" />}
+            title={t('syncMobile.states.claimedTitle')}
+            body={t('syncMobile.states.claimedBody')}
+          />
+        )}
         {state === 'success' && (
           <StateMessage
             icon={<CircleCheck className="icon" />}

@@ -2,7 +2,7 @@
 import type { RemoteConnection, RemoteDevice, RemoteLastEvent } from '@halvek/shared/ipc/remote';
 import { sameValue } from '../../store/reconcile.ts';
 
-export type PairingState = 'unavailable' | 'connecting' | 'success' | 'unreachable' | 'waiting' | 'expired';
+export type PairingState = 'unavailable' | 'connecting' | 'success' | 'unreachable' | 'waiting' | 'claimed' | 'expired';
 
 export interface PairingFacts {
   unavailable: boolean;
@@ -11,6 +11,7 @@ export interface PairingFacts {
   failed: boolean;
   hasPairing: boolean;
   hadPairing: boolean; // since it opened or was last started
+  claimed: boolean; // by a phone that has yet to prove that it scanned the code
   starting: boolean;
 }
 
@@ -20,7 +21,8 @@ export const pairingState = (facts: PairingFacts): PairingState => {
   if (facts.pairedWith !== null) return 'success';
   if (facts.failed || facts.connection === 'error') return 'unreachable';
   if (facts.hasPairing) return 'waiting';
-  return facts.hadPairing && !facts.starting ? 'expired' : 'connecting';
+  if (!facts.hadPairing || facts.starting) return 'connecting';
+  return facts.claimed ? 'claimed' : 'expired';
 };
 
 interface Events {

@@ -74,9 +74,11 @@ test('a pairing from its start to its success, which is not told again', async (
   open();
   await screen.findByText('482 913');
   expect(screen.getByRole('dialog').textContent).toContain('K7QM-2XBD-ZL4A-P6TR');
-  bridge.change({ pairing: null }); // a phone has claimed it
-  screen.getByText('This QR code expired');
   vi.useFakeTimers();
+  bridge.change({ pairing: null }); // a phone has claimed it
+  screen.getByText('Finishing on your phone…');
+  act(() => void vi.advanceTimersByTime(300_000));
+  screen.getByText('This QR code expired');
   bridge.change({ lastEvent: { type: 'paired' }, devices: [device('old'), device('new', 2)] });
   screen.getByText('Paired with your phone');
   act(() => void vi.advanceTimersByTime(2999));

@@ -13,6 +13,7 @@ export const usePairing = () => {
   const [failure, setFailure] = useState<BridgeError | null>(null);
   const [pairedWith, setPairedWith] = useState<string | null>(null);
   const [hadPairing, setHadPairing] = useState(pairing !== null);
+  const [claimed, setClaimed] = useState(false);
 
   const start = useCallback(async () => {
     setStarting(true);
@@ -30,8 +31,16 @@ export const usePairing = () => {
 
   useEffect(() => {
     let closing: ReturnType<typeof setTimeout> | undefined;
+    let lapse: ReturnType<typeof setTimeout> | undefined;
     const end = useRemote.subscribe((state, before) => {
       if (state.pairing) setHadPairing(true);
+      if (state.pairing !== before.pairing) {
+        // One that goes before its time has been claimed.
+        const left = state.pairing || !before.pairing ? 0 : before.pairing.pairingExpiresAt - Date.now();
+        setClaimed(left > 0);
+        clearTimeout(lapse);
+        if (left > 0) lapse = setTimeout(() => setClaimed(false), left);
+      }
       if (!state.lastEvent || !before.status || !isNewEvent(before, state)) return;
       const { type, deviceName, message = '' } = state.lastEvent;
       if (type === 'error') setFailure({ code: 'UNKNOWN', message });
@@ -43,6 +52,7 @@ export const usePairing = () => {
     return () => {
       end();
       clearTimeout(closing);
+      clearTimeout(lapse);
       evu.remote.cancelPairing().catch(() => {}); // there may be none
     };
   }, []);
@@ -64,6 +74,7 @@ export const usePairing = () => {
     failed: failure !== null,
     hasPairing: pairing !== null,
     hadPairing,
+    claimed,
     starting,
   });
   const reason = failure ?? (status?.takenOver ? { code: 'TAKEN_OVER' } : null);

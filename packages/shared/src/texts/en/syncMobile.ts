@@ -20,6 +20,8 @@ export const syncMobile = {
     unavailableBody: 'This build was packaged without the phone-sync bridge.',
     connectingTitle: 'Connecting…',
     connectingBody: 'Reaching the Halvek Remote service.',
+    claimedTitle: 'Finishing on your phone…',
+    claimedBody: 'It has sent the code. Keep its app open.',
     unreachableTitle: "Can't reach the server",
     unreachableBody: 'The pairing service did not respond. Check your connection and try again.',
     retry: 'Retry',

@@ -23,6 +23,8 @@ export const syncMobile: Translation<typeof en> = {
     unavailableBody: 'Esta versão foi empacotada sem a ponte de sincronização com o celular.',
     connectingTitle: 'Conectando…',
     connectingBody: 'Contatando o serviço do Halvek Remote.',
+    claimedTitle: 'Concluindo no celular…',
+    claimedBody: 'Ele já enviou o código. Mantenha o app aberto.',
     unreachableTitle: 'Não foi possível contatar o servidor',
     unreachableBody: 'O serviço de pareamento não respondeu. Verifique sua conexão e tente de novo.',
     retry: 'Tentar de novo',
