@@ -1,5 +1,6 @@
 /** What the studio's routes accept. The first field that is wrong, in the order here, gives the refusal. */
 import type { IncomingMessage } from 'node:http';
+import path from 'node:path';
 import { MAESTRO_PREFERENCE } from '@halvek/shared/domain/maestroBackend';
 import { MissionMode } from '@halvek/shared/domain/mission';
 import { ProjectStack } from '@halvek/shared/domain/projectStack';
@@ -38,7 +39,10 @@ export const UploadBody = z.object({
   missionId: text('missionId'),
 });
 
-export const WorkspaceBody = z.object({ path: required('path'), name: text('name') });
+/** In the one spelling by which the app knows a folder: else "/shop/" would be another project than "/shop". */
+const folder = required('path').refine(path.isAbsolute, '"path" must be absolute.').transform((given) => path.resolve(given));
+
+export const WorkspaceBody = z.object({ path: folder, name: text('name') });
 
 export const MessageBody = z
   .object({ text: text('text').default(''), attachmentIds: ids('attachmentIds') })

@@ -18,8 +18,8 @@ const ofCodex = modelsForAdapter('codex')[0]!.id;
 test('a project is opened, and a mission started in it with a file of any name', async () => {
   const { post, request, folder } = await studio();
   const { workspace } = (await post('workspaces', { path: folder, name: ' Shop ' })).data;
-  expect((await post('workspaces', { path: folder })).data.workspace).toEqual({ ...workspace, name: 'Shop' });
-  expect((await post('workspaces', { path: import.meta.filename })).status).toBe(400);
+  expect((await post('workspaces', { path: `${folder}/` })).data.workspace).toEqual({ ...workspace, name: 'Shop' });
+  for (const path of [import.meta.filename, '.']) expect((await post('workspaces', { path })).status).toBe(400);
 
   const { attachment } = (await post('attachments', { name: 'tela — 1.x', mime: 'a/b\r\nX: y', data: 'aGk=' })).data;
   const file = await request(`GET /api/attachments/${attachment.id}`);

@@ -60,7 +60,18 @@ export function AgentMain({ agentId, overview, settings, width }: AgentMainProps
     if (tab === 'timeline') return <EvolutionTimeline view={view} />;
     if (view.versions.length > 1) return <Lineage view={view} shownId={shownId} width={width} />;
     const isObserving = overview.enabled && overview.autonomy === 'observe';
-    return <NotEvolvedYet agent={view.summary} minExecutions={minExecutions} isObserving={isObserving} />;
+    const { summary, insights } = view;
+    return (
+      <>
+        <NotEvolvedYet
+          agent={summary}
+          minExecutions={minExecutions}
+          isObserving={isObserving}
+          isWaiting={insights.length === 0}
+        />
+        <Insights insights={insights} />
+      </>
+    );
   };
 
   return (

@@ -37,12 +37,15 @@ interface NotEvolvedYetProps {
   minExecutions: number | undefined;
   /** The settings let the engine propose nothing. */
   isObserving: boolean;
+  /** Nothing has been found yet that could be better. */
+  isWaiting: boolean;
 }
 
 export function NotEvolvedYet({
   agent: { state, executionCount: count },
   minExecutions: min,
   isObserving,
+  isWaiting,
 }: NotEvolvedYetProps) {
   const t = useText();
   return (
@@ -51,7 +54,7 @@ export function NotEvolvedYet({
       <b>{t('evolution.empty.agent.title')}</b>
       <p className="mb-3">{t('evolution.empty.agent.body')}</p>
       {state !== 'insufficient_evidence' ? (
-        <p>{t('evolution.empty.agent.waiting', { count })}</p>
+        isWaiting && <p>{t('evolution.empty.agent.waiting', { count })}</p>
       ) : (
         min !== undefined && (
           <RunsProgress text={t('evolution.empty.agent.progress', { count, min })} count={count} min={min} />
