@@ -107,15 +107,16 @@ test.each([
 
 test('a phone that stays away was last seen when it went', async () => {
   const { link, relay, phone, changes } = await connected();
-  const [{ lastSeenAt }] = link.listDevices() as [{ lastSeenAt: number }];
+  const lastSeen = () => link.listDevices()[0]!.lastSeenAt!;
+  const came = lastSeen();
   const away = async () => {
     vi.advanceTimersByTime(1000);
     const told = changes.length;
     relay.forge({ t: 'presence', peerId: phone.id, online: false });
     await until(() => changes.length > told);
-    return link.listDevices()[0]!.lastSeenAt!;
+    return lastSeen();
   };
   const went = await away();
-  expect(went).toBeGreaterThan(lastSeenAt);
+  expect(went).toBeGreaterThan(came);
   expect(await away()).toBe(went);
 });

@@ -40,7 +40,9 @@ export const UploadBody = z.object({
 });
 
 /** In the one spelling by which the app knows a folder: else "/shop/" would be another project than "/shop". */
-const folder = required('path').refine(path.isAbsolute, '"path" must be absolute.').transform((given) => path.resolve(given));
+const folder = required('path')
+  .refine(path.isAbsolute, '"path" must be absolute.')
+  .transform((given) => path.resolve(given));
 
 export const WorkspaceBody = z.object({ path: folder, name: text('name') });
 

@@ -53,13 +53,11 @@ export function NotEvolvedYet({
       <ClimbHero />
       <b>{t('evolution.empty.agent.title')}</b>
       <p className="mb-3">{t('evolution.empty.agent.body')}</p>
-      {state !== 'insufficient_evidence' ? (
-        isWaiting && <p>{t('evolution.empty.agent.waiting', { count })}</p>
-      ) : (
-        min !== undefined && (
-          <RunsProgress text={t('evolution.empty.agent.progress', { count, min })} count={count} min={min} />
-        )
-      )}
+      {state !== 'insufficient_evidence'
+        ? isWaiting && <p>{t('evolution.empty.agent.waiting', { count })}</p>
+        : min !== undefined && (
+            <RunsProgress text={t('evolution.empty.agent.progress', { count, min })} count={count} min={min} />
+          )}
       {isObserving && (
         <p className="mt-3">
           {t('evolution.empty.agent.observe')}{' '}
