@@ -62,6 +62,10 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   expect(await worktrees.diff('HEAD...mission/a')).toContain('a.html');
   expect(await merge()).toEqual({ ok: true, message: 'mission/a → main', into: 'main' });
   expect(existsSync(join(root, 'a.html'))).toBe(true);
+  // Another mission takes the same name, as each run of a schedule does.
+  expect((await worktrees.create('mission/a')).warning).toContain('merge "main" into it in ');
+  git('-C', path, 'merge', '-q', 'main');
+  expect((await worktrees.create('mission/a')).warning).toBeUndefined();
   expect(await worktrees.diff('nothing')).toMatch(/^failed to generate diff: /);
 });
 

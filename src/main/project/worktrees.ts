@@ -78,7 +78,11 @@ export class WorktreeService {
         await mkdir(cwd, { recursive: true }); // nothing of it may be committed yet
         return { ...worktree, cwd };
       };
-      if (known && existsSync(known.path)) return withProject(known);
+      const warned = (worktree: NewWorktree, ...warnings: (string | null)[]): NewWorktree => {
+        const warning = warnings.filter(Boolean).join('\n');
+        return warning ? { ...worktree, warning } : worktree;
+      };
+      if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
       await this.#exclude([...LEFT_BY_AGENTS, ...(prefix ? [this.#worktreesLine(prefix)] : [])]);
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
@@ -94,10 +98,20 @@ export class WorktreeService {
         if (begunOn) await this.#git('config', begunOnKey(branch), begunOn);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
-      const warnings = [await this.#alignSubmodules(path, await this.#top(), true), await this.#lackOfUserWork()];
-      const warning = warnings.filter(Boolean).join('\n');
-      return warning ? { ...worktree, warning } : worktree;
+      const submodules = await this.#alignSubmodules(path, await this.#top(), true);
+      return warned(worktree, submodules, await this.#staleness(worktree), await this.#lackOfUserWork());
     });
+  }
+
+  /** A mission may take the name of an earlier one's branch, as each run of a schedule does. */
+  async #staleness({ branch, path }: Worktree): Promise<string | null> {
+    const missing = Number(await this.#git('rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, '--'));
+    if (missing === 0) return null;
+    const present = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
+    return (
+      `This branch is from earlier, and lacks ${missing} commit(s) that the project has by now. ` +
+      `Have the first executor merge "${present}" into it in ${path} before any other work.`
+    );
   }
 
   async #lackOfUserWork(): Promise<string | null> {
