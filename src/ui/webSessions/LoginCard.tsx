@@ -10,8 +10,8 @@ import { cancelLogin, confirmLogin, openBrowser } from './actions.ts';
 
 const COUNTDOWN_FROM_S = 120;
 const STATUS_WORD = {
-  pending: 'inputRequired',
-  browser_open: 'inputRequired',
+  pending: 'awaiting',
+  browser_open: 'awaiting',
   confirmed: 'answered',
   canceled: 'stopped',
   expired: 'expired',

@@ -36,7 +36,7 @@ const ALONE = [
 ];
 
 const AS_CALLEE = [
-  "Another bot may ask you for help on the person's behalf. Such a request arrives as a [delegated request] block with a task id.",
+  'Another bot may ask you for help on the person\'s behalf. Such a request begins with "From bot:" and has a task id.',
   '- Work only on that task, with the constraints it lists.',
   '- Report progress with bot_task_progress {taskId, line} — one short line per real step, so the person watching sees you work.',
   '- Missing something you cannot get? bot_task_ask {taskId, question}, once, and wait.',
@@ -68,7 +68,9 @@ const DESKTOP = [
   '- Never type passwords or secrets that the person did not give you for exactly that purpose.',
 ];
 
-const WEB_IMAGES = [
+const WEB = [
+  'A site behind a login you reach as the person, with the web_* tools of the "evu-web" server. Start with web_account_list.',
+  '',
   'An image of this conversation (generated, attached by the person, or handed back by a teammate) can go into a page of a signed-in account with web_upload_image {accountId, stateToken, index, imageId}.',
   "- `index` is the button that adds a photo or media (or the file field itself), from web_page_elements. `imageId` comes from generate_image, from the person's message or from bot_await, and is never a file path.",
   '- The tool only attaches: check the preview on the page it returns, then publish with web_page_act, or ask the person first when they have not clearly asked to publish.',
@@ -91,7 +93,7 @@ export const botSystemPrompt = (bot: Bot, guards: BotGuards, surface: { web: boo
     bot.delegation.delegable && AS_CALLEE,
     bot.tools.canGenerateImages ? IMAGES_ON : IMAGES_OFF,
     surface.desktop && DESKTOP,
-    surface.web && WEB_IMAGES,
+    surface.web && WEB,
     ATTACHMENTS,
   ];
   return [

@@ -93,6 +93,6 @@ export const elementsResult = (kind: FenceKind, page: WebListing, next: string) 
     page: wrapWebPage(kind, page),
     next: actionsAllowed
       ? next
-      : 'The user has NOT allowed you to act on this account, so web_page_act will refuse. To follow a link, give the address behind its name to web_page_read, or as `url` to web_page_elements. For anything else, tell them what you would do and let them decide — do not keep trying.',
+      : 'The user has NOT allowed you to act on this account, so web_page_act will refuse. To follow a link, give the address behind its name to web_page_read, or as `url` to web_page_elements. For anything else, tell them what you would do, and that they can turn on "let bots act here" for this account in Web accounts. Do not keep trying.',
   };
 };

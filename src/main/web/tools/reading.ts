@@ -65,7 +65,9 @@ export const webReadingTools = (host: WebToolHost) => [
         next:
           accounts.length === 0
             ? 'The user has no saved accounts for you. When you hit a page that needs a login, ask for one with web_login_request.'
-            : 'Use web_session_check before assuming an account still works, and web_login_request only when it does not.',
+            : accounts.some(({ approval }) => approval === 'needed')
+              ? 'Where `approval` is "needed", call web_login_request first: it asks the user to let you in. Use web_session_check before assuming that one which is "granted" still works.'
+              : 'Use web_session_check before assuming an account still works, and web_login_request only when it does not.',
       };
     },
   }),

@@ -8,6 +8,7 @@ import { BotAvatar } from '../BotAvatar.tsx';
 import { DelegationTrace } from '../delegation/DelegationTrace.tsx';
 import { isLive, isTrouble, isUnread } from '../delegation/hops.ts';
 import { useBots } from '../store/bots.ts';
+import { useWaits } from '../store/waits.ts';
 import { BotText } from './BotText.tsx';
 import { ThinkingIndicator } from './ThinkingIndicator.tsx';
 import { sameTurn, thinkingPhase, toNodes, type Turn } from './thread.ts';
@@ -40,6 +41,12 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const isBehind = useBots(
     ({ activeRuns, runStarts }) => running && isAfterAnother(bot.id, runId, activeRuns, runStarts),
   );
+  // It may have asked them in an earlier turn, where their cards are.
+  const isAwaiting = activity?.tool === 'bot_await';
+  const awaited = useApp(({ botDelegations }) =>
+    isAwaiting ? botDelegations.findLast((row) => row.fromBotId === bot.id && isLive(row)) : undefined,
+  );
+  const isPeerHeldUp = useWaits().some(({ kind, botIds }) => isAwaiting && kind === 'login' && botIds.includes(bot.id));
   const hops = blocks.flatMap((block) => (block.kind === 'hop' ? block.delegation : []));
   const texts = blocks.filter((block) => block.kind === 'text');
   const logins = blocks.flatMap((block) => (block.kind === 'login' ? block.request : []));
@@ -93,7 +100,13 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
       })}
       {running && (
         <ThinkingIndicator
-          phase={thinkingPhase({ hops, waitingOnHuman, streamingText, activity, isBehind })}
+          phase={thinkingPhase({
+            hops: awaited ? [awaited, ...hops] : hops,
+            waitingOnHuman: waitingOnHuman || isPeerHeldUp,
+            streamingText,
+            activity,
+            isBehind,
+          })}
           startedAt={runStart ?? startedAt}
         />
       )}

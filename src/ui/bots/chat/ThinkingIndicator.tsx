@@ -30,9 +30,10 @@ export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingP
     if (phase.kind !== 'retrying' || retryAt === null) return said;
     return t('bots.thinking.retryingIn', { seconds: Math.ceil((retryAt - now) / 1000) });
   };
+  const isYours = phase.kind === 'login' || phase.kind === 'approval';
   return (
-    <p className="thinking">
-      <span className="accent mono w-3 text-center" aria-hidden>
+    <p className={`thinking ${isYours ? 'warn' : ''}`}>
+      <span className={`${isYours ? '' : 'accent'} mono w-3 text-center`} aria-hidden>
         {moves ? THINKING_GLYPHS[step(GLYPH_MS, THINKING_GLYPHS.length)] : '✻'}
       </span>
       <span aria-hidden>{shown()}</span>

@@ -209,7 +209,8 @@ export const thinkingPhase = (turn: {
   if (turn.waitingOnHuman) return { kind: 'login' };
   const asking = turn.hops.find(({ status }) => status === 'awaiting_approval');
   if (asking) return { kind: 'approval', botId: asking.toBotId };
-  const live = turn.hops.findLast(isLive);
+  // One that has asked back waits for this bot.
+  const live = turn.hops.findLast((hop) => isLive(hop) && hop.status !== 'input_required');
   if (live) return { kind: 'waiting', botId: live.toBotId };
   const { tool, retryAt } = turn.activity ?? {};
   if (retryAt !== undefined) return { kind: 'retrying', at: retryAt };

@@ -9,11 +9,13 @@ import { BotAvatar } from '../BotAvatar.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
+import { useWaits } from '../store/waits.ts';
 import { useText } from '../texts.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
 import { AllowAgain } from './AllowAgain.tsx';
 import { HopRow } from './HopRow.tsx';
 import {
+  activityWords,
   blockedKind,
   elapsedMs,
   failureReason,
@@ -52,6 +54,9 @@ export const DelegationHop = memo(function DelegationHop({
   const named = { hop, from: useBot(hop.fromBotId)?.name ?? '—', to: callee?.name ?? recordedName(hop) };
   const status = hopStatus(hop);
   const isAsking = status === 'awaiting';
+  const isYours = useWaits().some(
+    ({ id, runId, botIds }) => id === hop.id || (runId === hop.rootMessageId && botIds.includes(hop.toBotId)),
+  );
   const risk = botEdgeRiskLevel(hop) as 0 | 1 | 2 | 3 | null;
   const Chevron = expanded ? ChevronDown : ChevronRight;
   return (
@@ -72,7 +77,7 @@ export const DelegationHop = memo(function DelegationHop({
         <b className="ink cut max-w-56" title={named.to}>
           {named.to}
         </b>
-        <StatusBadge status={status} />
+        <StatusBadge status={isYours && status === 'working' ? 'awaiting' : status} isYours={isYours} />
         <span className="grow" />
         {hop.usage?.costLabel && <span className="num dim">{hop.usage.costLabel}</span>}
         {(hop.startedAt !== null || status === 'answered') && (
@@ -100,7 +105,7 @@ export const DelegationHop = memo(function DelegationHop({
             <Approval {...named} />
           ) : (
             <>
-              {isLive(hop) && <Underway {...named} />}
+              {isLive(hop) && !isYours && <Underway {...named} />}
               <Question {...named} />
               {status === 'answered' && hop.result && <Answer result={hop.result} />}
               <Ending {...named} calleeExists={callee !== undefined} />
@@ -155,7 +160,7 @@ function Underway({ hop, to: name }: NamedHopProps) {
       </p>
     );
   }
-  const line = progress?.line ?? hop.activity.at(-1);
+  const line = isWorking && activityWords(t, progress?.line ?? hop.activity.at(-1) ?? '');
   return (
     <>
       {line && (

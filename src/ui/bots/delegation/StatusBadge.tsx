@@ -16,11 +16,12 @@ const HOP_LOOK = {
   expired: ['warn', Clock],
 } as const;
 
-export function StatusBadge({ status }: { status: HopStatus }) {
+/** In amber when it waits for the person. */
+export function StatusBadge({ status, isYours = false }: { status: HopStatus; isYours?: boolean }) {
   const t = useText();
   const [tone, Icon] = HOP_LOOK[status];
   return (
-    <Badge accent={`var(--color-${tone})`}>
+    <Badge accent={`var(--color-${isYours ? 'warn' : tone})`}>
       {Icon ? <Icon className="icon" /> : <StatusDot status="tool_use" size={5} />}
       {t(`bots.delegation.status.${status}`)}
     </Badge>

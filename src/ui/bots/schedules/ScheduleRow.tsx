@@ -1,7 +1,8 @@
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { Brain, MessageSquare, Pencil, Play, Radio, Route, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, Problem, Switch, useAction } from '../../kit/index.ts';
+import { Badge, Button, Markdown, Problem, Switch, useAction, useQuery } from '../../kit/index.ts';
+import { splitHarnessUpdate } from '../chat/harnessBlock.ts';
 import { PersonsTurn } from '../delegation/PersonsTurn.tsx';
 import { useHarness } from '../harness/useHarness.ts';
 import { upsertSchedule, useBots } from '../store/bots.ts';
@@ -41,6 +42,12 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
       if (answer.schedule.lastStatus !== 'failed' || answer.runId) setNotice(answer.runId ? 'started' : 'busy');
     });
   };
+  // A run may be "OK" and yet have ended with a question, or with what it could not do.
+  const lastWords = useQuery(
+    runId ? null : conversationId,
+    async () => (await evu.bots.messages({ conversationId: conversationId!, limit: 1 })).messages.at(-1),
+    schedule.updatedAt,
+  ).data;
   const isHeldUp = useWaits().some((wait) => wait.runId === runId);
   const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
@@ -80,6 +87,11 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
           value={t('bots.schedules.runs', { count: schedule.runCount })}
         />
       </dl>
+      {lastWords?.role === 'bot' && lastWords.text && (
+        <div className="hop-answer is-clipped">
+          <Markdown text={splitHarnessUpdate(lastWords.text).text} size="chat" />
+        </div>
+      )}
       {runId && <PersonsTurn runId={runId} />}
       {result === 'failed' && <Problem>{schedule.lastError?.message}</Problem>}
       {result === 'no_progress' && <p className="warn">{t('bots.schedules.status.noProgressHint')}</p>}

@@ -141,12 +141,19 @@ function Screens() {
   const t = useText();
   const approvals = useEvolutionApprovals();
   const loginWaits = useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
+  const bots = t('workspacebar.bots');
+  const botAsks = useApp((state) => state.botDelegations.some(({ status }) => status === 'awaiting_approval'));
   const hasContext = useApp((state) => state.settings?.contextEngine.enabled === true);
   const openSync = useRemote((state) => state.openSync);
   const accounts = t('workspacebar.webSessions');
   return (
     <div className="bar-group">
-      <ScreenAction screen="bots" icon={Bot} label={t('workspacebar.bots')} />
+      <ScreenAction
+        screen="bots"
+        icon={Bot}
+        label={botAsks ? `${bots} · ${t('workspacebar.needsYou')}` : bots}
+        dot={botAsks ? 'var(--color-warn)' : undefined}
+      />
       <ScreenAction
         screen="evolution"
         icon={Dna}
@@ -157,7 +164,7 @@ function Screens() {
         screen="webSessions"
         icon={ShieldCheck}
         label={loginWaits ? `${accounts} · ${t('webSessions.login.panelTitle')}` : accounts}
-        dot={loginWaits ? 'var(--accent)' : undefined}
+        dot={loginWaits ? 'var(--color-warn)' : undefined}
       />
       <ScreenAction screen="skills" icon={FileCode} label={t('workspacebar.skills')} />
       <ScreenAction screen="memory" icon={Brain} label={t('workspacebar.memory')} />

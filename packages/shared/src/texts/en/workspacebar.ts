@@ -9,6 +9,7 @@ export const workspacebar = {
   skills: 'Skills',
   plugins: 'Plugins',
   bots: 'Bots',
+  needsYou: 'Needs your OK',
   evolution: 'Agent Evolution',
   evolutionAwaiting_one: 'Agent Evolution — {{count}} awaiting approval',
   evolutionAwaiting_other: 'Agent Evolution — {{count}} awaiting approval',

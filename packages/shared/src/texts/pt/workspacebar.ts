@@ -12,6 +12,7 @@ export const workspacebar: Translation<typeof en> = {
   skills: 'Skills',
   plugins: 'Plugins',
   bots: 'Bots',
+  needsYou: 'Precisa do seu OK',
   evolution: 'Evolução de agentes',
   evolutionAwaiting_one: 'Evolução de agentes — {{count}} aguardando aprovação',
   evolutionAwaiting_other: 'Evolução de agentes — {{count}} aguardando aprovação',
