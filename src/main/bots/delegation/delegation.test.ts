@@ -266,6 +266,21 @@ test('near the cap peers are told to wrap up; at it they stop, and the first bot
   expect(service.activeRuns()).toHaveLength(1);
 });
 
+test('the cap also holds for peers that begin, or go on, after the first bot has answered', async () => {
+  const { hire, row, service } = testBots();
+  const [ada, bob, cleo] = [hire('Ada', ASKS_FIRST), hire('Bob'), hire('Cleo')];
+  const first = await ada.begin();
+  const [early, late] = [await ada.ask(bob), await ada.ask(cleo)];
+  service.router.decide(early, 'once');
+  const turn = await bob.nextTurn();
+  first.end('Please approve the other one', 0.5);
+  await service.runEnding(first.runId);
+  service.router.decide(late, 'once');
+  expect((await cleo.nextTurn()).text).toContain('budget left $0.50');
+  turn.end('', 0.5);
+  await expect.poll(() => row(late).error?.code).toBe('bots/budget-exhausted');
+});
+
 test('a task expires by silence, not by work; a wait ends with its time or its call', async () => {
   const { hire, row } = testBots();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

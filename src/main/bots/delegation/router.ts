@@ -49,7 +49,7 @@ export class BotRouter {
   readonly #tasks: BotTaskStarter;
   readonly #asks: DelegationAsks;
   readonly #ledger: Ledger;
-  /** A hop that starts after its run has ended finds none, and has no cap. */
+  /** For as long as any bot works for the run. */
   readonly #runs = new Map<string, { budget: Budget; lastFound: Map<string, BotDelegation['candidates']> }>();
 
   constructor({ records, tasks, asks, onChange }: RouterOptions) {
@@ -217,6 +217,7 @@ export class BotRouter {
   reply(context: BotTurnContext, id: string, answer: string): BotDelegation {
     const asking = this.get(context, id);
     if (asking.status !== 'input_required') throw busy(id, 'is not waiting for an answer');
+    this.openRun(asking.rootMessageId); // the question may have ended it
     const answered = { ...asking.clarifications.at(-1)!, answer, answeredAt: Date.now() };
     this.touch(id);
     const row = this.#ledger.update(asking, {
@@ -318,6 +319,7 @@ export class BotRouter {
     if (!caller || !callee) {
       return this.#stop(submitted, { status: 'failed', code: CODES.NOT_FOUND, message: 'that bot no longer exists' });
     }
+    this.openRun(submitted.rootMessageId); // on a late approval it is over
     const budget = this.#runs.get(submitted.rootMessageId)?.budget;
     const prompt = renderInboundPrompt({
       delegation: submitted,

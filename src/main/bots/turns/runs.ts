@@ -143,7 +143,6 @@ export class Runs {
     const { runId, conversationId, botId, usage } = run;
     const { status } = ending;
     if (status !== 'complete') router.cancelRun(runId);
-    router.closeRun(runId);
     this.inFlight.delete(runId);
     this.#recentEndings.set(runId, ending);
     if (this.#recentEndings.size > RECENT_ENDINGS) this.#recentEndings.delete(this.#recentEndings.keys().next().value!);
