@@ -97,6 +97,23 @@ test('after a kill in mid-run the next one has a number of its own; a long key c
   });
 });
 
+test('a step that was recorded by a run that broke off is told until a later run has seen to it', async () => {
+  const { call, nextRun, track, state, id, conversationId } = await setUp();
+  await track('ana');
+  await track('bo');
+  nextRun();
+  await call('record', { key: 'ana', type: 'action', text: 'Send greeting' });
+  const { forBot, turnHooks } = createLearning(state); // after a kill
+  const begin = (runId: string) => turnHooks[1]!.beginTurn({ runId, conversationId, trigger: 'schedule' })!;
+  expect(begin('r1')).toMatch(/Cut off:\n- ana · ana · .* "Send greeting" 0m ago\nDue now[^\n]*\n\(none\)\n/);
+  turnHooks[1]!.endTurn('r1', { status: 'ok', text: '' });
+  expect(begin('r2')).toContain('Cut off:\n- ana');
+  const turn = { botId: state.bots.getBotSchedule(id)!.botId, conversationId, runId: 'r2', delegationId: null };
+  forBot.botRecord(turn as LiveTurn, { key: 'ana', type: 'observation', text: 'The greeting was sent' });
+  turnHooks[1]!.endTurn('r2', { status: 'ok', text: '' });
+  expect(begin('r3')).not.toContain('Cut off');
+});
+
 test('who has opted out stays out, until the person takes that back', async () => {
   const { call, track, card, forPerson, id, state } = await setUp();
   await track('https://site.com/ana');

@@ -1,12 +1,14 @@
 /** When a card is due, and what a bot may do to it now. A check refuses, or returns. */
 import {
   BOT_JOURNEY_MAX_ACTIONS_PER_ENTITY_PER_RUN,
+  BOT_JOURNEY_MAX_RUNS,
   BOT_JOURNEY_MAX_WAIT_MINUTES,
   BOT_JOURNEY_STATUSES,
   type BotJourneyCounts,
   type BotJourneyEntity as Entity,
   type BotJourneyEntitySummary,
   type BotJourneyPlaybook as Playbook,
+  type BotJourneyRun,
   type BotJourneyStatus,
 } from '@halvek/shared/domain/bot/journey';
 import { byCodeUnits } from './keys.ts';
@@ -30,6 +32,22 @@ export const entityReadyAt = (entity: Entity, playbook: Playbook | null): number
 
 export const isDue = (entity: Entity, playbook: Playbook | null, now: number): boolean =>
   (entityReadyAt(entity, playbook) ?? Infinity) <= now;
+
+const STEPS = new Set(['tracked', 'advanced', 'action']);
+
+/**
+ * Cards whose last step was recorded by a run that did not end well. A step is recorded before it is done, so after a kill
+ * nobody knows whether it was, and the card would wait for the next one.
+ */
+export const cutOff = (entities: readonly Entity[], runs: readonly BotJourneyRun[]): Entity[] => {
+  const ended = new Set(runs.flatMap(({ status, runNumber }) => (status === 'ok' ? runNumber : [])));
+  const oldest = runs.length < BOT_JOURNEY_MAX_RUNS ? 1 : runs[0]!.runNumber;
+  return entities.filter(({ status, timeline }) => {
+    const last = timeline.at(-1);
+    const isStep = last?.by === 'bot' && STEPS.has(last.type);
+    return status === 'active' && isStep && last.runNumber >= oldest && !ended.has(last.runNumber);
+  });
+};
 
 /** When the next action may come, at the earliest. It only ever becomes later. */
 export const postpone = ({ nextActionAt }: Entity, hours: number, now: number): number =>

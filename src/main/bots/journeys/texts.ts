@@ -7,11 +7,12 @@ import {
   type BotJourneyEntity as Entity,
   type BotJourneyEvent,
   type BotJourneyPlaybook as Playbook,
+  type BotJourneyRun,
 } from '@halvek/shared/domain/bot/journey';
 import { own } from '@halvek/shared/values';
 import { fence, FENCE_ENDS_ONLY_AT_ITS_ID } from '../../common/untrustedText.ts';
 import { linesWithin } from '../harness/block.ts';
-import { entityReadyAt, journeyCounts, MINUTE, rankDue } from './pacing.ts';
+import { cutOff, entityReadyAt, journeyCounts, MINUTE, rankDue } from './pacing.ts';
 import { nextStageOf, stageIndex } from './playbook.ts';
 import { defangAll, iso, JOURNEY_FENCE, quote } from './quote.ts';
 
@@ -33,11 +34,15 @@ const HEAD =
 const NO_PLAYBOOK =
   'No playbook yet, so nothing can be tracked. Before you work anyone, call journey_playbook_set ONCE with the ordered stages (2 to 12, each with an optional waitHours: the least time an entity stays in that stage before the next one), the custom card fields (a key of a-z0-9_ plus a label, e.g. company, role, profile_url) and maxNewPerRun (how many new entities one run may start), derived from the briefing. Afterwards you can only ADD stages and fields (journey_playbook_extend); the person can edit everything.';
 
-const rules = (newLeft: number) => [
+const CUT_OFF =
+  '- The steps listed as "Cut off" were recorded by a run that then broke off, perhaps before it did them. Find out. What was not done, journey_record again and do now; what was done, record as an observation.';
+
+const rules = (newLeft: number, isCutOff: boolean) => [
   'Rules the journey tools ENFORCE — a refused call means "not this run", so do not do that thing anyway:',
   "- Call journey_lookup with the entity's key (profile URL, e-mail, ticket id…) BEFORE you touch it. Never start over with one the ledger already has.",
   "- A card's stage is the step that is being done, or was done last. For the next step call journey_advance FIRST; only if it returns ok:true, record that step and do it.",
   '- Call journey_record with type "action" BEFORE you do something to an entity, and do it only if the call returns ok:true. Record what you SAW (a reply, an accepted invite) as type "observation".',
+  ...(isCutOff ? [CUT_OFF] : []),
   "- An entity moves at most ONE stage per run, only to the next stage, and never before that stage's wait is over (journey_advance). Starting to track an entity (journey_track) is its step for that run.",
   '- Entities that opted out or were lost are never contacted again. The moment someone asks you to stop, set status "opted_out" with journey_update.',
   `- This run you may start tracking at most ${Math.max(0, newLeft)} new entities.`,
@@ -80,17 +85,28 @@ const playbookLines = ({ stages, fields }: Playbook) => [
 export const compileJourneyBlock = (
   playbook: Playbook | null,
   entities: readonly Entity[],
+  runs: readonly BotJourneyRun[],
   tracked: number,
   now: number,
 ) => {
   if (!playbook) return { text: [HEAD, NO_PLAYBOOK, LESSONS_ONLY].join('\n'), injectedDue: 0 };
-  const { byStage, byStatus, due } = journeyCounts(entities, playbook, now);
-  const top = [
+  const { byStage, byStatus } = journeyCounts(entities, playbook, now);
+  const broken = cutOff(entities, runs);
+  const ready = rankDue(entities, playbook, now).filter((entity) => !broken.includes(entity));
+  const due = ready.length;
+  const head = [
     ...playbookLines(playbook),
     `Entities per stage: ${playbook.stages.map(({ id }) => `${id} ${byStage[id]}`).join(' · ')}`,
+    ...(broken.length > 0 ? ['Cut off:'] : []),
+  ];
+  // Those that find no room come with the next run.
+  const brokenLines = broken.slice(0, BOT_JOURNEY_DIGEST_MAX_DUE).map((entity) => dueLine(entity, now));
+  const top = [
+    ...head,
+    ...linesWithin([...head, ...brokenLines], BOT_JOURNEY_INJECT_BUDGET_CHARS).slice(head.length),
     'Due now (most advanced first):',
   ];
-  const ranked = rankDue(entities, playbook, now).slice(0, BOT_JOURNEY_DIGEST_MAX_DUE);
+  const ranked = ready.slice(0, BOT_JOURNEY_DIGEST_MAX_DUE);
   const listed = linesWithin(
     [...top, ...ranked.map((entity) => dueLine(entity, now))],
     BOT_JOURNEY_INJECT_BUDGET_CHARS,
@@ -99,8 +115,8 @@ export const compileJourneyBlock = (
   const closed = byStatus.won + byStatus.lost + byStatus.opted_out;
   const lines = [
     HEAD,
-    ...rules(playbook.maxNewPerRun - tracked),
-    `Due now: ${due} · waiting: ${byStatus.active - due} · paused: ${byStatus.paused} · closed: ${closed} · tracked: ${entities.length}/${BOT_JOURNEY_MAX_ENTITIES}.`,
+    ...rules(playbook.maxNewPerRun - tracked, broken.length > 0),
+    `Due now: ${due} · waiting: ${byStatus.active - due - broken.length} · paused: ${byStatus.paused} · closed: ${closed} · tracked: ${entities.length}/${BOT_JOURNEY_MAX_ENTITIES}.`,
     '',
     FENCE_ENDS_ONLY_AT_ITS_ID,
     '',

@@ -62,7 +62,13 @@ export class JourneyTurns implements TurnHook {
       };
       this.#open.set(runId, turn);
       if (!journey.enabled) return JOURNEY_OFFER;
-      const { text, injectedDue } = compileJourneyBlock(journey.playbook, entities, turn.run.tracked, Date.now());
+      const { text, injectedDue } = compileJourneyBlock(
+        journey.playbook,
+        entities,
+        journey.runs,
+        turn.run.tracked,
+        Date.now(),
+      );
       turn.run.injectedDue = injectedDue;
       rows.change(scheduleId, { lastInjected: text });
       return text;

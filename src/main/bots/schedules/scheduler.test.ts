@@ -81,11 +81,13 @@ test('a run that the quit cuts off does not show the result of the one before', 
 });
 
 test('a run that a kill cuts off does not pass for the good one before', async () => {
-  const { scheduler, ends, id, row } = testSchedule();
+  const { scheduler, send, ends, id, row } = testSchedule();
   await scheduler.runNow(id);
   ends[0]!(done);
   await vi.advanceTimersByTimeAsync(0);
   await scheduler.runNow(id);
+  send.mockRejectedValueOnce(new BotError('bots/busy', 'Busy.'));
+  await scheduler.runNow(id); // pressed once more
   expect(row().lastStatus).toBe('interrupted'); // as it lies on the disk now
 });
 

@@ -159,7 +159,7 @@ export class BotScheduler {
       const outcome: Outcome = isBusy ? { lastStatus: 'skipped_busy', lastError: null } : failedOutcome(failure);
       if (!isBusy) console.warn(`[bots] schedule ${id} failed: ${failure.message}`);
       recordHarnessRun(id, isBusy ? 'skipped_busy' : 'failed', trigger);
-      this.#change(id, outcome);
+      if (!this.#awaiting.has(id)) this.#change(id, outcome); // else its own run is under way, and will tell
       return null;
     }
   }
