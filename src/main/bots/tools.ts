@@ -152,7 +152,8 @@ export const botTools = (state: Pick<AppState, 'bots' | 'web'>, service: () => B
       async run({ taskIds, timeoutMs = DEFAULT_AWAIT_MS }, call) {
         const rows = await call.router.await(call.turn, taskIds, timeoutMs, call.signal);
         const timedOut = rows.length === 0;
-        const isUnapproved = timedOut && taskIds.some((id) => call.router.get(call.turn, id).status === 'awaiting_approval');
+        const isUnapproved =
+          timedOut && taskIds.some((id) => call.router.get(call.turn, id).status === 'awaiting_approval');
         const hint = isUnapproved
           ? 'The user has not approved it yet: they see a card with the buttons. Wait again, or end your turn and say what waits for them. The answer then comes with their next message.'
           : 'Nobody has answered yet. Wait again or tell the user where things stand.';

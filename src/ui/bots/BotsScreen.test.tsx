@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { aHop, aMessage, sampleBots } from '../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { aLoginRequest } from '../fakeBridge/webSessions.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { BotsScreen } from './BotsScreen.tsx';
 import { reset, useBots } from './store/bots.ts';
@@ -67,6 +68,25 @@ test('an answer that comes after the turn has ended stays open, until the bot ha
   expect(await screen.findByText('The 05:30')).toBeTruthy();
   push({ type: 'delegation.updated', delegation: { ...late, isUnread: false, updatedAt: 10 } });
   await waitFor(() => expect(screen.queryByText('The 05:30')).toBeNull());
+});
+
+test('a question that a bot hands on waits for the person, and so does a sign-in for an earlier request', async () => {
+  const clarifications = [{ question: 'Which card?', askedAt: 0 }];
+  const hop = aHop('hop', { status: 'input_required', chain: ['atlas', 'iris'], clarifications });
+  const { push } = show({}, { ...sampleBots, botDelegations: [hop] as never[] });
+  await openAtlas();
+  const heldUp = () => document.querySelectorAll('.bots-rail [data-status=waiting_for_input]').length;
+  push(...started);
+  expect([heldUp(), screen.queryByText(/^Waiting for Iris/)]).toEqual([0, null]); // Atlas may know the answer
+  push({ type: 'message.updated', status: 'complete' }, { type: 'run.finished', status: 'complete' });
+  expect(heldUp()).toBe(2);
+
+  push({ type: 'run.started', runId: 'r2' }, { type: 'run.activity', runId: 'r2', tool: 'bot_await' });
+  const patch = (rows: object) => act(() => useApp.getState().patch(rows));
+  patch({ botDelegations: [{ ...hop, status: 'working' }] });
+  expect(screen.getAllByText('Waiting for Iris…')).toBeTruthy();
+  patch({ webLoginRequests: [aLoginRequest('login', { botId: 'iris', runId: 'r1', delegationId: 'hop' })] });
+  expect(screen.getAllByText('Waiting for you to sign in')).toBeTruthy();
 });
 
 test('a hop whose bot is busy waits in line', async () => {

@@ -32,7 +32,7 @@ import {
 import { buildPlaybook, extendPlaybook, mergeFields, nextStageOf } from './playbook.ts';
 import { orRefused, Refusal, refuse } from './refusal.ts';
 import type { JourneyRows } from './rows.ts';
-import { entityList, entityView, playbookView } from './texts.ts';
+import { entityList, entityStanding, entityView, playbookView } from './texts.ts';
 import { appendEvent, withStatus } from './timeline.ts';
 import type { JourneyTurn, JourneyTurns } from './turns.ts';
 
@@ -250,7 +250,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       };
       const saved = rows.saveEntity(appendEvent(entity, run.runNumber, 'tracked'));
       run.tracked++;
-      return { created: true, ...entityView(saved, playbook) };
+      return { created: true, ...entityStanding(saved) }; // the bot has just written the rest itself
     }),
 
     botRecord: onCard(

@@ -155,11 +155,15 @@ const entityLines = (entity: Entity, playbook: Playbook | null, now: number): st
   ];
 };
 
+export const entityStanding = ({ id, stageId, status, nextActionAt }: Entity) => ({
+  entityId: id,
+  stage: stageId,
+  status,
+  nextActionAt: nextActionAt === null ? null : new Date(nextActionAt).toISOString(),
+});
+
 export const entityView = (entity: Entity, playbook: Playbook | null) => ({
-  entityId: entity.id,
-  stage: entity.stageId,
-  status: entity.status,
-  nextActionAt: entity.nextActionAt === null ? null : new Date(entity.nextActionAt).toISOString(),
+  ...entityStanding(entity),
   entity: fenceForTool(entityLines(entity, playbook, Date.now())),
   untrusted: true,
 });

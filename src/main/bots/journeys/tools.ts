@@ -42,7 +42,9 @@ const stages = z
         .min(0)
         .max(MAX_WAIT_HOURS)
         .optional()
-        .describe('The least time an entity stays in this stage before it may move to the next one, in hours'),
+        .describe(
+          'The least time an entity stays in this stage before it may move to the next one, in hours. Nothing shortens it: where an answer may bring the next step sooner, give 0 and keep the time yourself.',
+        ),
     }),
   )
   .max(BOT_JOURNEY_MAX_STAGES);

@@ -103,7 +103,7 @@ const elementsSection = ({ elements, fields, links, truncated: more, window }: F
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
       : window?.mode === 'query'
-        ? `no control matches ${quote(window.query, 80)} (the page has ${window.total} — try fewer or different words)`
+        ? `no control matches ${quote(window.query, 80)} (the page has ${window.total} — try fewer or different words, or give \`url\`: the window is at the [url] above, and web_page_read does not move it)`
         : 'nothing on this page can be acted on';
   const lines = elements.map((element) =>
     elementLine(
