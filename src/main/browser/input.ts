@@ -3,13 +3,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
 import type { BoxInFocus } from './page/contract.ts';
 import type { BrowserPane } from './pane.ts';
-import { pageCall } from './pageScripts.ts';
+import { pageCall, pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';
 
 /** The dot needs 0.28 s to get there. */
 const CURSOR_TRAVEL_MS = 300;
 /** So many keys are sent before anyone can stop the typing. */
 const TYPE_CHUNK = 32;
+
+const focused = () => pageFunction('focus', 'focused');
 
 export type Key = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
 
@@ -121,16 +123,17 @@ export class PaneInput {
     const pane = this.#pane;
     if (pane.closed) return false;
     const page = pane.page();
-    const takes = await page.run(pageCall('focus', 'takesText'), 'typing');
+    const takes = await page.run(`${pageFunction('focus', 'takesText')}(${focused()}())`, 'typing');
     if (takes === 'text') return this.#type(text, {});
     if (takes === 'nothing')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
     await page.typeKeys(text.replace(/\s+/g, ' ').trim());
-    this.#noteTyped(text);
+    this.noteTyped(text);
     return true;
   }
 
-  #noteTyped(text: string): void {
+  /** Also for what a script of ours has entered into the page. */
+  noteTyped(text: string): void {
     this.#pane.appendLog(say('type', { text: cutText(text, 50) }));
     this.#pane.recordAction('type', `(${text.length} chars)`);
   }
@@ -153,12 +156,13 @@ export class PaneInput {
 
     if (!goesOn()) return false;
     const page = pane.page();
-    const box: BoxInFocus = await page.run(pageCall('paste', 'boxInFocus'), 'typing');
+    const box: BoxInFocus = await page.run(`${pageFunction('paste', 'linesOf')}(${focused()}())`, 'typing');
     if (manyLines && box !== 'lines') throw refuse('focus-moved');
     const line = text.replace(/[\r\n]+/g, ' ');
     if (box === 'lines') {
       advance(text.length); // a page that hangs from here on has most likely got it
-      const isTaken = await page.run(pageCall('paste', 'paste', text, until ?? Number.MAX_SAFE_INTEGER), 'typing');
+      const values = [focused(), JSON.stringify(text), until ?? Number.MAX_SAFE_INTEGER];
+      const isTaken = await page.run(`${pageFunction('paste')}(${values.join()})`, 'typing');
       if (!isTaken && goesOn()) throw refuse('not-taken');
       await page.press('Control'); // as at the end of Ctrl+V: many a page looks only then at what a box holds
     } else if (box === 'unknown') {
@@ -173,7 +177,7 @@ export class PaneInput {
       }
     }
     if (!goesOn()) return false;
-    this.#noteTyped(text);
+    this.noteTyped(text);
     return true;
   }
 }

@@ -1,12 +1,10 @@
 import type { BoxInFocus } from './contract.ts';
 
-export const boxInFocus = (): BoxInFocus => {
-  let focused = document.activeElement;
-  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-  if (focused instanceof HTMLInputElement) return 'line';
-  if (focused instanceof HTMLTextAreaElement || document.designMode === 'on') return 'lines';
-  if (!(focused instanceof HTMLElement)) return 'unknown';
-  const isEditable = getComputedStyle(focused).getPropertyValue('-webkit-user-modify').startsWith('read-write');
+export const linesOf = (box: Element | null): BoxInFocus => {
+  if (box instanceof HTMLInputElement) return 'line';
+  if (box instanceof HTMLTextAreaElement || document.designMode === 'on') return 'lines';
+  if (!(box instanceof HTMLElement)) return 'unknown';
+  const isEditable = getComputedStyle(box).getPropertyValue('-webkit-user-modify').startsWith('read-write');
   return isEditable ? 'lines' : 'unknown';
 };
 
@@ -14,13 +12,8 @@ export const boxInFocus = (): BoxInFocus => {
  * Puts a text where the cursor is, as a paste does: typed, its line breaks would be the Enter key, which sends a message
  * or begins the next point of a list. False when nothing has come of it. `until` is when nobody waits for it any more.
  */
-export const paste = async (text: string, until: number): Promise<boolean> => {
+export const paste = async (focused: () => Element | null, text: string, until: number): Promise<boolean> => {
   const PATIENCE_MS = 1000;
-  const focused = () => {
-    let element = document.activeElement;
-    while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
-    return element;
-  };
   const box = focused();
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
