@@ -42,4 +42,24 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       fields.map(([, , left]) => left),
     );
   });
+
+  test('another option is chosen from a list, but nothing where several may belong together', async () => {
+    const url = `${browser.site.origin}/club`;
+    const options = '<option>Choir<option>Chess<option>Rowing</select>';
+    browser.site.pages['/club'] = `<select aria-label="Group">${options}<select multiple aria-label="Teams">${options}`;
+    const choice = (name: string): StepFields => ({
+      ...typing(name, 'group'),
+      kind: 'select',
+      target: { role: 'select', name },
+    });
+    const file = skillFile([{ kind: 'navigate', url }, choice('Group'), choice('Teams')], {
+      accountId: it.accountId,
+      params: [{ name: 'group' }],
+    });
+    const ctx = { botId: 'ada', ...it.turn };
+    const run = { file, params: { group: 'Rowing' }, ctx, signal: new AbortController().signal };
+    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ reason: 'refused', atStep: 3 });
+    const chosen = '[...document.querySelectorAll("select")].map((list) => list.value)';
+    expect(await it.inPage(chosen)).toEqual(['Rowing', '']);
+  });
 });

@@ -99,6 +99,32 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.title')).toBe('2026-12-24');
   });
 
+  test('a bot chooses from a list by the words of an option', async () => {
+    const list = await it.list(
+      '/lists',
+      `<select aria-label="Country" onchange="document.title += this.value"><option value="">Choose…<option value="br">Brazil
+        <option value="pt">Portugal<option disabled>Atlantis</select>
+      <select multiple aria-label="Rights" onchange="document.title += '!'"><option selected>Read<option>Write<option>Sign</select>
+      <div role="combobox" aria-label="City" tabindex="0">Any</div>`,
+    );
+    expect(controlsOf(list)).toEqual([
+      '#0 select "Country" [chosen: "Choose…"] options: "Choose…", "Brazil", "Portugal"',
+      '#1 select "Rights" [takes several; chosen: "Read"] options: "Read", "Write", "Sign"',
+      '#2 select "City"',
+    ]);
+    const choose = (name: string, text: string, more = {}) => act(list, name, 'type', { text, ...more });
+    expect(controlsOf(await choose('Country', 'portugal'))[0]).toContain('[chosen: "Portugal"]');
+    expect(controlsOf(await choose('Rights', 'Write'))[1]).toContain('chosen: "Read", "Write"]');
+    expect(controlsOf(await choose('Rights', 'Sign', { replace: true }))[1]).toContain('chosen: "Sign"]');
+    expect(await it.inPage('document.title')).toBe('pt!!');
+    for (const [name, text] of [
+      ['Country', 'Atlantis'],
+      ['Country', 'Port'],
+      ['City', 'Any'],
+    ] as const)
+      expect((await choose(name, text)).message).toContain('NOTHING was chosen');
+  });
+
   test('a control that a page hides to draw its own is listed, and clicked on its label', async () => {
     const list = await it.list(
       '/drawn',
@@ -193,7 +219,11 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     expect(await act(list, 'Save', 'click')).toMatchObject({ ok: true });
     const refusal = await act(await it.list('/asks'), 'Go on', 'click');
-    expect(refusal).toMatchObject({ code: 'web/not-actionable', message: expect.stringContaining('CANCELLED') });
+    expect(refusal).toMatchObject({
+      code: 'web/not-actionable',
+      message: expect.stringContaining('CANCELLED'),
+      next: expect.stringContaining('Do NOT repeat it'),
+    });
     expect(browser.site.got('/done')).toEqual([]);
   });
 

@@ -145,6 +145,16 @@ export class BrowserPaneService implements PaneService {
     const open = [...this.#panes.values()].find((pane) => pane.webAccountId === accountId && pane.hasPage);
     return flushProfile(accountId, occasion, open?.page() ?? this.#getWindow());
   }
+  async holdsText(paneId: string): Promise<boolean> {
+    const writer = await this.#panes.get(paneId)?.unsavedTextOf().catch(ignoreGone);
+    return writer === 'person';
+  }
+  /** The titles of the pages in these panes whose text is not saved. */
+  async unsaved(paneIds: readonly string[]): Promise<string[]> {
+    const panes = paneIds.flatMap((id) => this.#panes.get(id) ?? []);
+    const writers = await Promise.all(panes.map((pane) => pane.unsavedTextOf().catch(ignoreGone)));
+    return panes.filter((_, at) => writers[at]).map(({ title, url }) => title || url);
+  }
   scrollback(paneId: string): string {
     return this.#panes.get(paneId)?.log ?? '';
   }
@@ -221,6 +231,10 @@ export class BrowserPaneService implements PaneService {
   }
   async typingSettled(paneId: string): Promise<void> {
     await this.#panes.get(paneId)?.input.typingSettled();
+  }
+  /** A script of ours has entered this into the page. */
+  noteTyped(paneId: string, text: string): void {
+    this.#panes.get(paneId)?.input.noteTyped(text);
   }
   async press(paneId: string, key: Key): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.press(key))) ?? false;

@@ -20,7 +20,7 @@ export interface ActionAsk {
   replace?: boolean | undefined;
   /** For taught skills: what has to stand between the text that the field holds and the new one. */
   joint?: string | undefined;
-  /** For taught skills: types nothing into a field that holds a text. */
+  /** For taught skills: types nothing into a field that holds a text, and chooses nothing where several can be chosen. */
   onlyIfEmpty?: boolean | undefined;
   key?: string | undefined;
   deltaY?: number | undefined;
@@ -69,6 +69,10 @@ export const resolveAction = (
       CODES.PASSWORD_FIELD,
       'That field asks for a secret — a password, a code or a card number. Evu never types a credential — ask the user to type it themselves, in the browser they can see.',
     );
+  }
+  if (target.role === 'select') {
+    const among = onlyIfEmpty ? 'refuse' : replace ? 'replace' : 'add';
+    return { action: { action: 'choice', index: target.index, option: text, among }, target };
   }
   if (target.role !== 'textbox')
     throw notActionable(`Element ${index} is a ${target.role}, not something you can type into.`);

@@ -28,7 +28,7 @@ import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts
 export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
 
 /** What stands beside the record is for our own code: no model gets a picture's address. */
-export type WebListing = WebPageElements & { fields: WebField[]; links?: WebLink[] } & Pick<
+export type WebListing = WebPageElements & { fields: WebField[]; lists: WebList[]; links?: WebLink[] } & Pick<
     WebPageScan,
     'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
   >;
@@ -38,6 +38,9 @@ export interface WebField {
   index: number;
   text: string | null;
 }
+
+/** What a `<select>` offers. */
+export type WebList = WebPageScan['lists'][number];
 
 /** Where a link of the list leads. */
 export interface WebLink {
@@ -198,9 +201,14 @@ export const webSessionToolPort = (
         index: globals.indexOf(index),
         text: isEmpty ? '' : by.includes(botId) ? text : null,
       }));
+    const lists = scan.lists.flatMap((list) => {
+      const index = globals.indexOf(list.index);
+      return index < 0 ? [] : [{ ...list, index }];
+    });
     return {
       ...record,
       fields,
+      lists,
       submitters,
       media: media.filter(({ index }) => index >= 0),
       mediaByNode,

@@ -131,7 +131,7 @@ export class Replay {
       case 'scroll':
         return this.#act({ action: 'scroll', deltaY: step.deltaY ?? 0 });
       case 'select':
-        throw new HandBack('select');
+        return this.#choose(step);
     }
   }
 
@@ -159,6 +159,16 @@ export class Replay {
     }[edit];
     await this.#act({ action: 'type', index, text, ...how });
     this.#boxInUse = step.target;
+    this.#bound.push(text);
+  }
+
+  async #choose(step: TeachStep): Promise<void> {
+    if (step.target?.role !== 'select') throw new HandBack('select'); // such as a suggestion, or a colour
+    const text = this.#valueFor(step);
+    if (text === null) return;
+    const { index } = await this.#locate(step);
+    await this.#act({ action: 'type', index, text, onlyIfEmpty: true });
+    this.#boxInUse = null;
     this.#bound.push(text);
   }
 

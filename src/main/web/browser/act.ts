@@ -22,6 +22,7 @@ export type WebAction =
       joint?: string;
       onlyIfEmpty?: boolean;
     }
+  | { action: 'choice'; index: number; option: string; among: Parameters<Steps['choose']>[2] }
   | { action: 'press'; key: WebActionKey }
   | { action: 'scroll'; deltaY: number };
 
@@ -73,6 +74,7 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       if (text || input.replace) await step(visit, 'own', input.index, input.botId);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
+        panes.noteTyped(paneId, text);
         break;
       }
       const onProgress = (typed: number) => (progress.typed = typed);
@@ -85,6 +87,10 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       if (input.replace && !text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
       break;
     }
+    case 'choice':
+      await step(visit, 'choose', input.index, input.option, input.among, until);
+      panes.noteTyped(paneId, input.option);
+      break;
     case 'submit':
       await step(visit, 'submit', input.index, until);
       break;

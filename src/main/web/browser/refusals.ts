@@ -22,6 +22,18 @@ const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved' | 'not-taken'
   ],
   'not-text': [CODES.NOT_ACTIONABLE, 'That element is not something you can type into.'],
   'not-date': [CODES.NOT_ACTIONABLE, 'That field takes a date, written as YYYY-MM-DD, so NOTHING was typed.'],
+  'own-list': [
+    CODES.NOT_ACTIONABLE,
+    'That is a list of the page’s own making, so NOTHING was chosen. Click it, and then the option in the list that it opens.',
+  ],
+  'no-option': [
+    CODES.NOT_ACTIONABLE,
+    'That list has no option of exactly this name, or several, so NOTHING was chosen. Its options stand behind it in the list of controls.',
+  ],
+  'takes-several': [
+    CODES.NOT_ACTIONABLE,
+    'That list takes several options, and the skill knows only one of those that the user has shown it, so NOTHING was chosen.',
+  ],
   password: [
     CODES.PASSWORD_FIELD,
     'That is a password field. Evu never types a credential — ask the user to type it themselves.',
@@ -58,7 +70,8 @@ export const actionRefusal = (reason: keyof typeof REFUSALS) => new WebSessionEr
 export const fileWanted = (action: string) =>
   new WebSessionError(
     CODES.NOT_ACTIONABLE,
-    `The ${action} WAS sent, and the page asked for a file. No dialog was opened and nothing was attached. To attach a picture of this conversation, name that element in web_upload_image.`,
+    `The ${action} WAS sent, and the page asked for a file. No dialog was opened and nothing was attached.`,
+    'To attach a picture of this conversation, name that element in web_upload_image.',
   );
 
 /** Without the page's words: what a refusal says counts as the app's own. */

@@ -30,6 +30,10 @@ const Scan = z.object({
   submitters: z.array(z.int()),
   /** What the text boxes hold. Only the bots that have typed there may see it. */
   fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.array(z.string()), text: z.string() })),
+  /** What can be chosen in lists, and what is. */
+  lists: z.array(
+    z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),
+  ),
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   truncated: z.boolean(),

@@ -28,6 +28,9 @@ export type StepRefusal =
   | 'moved'
   | 'not-text'
   | 'not-date'
+  | 'own-list'
+  | 'no-option'
+  | 'takes-several'
   | 'password'
   | 'holds-text'
   | 'not-focusable'
@@ -48,6 +51,8 @@ export interface Steps {
   /** Remembers that this bot types here: only what it has typed into is shown to it. */
   own(index: number, botId: string): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
+  /** `among` is for lists that take several options: what becomes of those chosen before. */
+  choose(index: number, option: string, among: 'add' | 'replace' | 'refuse', until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
 }

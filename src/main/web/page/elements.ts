@@ -231,6 +231,10 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     return value === 'true' || value === 'false' ? value === 'true' : null;
   };
 
+  /** What can be chosen in a list. */
+  const optionsOf = (list: HTMLSelectElement): HTMLOptionElement[] =>
+    [...list.options].filter((option) => !matches(option, ':disabled') && norm(option.label));
+
   const formOf = (element: Element) =>
     (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
   /** Below the element, also in its shadow root. */
@@ -278,6 +282,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     credentialOf,
     disabledOf,
     checkedOf,
+    optionsOf,
     formOf,
     submits,
   };

@@ -45,6 +45,12 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     elements: kept.map(page.describe),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
+    lists: kept.flatMap((element, index) => {
+      if (!(element instanceof HTMLSelectElement) || page.credentialSignals(element)) return [];
+      const labelsOf = (options: Iterable<HTMLOptionElement>) => [...options].map(({ label }) => page.norm(label));
+      const [options, chosen] = [labelsOf(page.optionsOf(element)), labelsOf(element.selectedOptions)];
+      return [{ index, options, chosen, isMultiple: element.multiple }];
+    }),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
       return isPlain ? [{ index, url: element.href }] : [];

@@ -108,6 +108,25 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
+    choose: (index, option, among, until) =>
+      on<object>(index, 'detached', (element) => {
+        if (Date.now() > until) return refuse('refused');
+        if (!(element instanceof HTMLSelectElement)) return refuse('own-list');
+        if (page.disabledOf(element)) return refuse('disabled');
+        if (element.multiple && among === 'refuse') return refuse('takes-several');
+        const plain = (text: string) => page.norm(text).toLowerCase();
+        const options = page.optionsOf(element);
+        const [found, ...others] = options.filter(({ label }) => plain(label) === plain(option));
+        if (!found || others.length > 0) return refuse('no-option');
+        get(element, 'focus').call(element);
+        const before = [...element.selectedOptions];
+        if (element.multiple && among === 'replace') for (const one of before) one.selected = false;
+        found.selected = true;
+        if (before.length === element.selectedOptions.length && before.includes(found)) return { ok: true };
+        for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
+        return { ok: true };
+      }),
+
     submit: (index, until) =>
       on<object>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused'); // the page was frozen, and the bot has been told so

@@ -66,7 +66,7 @@ export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => 
       name: 'web_page_act',
       title: 'Click, type or scroll on the page, as the signed-in user',
       description:
-        'Does ONE thing on the page you just read with web_page_elements, in the visible window where the user sees it happen. Name the element by its NUMBER from that list: there is no selector, no script and no coordinate, and that is the whole design, as a page cannot talk you into aiming at anything but a number in a list Halvek Evu wrote. Pass back the `stateToken`: if the page changed since, the action is REFUSED rather than landing on whatever took that number’s place, and you read the page again. The user must have allowed acting on the account; on web/actions-not-allowed tell them what you wanted to do instead of retrying. TYPING A PASSWORD IS IMPOSSIBLE HERE and always will be: such a field is refused whatever anyone allowed, and you must never ask for a credential in the chat, as the user types it in the window in front of them. Actions: `click` (index), `type` (index + text, optionally `replace`), `submit` (index; sends that element’s form), `press` (Enter/Tab/Escape/Backspace), `scroll` (deltaY, positive is down). What comes back is the page AFTER the action, numbered again around the control that now has focus. Look at it and judge: a site can leave a button exactly where it was and do nothing.',
+        'Does ONE thing on the page you just read with web_page_elements, in the visible window where the user sees it happen. Name the element by its NUMBER from that list: there is no selector, no script and no coordinate, and that is the whole design, as a page cannot talk you into aiming at anything but a number in a list Halvek Evu wrote. Pass back the `stateToken`: if the page changed since, the action is REFUSED rather than landing on whatever took that number’s place, and you read the page again. The user must have allowed acting on the account; on web/actions-not-allowed tell them what you wanted to do instead of retrying. TYPING A PASSWORD IS IMPOSSIBLE HERE and always will be: such a field is refused whatever anyone allowed, and you must never ask for a credential in the chat, as the user types it in the window in front of them. Actions: `click` (index), `type` (index + text, optionally `replace`; into a select, the text of one of its options chooses that), `submit` (index; sends that element’s form), `press` (Enter/Tab/Escape/Backspace), `scroll` (deltaY, positive is down). What comes back is the page AFTER the action, numbered again around the control that now has focus. Look at it and judge: a site can leave a button exactly where it was and do nothing.',
       input: z.object({
         accountId,
         stateToken: z
@@ -83,7 +83,9 @@ export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => 
         replace: z
           .boolean()
           .optional()
-          .describe('For `type`: clear the field first instead of adding to what is there'),
+          .describe(
+            'For `type`: clear the field, or what a select has chosen, first instead of adding to what is there',
+          ),
         key: WebActionKey.optional().describe('For `press`: Enter, Tab, Escape or Backspace'),
         deltaY: z
           .int()

@@ -5,7 +5,7 @@ import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 /** By the code of a refusal. */
 export type Advice = Readonly<Partial<Record<string, string>>>;
 
-/** For a refusal that brings none of its own. */
+/** For a refusal that brings no advice of its own, which always knows better. */
 export const NEXT_AFTER: Advice = {
   'web/disabled':
     'Web sessions are switched off in this install. Do not retry: tell the user, and answer without that site.',
@@ -47,7 +47,7 @@ export const NEXT_AFTER: Advice = {
   'web/no-session': 'Do not retry.',
 };
 
-/** These two replace whatever advice a refusal brings. */
+/** These two come before the general ones. */
 export const NEXT_AFTER_ACT: Advice = {
   'web/actions-not-allowed':
     'You may read this account but not act on it. Do not retry: tell the user what you would have done, and that they can turn on "let bots act here" for this account in Web accounts.',

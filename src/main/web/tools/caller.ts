@@ -69,7 +69,7 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
       } catch (error) {
         const refusal = error instanceof WebSessionError ? error : undefined;
         const code = refusal?.code ?? CODES.UNAVAILABLE;
-        const next = advice?.[code] ?? refusal?.next ?? NEXT_AFTER[code];
+        const next = refusal?.next ?? advice?.[code] ?? NEXT_AFTER[code];
         return {
           ...fail(code, safeWebMessage(error instanceof Error ? error.message : String(error))),
           ...(next && { next }),

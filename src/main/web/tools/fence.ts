@@ -9,7 +9,7 @@ import {
   type WebPageWindow,
 } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
-import type { WebField, WebLink } from '../toolPort.ts';
+import type { WebField, WebLink, WebList } from '../toolPort.ts';
 import { attr, defangFence, fence, peerText } from '../../common/untrustedText.ts';
 
 const WEB_FENCE_TAG = 'web_page';
@@ -64,6 +64,7 @@ interface FencedElements {
   stateToken: string;
   elements: WebElement[];
   fields?: WebField[];
+  lists?: WebList[];
   links?: WebLink[];
   /** There are more elements. */
   truncated: boolean;
@@ -81,10 +82,27 @@ const holding = ({ text }: WebField): string => {
   return `${text.length > MAX_FIELD_TEXT ? 'ends with' : 'holds'} ${JSON.stringify(end).replace(/[\u2028\u2029]/g, ' ')}`;
 };
 
+/** Characters of options that the lists of a page share: the fewer of them a bot asks for, the more it sees of each. */
+const MAX_OPTIONS_TEXT = 6000;
+
+const choiceOf = ({ options, chosen, isMultiple }: WebList, room: number): string => {
+  const named = (texts: string[]) => texts.map((text) => quote(text, MAX_WEB_ELEMENT_NAME));
+  let left = room;
+  const shown = named(options).filter((option) => (left -= option.length + 2) >= 0);
+  const more = options.length - shown.length;
+  return [
+    `[${isMultiple ? 'takes several; ' : ''}chosen: ${named(chosen.slice(0, 20)).join(', ') || 'nothing'}]`,
+    `options: ${shown.join(', ')}`,
+    more > 0 && `… and ${more} more: list this control alone, with \`query\`, to see more of them`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+};
+
 const stateOf = ({ role, checked }: WebElement) =>
   /^(checkbox|radio)$/.test(role) && checked !== null && (checked ? '[checked]' : '[not checked]');
 
-const elementLine = (element: WebElement, field: WebField | undefined, link: WebLink | undefined): string =>
+const elementLine = (element: WebElement, field?: WebField, link?: WebLink, choice?: string): string =>
   [
     `#${element.index} ${element.role} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
     element.inputType && `(${element.inputType})`,
@@ -92,26 +110,26 @@ const elementLine = (element: WebElement, field: WebField | undefined, link: Web
     !element.inViewport && '[off screen]',
     stateOf(element),
     field && holding(field),
+    choice,
     link && `→ ${neutralizeWebLine(link.url, MAX_WEB_URL)}`,
     isWebCredentialField(element) && '— Halvek Evu will never type here',
   ]
     .filter(Boolean)
     .join(' ');
 
-const elementsSection = ({ elements, fields, links, truncated: more, window }: FencedElements): string => {
+const elementsSection = ({ elements, fields, lists = [], links, truncated: more, window }: FencedElements): string => {
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
       : window?.mode === 'query'
         ? `no control matches ${quote(window.query, 80)} (the page has ${window.total} — try fewer or different words, or give \`url\`: the window is at the [url] above, and web_page_read does not move it)`
         : 'nothing on this page can be acted on';
-  const lines = elements.map((element) =>
-    elementLine(
-      element,
-      fields?.find(({ index }) => index === element.index),
-      links?.find(({ index }) => index === element.index),
-    ),
-  );
+  const lines = elements.map((element) => {
+    const isIts = ({ index }: { index: number }) => index === element.index;
+    const list = lists.find(isIts);
+    const choice = list && choiceOf(list, MAX_OPTIONS_TEXT / lists.length);
+    return elementLine(element, fields?.find(isIts), links?.find(isIts), choice);
+  });
   const note = fields?.some(({ text }) => text === null) ? `\n${HIDDEN_NOTE}` : '';
   return `[elements] ${header}\n${lines.join('\n')}${note}\n`;
 };

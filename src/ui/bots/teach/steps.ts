@@ -10,7 +10,7 @@ export const stepHints = (step: TeachStep) => {
     [
       isSecret(step) && 'redacted',
       step.offSite && 'offSite',
-      step.kind === 'select' && 'select',
+      step.kind === 'select' && step.target?.role !== 'select' && 'select',
       step.edit === 'changed' && 'changed',
       asks && step.destructive !== null && 'destructive',
       asks && isTeachSendStep(step) && 'confirm',

@@ -103,7 +103,7 @@ export const teach = {
     },
     select: {
       label: 'handed to the bot',
-      tip: 'Choosing from a menu cannot be replayed automatically; the bot is told what to choose.',
+      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically; the bot is told what to choose.',
     },
     destructive: {
       label: 'asks first: {{term}}',

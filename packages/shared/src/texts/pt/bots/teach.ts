@@ -106,7 +106,7 @@ export const teach: Translation<typeof en> = {
     },
     select: {
       label: 'passado ao bot',
-      tip: 'Escolher num menu não pode ser repetido automaticamente; o bot recebe a instrução do que escolher.',
+      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente; o bot recebe a instrução do que escolher.',
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
