@@ -7,7 +7,7 @@ import { Runtime } from '../../src/runtime/runtime.ts';
 import { openDisplay } from '../support/display.ts';
 import { lacks } from '../support/systemPackages.ts';
 
-test.skipIf(lacks('realKeys'))('a window that no person has asked for leaves them the keyboard', async () => {
+test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-keyboard-'));
   const screen = await openDisplay();
   vi.stubEnv('DISPLAY', screen.env.DISPLAY);
@@ -37,4 +37,15 @@ test.skipIf(lacks('realKeys'))('a window that no person has asked for leaves the
   const giveKeyboard = () => void execFileSync('xdotool', ['search', '--name', '^App$', 'windowactivate', '--sync']);
   const third = await runtime.openWindow({ ...options, uninvited: true, opened: giveKeyboard });
   await expect.poll(async () => [await first.hasKeyboard(), await third.hasKeyboard()]).toEqual([true, false]);
+
+  let asked = 0;
+  const kept = await runtime.openWindow({ ...options, closing: () => asked++ }); // nobody has clicked into it
+  await expect.poll(() => kept.hasKeyboard()).toBe(true);
+  for (const times of [1, 2]) {
+    await screen.xdotool('key', 'alt+F4');
+    await expect.poll(() => asked).toBe(times);
+  }
+  expect(await kept.hasKeyboard()).toBe(true);
+  await kept.close();
+  await expect.poll(() => kept.closed).toBe(true);
 });

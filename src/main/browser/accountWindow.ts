@@ -1,5 +1,6 @@
 import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import { ACCOUNT_WINDOW_PAGE, type AccountWindowState, PageAnswer, PagePlace } from '@halvek/shared/ipc/accountWindow';
+import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Rect } from '../../runtime/view.ts';
 import type { Window, WindowOptions } from '../../runtime/window.ts';
 import { windowControls } from '../../runtime/windowControls.ts';
@@ -50,6 +51,7 @@ export const openAccountWindow = async (
   const close = async (window: Window) => {
     if (await page.mayClose()) await window.close();
   };
+  const closing = (window: Window) => void close(window).catch(ignoreGone);
   const answer: WindowOptions['answer'] = (window, channel, input) => {
     if (channel === 'accountWindow:state') return state();
     if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
@@ -62,7 +64,7 @@ export const openAccountWindow = async (
   const bounds = recording?.size ?? SIZE;
   page.place({ x: 0, y: TITLE_BAR, width: bounds.width, height: bounds.height - TITLE_BAR }, true);
   // The UI's server holds back the document of one opening window at a time.
-  const options = { page: ACCOUNT_WINDOW_PAGE, bounds, answer, uninvited: !recording };
+  const options = { page: ACCOUNT_WINDOW_PAGE, bounds, answer, closing, uninvited: !recording };
   const window = await inTurn('a new window', () => openWindow(options));
   if (window.closed) throw new Error(say('windowGone'));
   window.on('state', ({ maximized }) => window.push('window:state', { maximized }));

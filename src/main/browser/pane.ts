@@ -173,12 +173,20 @@ export class BrowserPane {
   /** For the person who closes its window: they are asked when text is not saved. */
   async mayClose(): Promise<boolean> {
     if (!this.hasPage) return true;
+    if (this.#isLeaving) return false; // they are asked already
     this.#isLeaving = true;
     try {
       return await this.page().leave();
     } finally {
       this.#isLeaving = false;
     }
+  }
+
+  /** Whose text would be lost with the page, as it is not saved. */
+  async unsavedTextOf(): Promise<Writer | undefined> {
+    if (!this.hasPage) return undefined;
+    await this.#letObject();
+    return (await this.page().holdsUnsaved()) ? (this.#writer ?? 'person') : undefined;
   }
 
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
@@ -277,6 +285,8 @@ export class BrowserPane {
     view.on('question', () => {
       if (this.question && this.#agentSteps > 0 && !this.#isLeaving) this.#decline(this.question);
       else changed();
+      // A taskbar closes minimised windows too.
+      if (this.question && this.#isLeaving) this.ownWindow?.window.raise().catch(ignoreGone);
     });
     view.on('console', (text) => this.comments.receive(text));
     view.on('newWindow', (url) => {

@@ -35,6 +35,8 @@ const pages: Record<string, string> = {
   '/asks': `<title>Asks</title><script>
     const ask = () => (document.title = 'deleted: ' + confirm('Delete it?') + ', named: ' + prompt('Name?', 'Old'));
     </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 1500)" ${at(0, 100)}>Later</button>`,
+  '/editor': `<title>Editor</title><textarea ${at(0, 0)}></textarea><script>
+    onbeforeunload = (event) => document.querySelector('textarea').value && event.preventDefault()</script>`,
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
@@ -121,6 +123,33 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
   await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
   await expect.poll(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+});
+
+test('the person is asked before they go back or close a page with text that is not saved', async () => {
+  const id = await open('/cart');
+  const other = await open('/shop');
+  for (const opened of [id, other]) onTestFinished(() => panes.close(opened));
+  await panes.navigate(id, `${address}/editor`);
+  expect(await panes.unsaved([id, other])).toEqual([]);
+  await panes.click(id, 50, 20);
+  await panes.type(id, 'Agent');
+  expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
+  await inPage(id, `document.execCommand('insertText', false, ' and person')`); // as the person's keys do
+  expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], true]);
+
+  const title = () => panes.annotateState(id).title;
+  const question = () => panes.annotateState(id).question;
+  for (const [leaves, shown] of [
+    [false, 'Editor'],
+    [true, 'Cart'],
+  ] as const) {
+    await panes.history(id, 'back');
+    await expect.poll(question).toMatchObject({ kind: 'leave' });
+    await panes.answerPage(id, question()!.id, leaves);
+    await expect.poll(title).toBe(shown);
+    await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+    expect(question()).toBeNull();
+  }
 });
 
 test('a page waits for the person, but never an agent for the page', async () => {

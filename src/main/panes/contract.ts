@@ -56,6 +56,8 @@ export interface PaneService {
   sendSecret?(paneId: string, secret: string): Promise<boolean>;
   /** Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. */
   interrupt(paneId: string): Promise<boolean>;
+  /** Whether the person would lose what they have typed there. */
+  holdsText?(paneId: string): Promise<boolean>;
   close(paneId: string): Promise<void>;
   closeAll(): Promise<void>;
   /** The last output, oldest first. It ends where the next "data" event goes on. */

@@ -152,6 +152,10 @@ export class PaneRouter implements PaneService {
     if (await this.wake(paneId)) await this.#engineOf.get(paneId)?.whenReady?.(paneId);
   }
 
+  async holdsText(paneId: string): Promise<boolean> {
+    return (await this.#engineOf.get(paneId)?.holdsText?.(paneId)) ?? false;
+  }
+
   async close(paneId: string): Promise<void> {
     this.#dormant.delete(paneId);
     // A program that is starting would belong to nobody if its pane were closed first.

@@ -7,6 +7,7 @@ import { DEFAULT_MISSION_CAP, squadHasQa } from '../squads/missionChoices.ts';
 import { useApp } from '../store/app.ts';
 import { missionAtWork } from '../store/missionAtWork.ts';
 import { deleteMission } from '../store/missions.ts';
+import { closePane } from '../store/panes.ts';
 import { busyWorkspaceIds, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
 import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
@@ -21,7 +22,15 @@ export interface CommandResult {
 const app = () => useApp.getState();
 const done = (message: string): CommandResult => ({ ok: true, message });
 const refused = (
-  key: 'noWorkspace' | 'noMission' | 'noSquad' | 'noPane' | 'noMissionForTell' | 'sendFailed' | 'workspaceCloseBlocked',
+  key:
+    | 'noWorkspace'
+    | 'noMission'
+    | 'noSquad'
+    | 'noPane'
+    | 'noMissionForTell'
+    | 'sendFailed'
+    | 'workspaceCloseBlocked'
+    | 'pageKept',
 ) => ({
   ok: false,
   message: currentText()(`halvek.${key}`),
@@ -60,8 +69,9 @@ const RUNNERS: Runners = {
   workspaceActivate: ({ workspaceId }) => activate(workspaceId),
   workspaceOpen: ({ path }) => (path ? openInspected(path) : pickAndOpenWorkspace()),
   async workspaceClose({ workspaceId }) {
-    const isClosed = !busyWorkspaceIds(app()).includes(workspaceId) && (await closeWorkspace(workspaceId));
-    return isClosed ? undefined : refused('workspaceCloseBlocked');
+    const isBusy = () => busyWorkspaceIds(app()).includes(workspaceId);
+    if (!isBusy() && (await closeWorkspace(workspaceId))) return undefined;
+    return refused(isBusy() ? 'workspaceCloseBlocked' : 'pageKept');
   },
 
   async missionCreate({ brief, squadId, mode, e2e, start }) {
@@ -91,7 +101,7 @@ const RUNNERS: Runners = {
   missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
   missionAbort: ({ missionId }) => evu.mission.abort(missionId).then(() => {}),
   missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
-  missionDelete: ({ missionId }) => deleteMission(missionId),
+  missionDelete: async ({ missionId }) => ((await deleteMission(missionId)) ? undefined : refused('pageKept')),
   async missionTell({ missionId, text }) {
     const target = missionId ?? app().activeMissionId;
     const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);
@@ -111,8 +121,7 @@ const RUNNERS: Runners = {
   async paneClose({ paneId }) {
     const id = paneId ?? app().focusedPaneId;
     if (!id) return refused('noPane');
-    await evu.pane.close(id);
-    return app().removePane(id);
+    return (await closePane(id)) ? undefined : refused('pageKept');
   },
 };
 

@@ -5,6 +5,7 @@ export { RemoteSettingsSection } from './phone/RemoteSettingsSection.tsx';
 export { SubprojectPicker } from './subprojects/SubprojectPicker.tsx';
 export { TitleBar } from './titleBar/TitleBar.tsx';
 export { UnsavedNotice } from './UnsavedNotice.tsx';
+export { UnsavedPagesDialog } from './UnsavedPagesDialog.tsx';
 export { UpdateNotice } from './updates/UpdateNotice.tsx';
 export { UpdateSettingsSection } from './updates/UpdateSettingsSection.tsx';
 export type { NewPanePick } from './workspaceBar/newPaneGroups.ts';

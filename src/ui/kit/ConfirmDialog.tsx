@@ -22,7 +22,7 @@ export function ConfirmDialog({ title, children, confirm, cancel, onConfirm, onC
   };
   const footer = (
     <>
-      <Button disabled={busy} onClick={onClose}>
+      <Button autoFocus disabled={busy} onClick={onClose}>
         {cancel}
       </Button>
       <Button variant="danger" disabled={busy} onClick={answer}>

@@ -1,12 +1,16 @@
 /** Requests that change missions; the store takes what the main process answers. A refused one changes nothing. */
 import { useApp } from './app.ts';
+import { mayClosePanes } from './unsavedPages.ts';
 import { dismissSkillReviewOffer } from './workspaces.ts';
 
-export const deleteMission = async (missionId: string): Promise<void> => {
+/** False when the person would rather keep it. */
+export const deleteMission = async (missionId: string): Promise<boolean> => {
+  if (!(await mayClosePanes((pane) => pane.missionId === missionId))) return false;
   const { missions, tasks, panes } = await evu.mission.delete(missionId);
   const { activeMissionId, patch, setActiveMission } = useApp.getState();
   patch({ missions, tasks, panes });
   if (activeMissionId === missionId) setActiveMission(null);
+  return true;
 };
 
 /** Has the skills of a project reviewed, and shows how it goes. */

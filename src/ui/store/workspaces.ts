@@ -2,6 +2,7 @@
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { useApp } from './app.ts';
+import { mayClosePanes } from './unsavedPages.ts';
 
 export const pickAndOpenWorkspace = async (): Promise<void> => {
   const path = await evu.workspace.pick();
@@ -23,6 +24,7 @@ export const openWorkspace = async (path: string): Promise<void> => {
 
 /** False when it has stayed open. */
 export const closeWorkspace = async (workspaceId: string): Promise<boolean> => {
+  if (!(await mayClosePanes((pane) => pane.workspaceId === workspaceId))) return false;
   const { workspaces, activeWorkspaceId, panes } = await evu.workspace.close(workspaceId);
   useApp.getState().patch({ workspaces, activeWorkspaceId, panes });
   return !workspaces.some(({ id, closed }) => id === workspaceId && !closed);

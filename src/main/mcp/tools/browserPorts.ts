@@ -6,6 +6,8 @@ export interface BrowserPanes {
   /** Whatever the page asks meanwhile is declined, and the person's unsaved text is not lost. */
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T>;
   read(paneId: string): Promise<PageRead | { ok: false; message: string }>;
+  /** Whether the person would lose what they have typed there. */
+  holdsText(paneId: string): Promise<boolean>;
   /** The page with what a click on each element would do; null when the pane has no page that answers. */
   probe(paneId: string): Promise<PageProbe | null>;
   /** These four answer false for a pane without a browser. */

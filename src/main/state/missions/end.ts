@@ -19,19 +19,22 @@ const missionSummary = (tasks: readonly Pick<Task, 'status'>[], usd: number, unm
   ].join(' · ');
 };
 
-export const createMissionEnd = ({ state, store, folders, now }: StateContext<Uses>): MissionEnd => {
+export const createMissionEnd = ({ state, store, panes, folders, now }: StateContext<Uses>): MissionEnd => {
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
   const closeBrowsers = async (paneIds: readonly string[]) => {
     for (const paneId of paneIds) {
       try {
-        await state.panes.closePane(paneId);
+        if (!(await panes.holdsText?.(paneId))) await state.panes.closePane(paneId);
       } catch (error) {
         console.error(`[mission-end] could not close browser pane ${paneId}:`, error);
       }
     }
   };
-  /** Closes the mission's browser panes, which no later maestro could operate. Nobody waits for it. */
+  /**
+   * Closes the mission's browser panes, which no later maestro could operate. What the person has typed there and not
+   * saved stays, and is theirs to close. Nobody waits for it.
+   */
   const releaseMissionBrowsers = (missionId: string) => {
     const browsers = store.snapshot.panes.filter((pane) => pane.missionId === missionId && pane.adapter === 'browser');
     void closeBrowsers(browsers.map(({ id }) => id));

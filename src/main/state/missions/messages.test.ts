@@ -1,7 +1,7 @@
 import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
 import { expect, test, vi } from 'vitest';
 import { maestroState } from '../maestro/fakeMaestro.ts';
-import { aCard, aColumn, aMission, aTask } from '../testing.ts';
+import { aCard, aColumn, aMission, aPane, aTask, FakePanes, testState } from '../testing.ts';
 import { speakPortuguese } from '../testLanguage.ts';
 
 speakPortuguese();
@@ -125,6 +125,15 @@ test('the user closes a mission through its maestro, or at once when there is no
     status: 'done',
     summary: expect.stringContaining('a branch mission/page não foi mesclada'),
   });
+});
+
+test('what the person has typed in a web page outlives the mission', async () => {
+  const browser = { missionId: 'm1', adapter: 'browser', engine: 'browser' } as const;
+  const panes = Object.assign(new FakePanes(), { holdsText: async (paneId: string) => paneId === 'draft' });
+  const records = [aPane({ id: 'draft', ...browser }), aPane({ id: 'shop', ...browser })];
+  const { state, snapshot } = testState({ missions: [aMission()], panes: records }, { panes });
+  await state.missions.abortMission('m1');
+  await expect.poll(() => snapshot.panes.map(({ id }) => id)).toEqual(['draft']);
 });
 
 test('a mission that is done but for its merge goes on, unless it is paused again', async () => {

@@ -17,7 +17,7 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
   const [typed, setTyped] = useState(suggestion);
   const leaves = kind === 'leave';
   const title = leaves
-    ? t('browser.question.leaves')
+    ? t('browser.question.leaves', { count: 1 })
     : t('browser.question.title', { page: URL.parse(url)?.host || url });
 
   const [focusBefore] = useState(() => document.activeElement);
@@ -25,12 +25,13 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
     await onAnswer(accept, kind === 'prompt' ? typed : undefined);
     // Never earlier: a page that asks the next question takes the focus, and then no key or click.
     const isFree = document.activeElement?.matches('body, .page-question *');
-    if (isFree && focusBefore?.localName === 'controlledframe') (focusBefore as HTMLElement).focus();
+    if (isFree) (focusBefore as HTMLElement | null)?.focus();
   };
 
   useEffect(() => {
-    // Nobody's keys in a terminal may answer it.
-    if (!document.activeElement?.matches('body, controlledframe')) return;
+    // Nobody's keys in a terminal may answer it. But who has pressed "Back" beside the page is asked there.
+    const isFree = document.activeElement?.matches('body, controlledframe');
+    if (!isFree && !(leaves && form.current!.parentElement!.contains(document.activeElement))) return;
     form.current!.querySelector<HTMLElement>(leaves ? 'button' : 'input, [type=submit]')!.focus();
   }, [leaves]);
 

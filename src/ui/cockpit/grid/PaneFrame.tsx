@@ -2,6 +2,7 @@ import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { memo, useCallback } from 'react';
 import { useApp } from '../../store/app.ts';
+import { closePane } from '../../store/panes.ts';
 import { PaneBrowser } from '../browser/PaneBrowser.tsx';
 import { PaneQuickInput } from '../terminal/PaneQuickInput.tsx';
 import { PaneTerminal } from '../terminal/PaneTerminal.tsx';
@@ -16,10 +17,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
   const accent = useApp(
     (state) => state.catalog?.agents.find((agent) => agent.id === pane.agentId)?.accent ?? accentFor(pane.adapter),
   );
-  const close = useCallback(async () => {
-    await evu.pane.close(id);
-    useApp.getState().removePane(id);
-  }, [id]);
+  const close = useCallback(() => closePane(id), [id]);
   return (
     <section
       className={`pane ${isFocused ? 'is-focused' : ''}`}

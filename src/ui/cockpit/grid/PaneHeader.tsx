@@ -13,7 +13,7 @@ export interface PaneHeaderProps {
   pane: Pane;
   accent: string;
   maximized: boolean;
-  onClose: () => Promise<void>;
+  onClose: () => Promise<unknown>;
   onToggleMaximize: () => void;
 }
 

@@ -5,6 +5,7 @@ import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleCatalog, sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
 import { useNativeViewSuspension } from '../../store/nativeViews.ts';
+import { UnsavedPagesDialog } from '../../frame/UnsavedPagesDialog.tsx';
 import { arrange, layoutNamed } from './layout.ts';
 import { MemoryPressureReadout } from './MemoryPressureReadout.tsx';
 import { contextTone, folderName } from './paneFacts.ts';
@@ -84,6 +85,25 @@ test('a pane goes when it has closed, and stays when it cannot', async () => {
   refuses = false;
   fireEvent.click(close());
   await waitFor(() => expect(paneNames()).not.toContain('shell-6'));
+});
+
+test('the person is asked before a web page with text that is not saved closes', async () => {
+  const bridge = start({ 'browser:unsaved': { titles: ['Wiki: Rota'] } });
+  render(<UnsavedPagesDialog />);
+  const web = useApp.getState().panes.find(({ engine }) => engine === 'browser')!;
+  act(() => useApp.getState().setActiveMission(web.missionId));
+  const ask = async () => {
+    fireEvent.click(paneOf(web.label).getByTitle('Close pane'));
+    return screen.findByRole('dialog', { name: 'Leave this page?' });
+  };
+  expect((await ask()).textContent).toContain('Wiki: Rota');
+  expect(document.activeElement?.textContent).toBe('Stay');
+  fireEvent.click(screen.getByText('Stay'));
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  expect([paneNames().includes(web.label), bridge.inputs('pane:close')]).toEqual([true, []]);
+  await ask();
+  fireEvent.click(screen.getByText('Leave'));
+  await waitFor(() => expect(paneNames()).not.toContain(web.label));
 });
 
 test('only its bars drag a pane, and web pages hide meanwhile', async () => {

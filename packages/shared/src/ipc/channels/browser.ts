@@ -31,6 +31,7 @@ export const browserChannels = {
     z.object({ paneId: z.string(), questionId: z.int(), accept: z.boolean(), text: z.string().optional() }),
     z.object({ ok: z.boolean() }),
   ),
+  'browser:unsaved': channel(z.object({ paneIds: z.array(z.string()) }), z.object({ titles: z.array(z.string()) })),
   'browser:annotate:setMode': channel(z.object({ paneId: z.string(), enabled: z.boolean() }), BrowserAnnotateState),
   'browser:annotate:update': channel(
     PinInput.extend({ comment: text(MAX_BROWSER_ANNOTATION_COMMENT) }),
