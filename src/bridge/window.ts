@@ -5,4 +5,5 @@ export const window = ({ post, on }: Wire) => ({
   toggleMaximize: () => post('window:toggleMaximize'),
   close: () => post('window:close'),
   onState: (listener: Listener<'window:state'>) => on('window:state', listener),
+  onReturned: (listener: Listener<'window:returned'>) => on('window:returned', listener),
 });

@@ -69,12 +69,13 @@ const listen = (window: Window, options: MainWindowOptions) => {
   window.on('loadFailed', ({ url, description, code }) => {
     console.error(`[renderer] falhou ao carregar ${url}: ${description} (${code})`);
   });
-  for (const event of ['loaded', 'focus', 'crashed', 'closed'] as const)
+  for (const event of ['loaded', 'returned', 'crashed', 'closed'] as const)
     window.on(event, () => void services.then(() => mainWindow.emit(event)));
   window.on(
     'state',
     ({ maximized }) => void services.then(({ broadcast }) => broadcast('window:state', { maximized })),
   );
+  window.on('returned', () => void services.then(({ broadcast }) => broadcast('window:returned', {})));
   window.on('link', (url) => {
     if (!isSafeTopLevelUrl(url)) return;
     openExternal(url).catch((error) => console.error(`[renderer] ${url} did not open:`, error));

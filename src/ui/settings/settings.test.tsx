@@ -89,7 +89,7 @@ test('a key is saved when the field is left, once; then the programs are looked 
   fireEvent.blur(field);
   await waitFor(() => expect(field.value).toBe('secret'));
   expect(scans()).toBe(before + 1);
-  fireEvent.focus(window);
+  act(() => bridge.push('window:returned', {}));
   expect(scans()).toBe(before + 2);
 });
 

@@ -77,6 +77,8 @@ export interface WindowPushes {
   'memory:pressure': MemoryPressureSnapshot;
   'browser:annotate:state': BrowserAnnotateState;
   'window:state': { maximized: boolean };
+  /** The person uses the window again, after a while elsewhere. */
+  'window:returned': Record<string, never>;
 }
 
 /** Pushes that only services of the main process listen to. */

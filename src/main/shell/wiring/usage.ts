@@ -27,11 +27,11 @@ export const wireUsage = ({ broadcast, mainWindow, evuSummary }: UsageOptions) =
     handlers: usageHandlers(service, evuSummary),
     start: () => {
       service.start();
-      mainWindow.on('focus', refreshIfStale);
+      mainWindow.on('returned', refreshIfStale);
       stopHearing = onResume(() => void service.refreshAuto());
     },
     stop: () => {
-      mainWindow.off('focus', refreshIfStale);
+      mainWindow.off('returned', refreshIfStale);
       stopHearing?.();
       service.stop();
     },

@@ -18,7 +18,6 @@ export interface TerminalEntry {
   readonly unsubscribe: () => void;
   /** Holds back its first drawing. */
   timer: ReturnType<typeof setTimeout> | undefined;
-  isShown: boolean;
 }
 
 const entries = new Map<string, TerminalEntry>();
@@ -56,7 +55,7 @@ const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
   terminal.onBinary((data) => {
     if (/^\p{ASCII}*$/u.test(data)) evu.pane.write(paneId, data).catch(() => {});
   });
-  const entry: TerminalEntry = { terminal, fit, gate, unsubscribe, timer: undefined, isShown: false };
+  const entry: TerminalEntry = { terminal, fit, gate, unsubscribe, timer: undefined };
   entries.set(paneId, entry);
   const delay = nextCreationDelay(priority);
   if (delay === 0) show(entry);
@@ -67,14 +66,8 @@ const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
 const show = (entry: TerminalEntry) => {
   clearTimeout(entry.timer);
   entry.timer = undefined;
-  entry.isShown = true;
-  entry.gate.setActive(!document.hidden);
+  entry.gate.setActive(true);
 };
-
-// A minimised window draws no frames: its terminals wait like hidden ones.
-document.addEventListener('visibilitychange', () => {
-  for (const { gate, isShown } of entries.values()) if (isShown) gate.setActive(!document.hidden);
-});
 
 /** Gives the pane's terminal to an element, and creates it the first time. */
 export const attachTerminal = (paneId: string, host: HTMLElement, focused = false): TerminalEntry => {
@@ -95,7 +88,6 @@ export const detachTerminal = (paneId: string): void => {
   const entry = entries.get(paneId);
   if (!entry) return;
   clearTimeout(entry.timer);
-  entry.isShown = false;
   entry.gate.setActive(false);
 };
 

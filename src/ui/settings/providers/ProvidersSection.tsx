@@ -74,8 +74,7 @@ const useScan = (): [scanning: boolean, scan: () => void] => {
   };
   useEffect(() => {
     void scanClis().then(() => setScanning(false));
-    addEventListener('focus', scan);
-    return () => removeEventListener('focus', scan);
+    return evu.window.onReturned(scan);
   }, []);
   return [scanning, scan];
 };
