@@ -149,6 +149,14 @@ test("a collection replaces nothing of the person's own, unless they say so", as
   expect(await store.view('lunch')).toContain('Theirs.');
 });
 
+test('skills with names in another script stand beside each other, and are renewed', async () => {
+  const { installer, home } = aStore();
+  publishRepository(home, 'github.com/ana/kit.git', { 'a/SKILL.md': skill('日本語'), 'b/SKILL.md': skill('Чай') });
+  const ids = async () => (await installer.installFromLink('ana/kit')).installed.map(({ id }) => id);
+  const first = await ids();
+  expect([new Set(first).size, await ids()]).toEqual([2, first]);
+});
+
 test('who asks for one skill gets that one, or the names to choose from', async () => {
   const { installer, stored, home } = aStore();
   publishRepository(home, 'github.com/ana/kit.git', {

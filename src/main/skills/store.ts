@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { lstat, mkdir, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
@@ -136,7 +137,10 @@ export class SkillStore {
   /** The id that the skill in this folder gets. */
   async idFor(source: string): Promise<string> {
     const text = (await readInside(source, SKILL_FILE, HEAD_BYTES)) ?? '';
-    return slug((await frontMatterOf(text)).name ?? path.basename(source));
+    const name = (await frontMatterOf(text)).name ?? path.basename(source);
+    // Of a name in another script nothing is left, and all such skills would be one.
+    const isForeign = /\p{L}/u.test(name) && !/[a-z\d]/i.test(name);
+    return isForeign ? `skill-${createHash('sha256').update(name).digest('hex').slice(0, 8)}` : slug(name);
   }
 
   /** Takes the place of an older copy from the same source; of any other skill with its id only with `replace`. */
