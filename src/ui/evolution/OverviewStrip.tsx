@@ -27,8 +27,9 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
       )}
     </div>
   );
+  const hasPromoted = Boolean(stats && stats.successful + stats.rolledBack > 0);
   const measured = (pct: number | null | undefined, caption: string) =>
-    pct === null ? t('evolution.overview.needsPromoted') : caption;
+    pct === null ? t(hasPromoted ? 'evolution.overview.needsRuns' : 'evolution.overview.needsPromoted') : caption;
   const promotedPct = stats?.evolutions ? formatScore((stats.successful / stats.evolutions) * 100) : null;
   const rolledBack = stats?.rolledBack ? ` · ${t('evolution.overview.rolledBack', { count: stats.rolledBack })}` : '';
 

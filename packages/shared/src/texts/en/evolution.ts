@@ -172,6 +172,7 @@ export const evolution = {
     cost: 'Cost reduction',
     perRun: '$ per run',
     needsPromoted: 'Needs a promoted version',
+    needsRuns: 'Needs more runs',
   },
   off: {
     title: 'Evolution is off',

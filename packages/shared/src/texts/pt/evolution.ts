@@ -175,6 +175,7 @@ export const evolution: Translation<typeof en> = {
     cost: 'Redução de custo',
     perRun: '$ por execução',
     needsPromoted: 'Requer versão promovida',
+    needsRuns: 'Requer mais execuções',
   },
   off: {
     title: 'Evolução desligada',
