@@ -37,7 +37,7 @@ export const createActions = (context: EvolutionContext) => {
   const promotionLesson = (candidate: EvolutionCandidate, label: string) => {
     const idea = repo.getHypothesis(candidate.hypothesisId);
     const score = repo.getBenchmarkOfCandidate(candidate.id)?.assessment?.score ?? null;
-    const what = idea ? `${label} fixed "${idea.problem}" with: ${idea.hypothesis}` : `${label} promoted.`;
+    const what = idea ? `${label} is meant to fix "${idea.problem}" with: ${idea.hypothesis}` : `${label} promoted.`;
     return score === null ? what : `${what} Benchmark score ${signedScore(score)}.`;
   };
 
