@@ -27,7 +27,7 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
       )}
     </div>
   );
-  const hasPromoted = Boolean(stats && stats.successful + stats.rolledBack > 0);
+  const hasPromoted = Boolean(stats && stats.successful + (stats.rolledBack ?? 0) > 0);
   const measured = (pct: number | null | undefined, caption: string) =>
     pct === null ? t(hasPromoted ? 'evolution.overview.needsRuns' : 'evolution.overview.needsPromoted') : caption;
   const promotedPct = stats?.evolutions ? formatScore((stats.successful / stats.evolutions) * 100) : null;
