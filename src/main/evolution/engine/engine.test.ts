@@ -243,7 +243,9 @@ test('a new pane is told the promoted version once, and after a rollback only th
   rollBack();
   expect(told()).toMatch(/^\[AGENT PROFILE — Piloto v1\.0,.*\n\nLessons.*\n- \[rolled_back\] Too slow\n- \[promoted\]/);
   expect(world.projectNotes).toEqual([
-    expect.stringMatching(/^w1 Decisions \[evolution\] Piloto v1\.1 promoted over v1\.0: v1\.1 is meant to fix "3 of 5 /),
+    expect.stringMatching(
+      /^w1 Decisions \[evolution\] Piloto v1\.1 promoted over v1\.0: v1\.1 is meant to fix "3 of 5 /,
+    ),
     'w1 Pitfalls [evolution] Piloto v1.1 rolled back to v1.0: Too slow',
   ]);
   expect(service.overview().stats).toMatchObject({ successful: 0, rolledBack: 1 });
