@@ -30,7 +30,7 @@ const pages: Record<string, string> = {
     <input type="password" name="pin" value="1234" title="Your code" ${at(300, 100)}>
     <a href="/cart?from=shop" ${at(100, 200)}>Cart</a><a href="/delete" ${at(300, 200)}>Old</a>`,
   '/cart': '<title>Cart</title>',
-  '/moves-on': '<title>Moves on</title><script>setTimeout(() => location.assign("/delete"), 50)</script>',
+  '/moves-on': '<title>Moves on</title><script>onload = () => setTimeout(() => location.assign("/delete"))</script>',
   '/long': `<title>Long</title><style>body { height: 3000px; background: linear-gradient(#fff 1000px, #f0f 1000px) }</style>`,
   '/asks': `<title>Asks</title><script>
     const ask = () => (document.title = 'deleted: ' + confirm('Delete it?') + ', named: ' + prompt('Name?', 'Old'));

@@ -1,0 +1,23 @@
+/** Keys as the browser's protocol wants them. */
+export const keys = {
+  Control: { windowsVirtualKeyCode: 17 },
+  Backspace: { windowsVirtualKeyCode: 8 },
+  Enter: { windowsVirtualKeyCode: 13, text: '\r' },
+  Escape: { windowsVirtualKeyCode: 27 },
+  Tab: { windowsVirtualKeyCode: 9 },
+};
+
+/** The characters of an American keyboard from a key's number on, without and with Shift. */
+const keyRows: [number, ...string[]][] = [
+  [48, '0123456789', ')!@#$%^&*('],
+  [65, 'abcdefghijklmnopqrstuvwxyz', 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'],
+  [186, ';=,-./`', ':+<_>?~'],
+  [219, "[\\]'", '{|}"'],
+  [32, ' '],
+];
+/** Pages that let only some keys through know them by this number. */
+export const keyNumberOf = (character: string): number | undefined => {
+  for (const [first, ...rows] of keyRows)
+    for (const row of rows) if (row.includes(character)) return first + row.indexOf(character);
+  return undefined;
+};
