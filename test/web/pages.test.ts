@@ -117,6 +117,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(await choose('Rights', 'Write'))[1]).toContain('chosen: "Read", "Write"]');
     expect(controlsOf(await choose('Rights', 'Sign', { replace: true }))[1]).toContain('chosen: "Sign"]');
     expect(await it.inPage('document.title')).toBe('pt!!');
+    expect((await act(list, 'Rights', 'click')).message).toContain('NOT clicked');
     for (const [name, text] of [
       ['Country', 'Atlantis'],
       ['Country', 'Port'],

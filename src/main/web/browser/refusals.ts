@@ -22,6 +22,10 @@ const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved' | 'not-taken'
   ],
   'not-text': [CODES.NOT_ACTIONABLE, 'That element is not something you can type into.'],
   'not-date': [CODES.NOT_ACTIONABLE, 'That field takes a date, written as YYYY-MM-DD, so NOTHING was typed.'],
+  list: [
+    CODES.NOT_ACTIONABLE,
+    'That is a list, so it was NOT clicked. Choose from it by `type`, with the text of one of its options.',
+  ],
   'own-list': [
     CODES.NOT_ACTIONABLE,
     'That is a list of the page’s own making, so NOTHING was chosen. Click it, and then the option in the list that it opens.',

@@ -28,6 +28,7 @@ export type StepRefusal =
   | 'moved'
   | 'not-text'
   | 'not-date'
+  | 'list'
   | 'own-list'
   | 'no-option'
   | 'takes-several'

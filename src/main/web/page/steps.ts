@@ -34,6 +34,7 @@ export const steps = (page: Prelude): Steps => {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
+        if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
         const handle = page.handleOf(element);
         if (!handle) return refuse('invisible');
         // At once: a page's smooth scrolling would still be on its way when the point is taken.

@@ -92,7 +92,7 @@ const choiceOf = ({ options, chosen, isMultiple }: WebList, room: number): strin
   const more = options.length - shown.length;
   return [
     `[${isMultiple ? 'takes several; ' : ''}chosen: ${named(chosen.slice(0, 20)).join(', ') || 'nothing'}]`,
-    `options: ${shown.join(', ')}`,
+    `options: ${shown.join(', ') || 'none'}`,
     more > 0 && `… and ${more} more: list this control alone, with \`query\`, to see more of them`,
   ]
     .filter(Boolean)
