@@ -268,9 +268,11 @@ export class BrowserPane {
     view.on('failed', ({ url, reason, code }) => this.appendLog(say('loadFailed', { reason, code, url })));
     view.on('navigated', (url, sameDocument) => {
       this.url = url;
-      this.pidIsOld = true;
       if (sameDocument) void this.comments.sync();
-      else this.#writer = undefined;
+      else {
+        this.pidIsOld = true;
+        this.#writer = undefined;
+      }
       changed();
     });
     view.on('titled', (title) => {

@@ -158,11 +158,12 @@ export class BrowserPaneService implements PaneService {
   scrollback(paneId: string): string {
     return this.#panes.get(paneId)?.log ?? '';
   }
+  /** What was found last: telling it takes a while, so a page that has gone elsewhere is looked up for the next call. */
   panePids(): PanePid[] {
+    void this.#readPids();
     return [...this.#panes.values()].flatMap(({ id, pid }) => (pid ? [{ paneId: id, pid }] : []));
   }
 
-  /** A page changes its process with its site, and telling which takes a while: so it is known before anyone asks. */
   async #readPids(): Promise<void> {
     if (this.#readsPids) return;
     this.#readsPids = true;
@@ -348,7 +349,6 @@ export class BrowserPaneService implements PaneService {
     this.#changed.add(paneId);
     if (this.#changed.size > 1) return;
     setImmediate(() => {
-      void this.#readPids();
       const changed = [...this.#changed].filter((id) => this.#panes.has(id));
       this.#changed.clear();
       for (const id of changed) {
