@@ -121,8 +121,9 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     await expect.poll(() => it.inPage('document.forms[0].text.value'), soon).not.toBe('');
     await it.windows[0]!.close();
     expect(await typing).toMatchObject({ code: 'web/no-window' });
-    await expect.poll(() => it.state.get().panes, soon).toEqual([]);
-    expect((await it.call('page_elements')).page).toContain('[title] Club');
+    await expect.poll(() => it.windows[0]!.closed, soon).toBe(true);
+    expect((await it.call('page_elements')).page).toContain('[title] Club'); // at once, while the old pane still goes
+    await expect.poll(() => it.state.get().panes, soon).toHaveLength(1);
   });
 
   test('a bot and the person who want the window at once share it, and it goes where the person wants', async () => {

@@ -71,6 +71,9 @@ export class EmbeddedWebBrowser {
     const goTo = (id: string) =>
       byPerson ? this.#goTo(id, url) : this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
+      // The person has just closed its window: its pane goes once the cookies are on the disk, which can take seconds.
+      for (const old of this.panesOf(accountId))
+        if ((await this.#host.panes.addressOf(old)) === undefined) await panes.closePane(old);
       const [known] = this.panesOf(accountId);
       const id = known ?? (await this.#newPane(accountId, workspaceId));
       if (byPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
