@@ -65,6 +65,10 @@ test.skipIf(lacks('desktop'))(
     await app.waitFor(`${STRIP}.document.body.innerText.includes('<b>Ada is controlling this computer')`);
     await app.evaluate(`document.querySelector('.desktop-bar [aria-expanded]').click()`); // a real click takes the focus
     await app.waitFor(`document.querySelectorAll('.desktop-trail .text-warn').length === 1`);
+    const windows = (await desktop.xdotool('search', '--onlyvisible', '--name', '^Halvek Evu$')).trim().split('\n');
+    const shapes = async () =>
+      (await Promise.all(windows.map((id) => desktop.run('xwininfo', '-shape', '-id', id)))).join();
+    await expect.poll(shapes).toContain(' 380x65+0+25'); // without the address above it
     await look('1-note');
     mark('seen');
     await barGoes();

@@ -15,6 +15,7 @@ const NEEDS = {
       'openbox',
       'xdotool',
       'scrot',
+      'x11-utils',
       'x11-xserver-utils',
       'dbus',
       'at-spi2-core',

@@ -98,6 +98,8 @@ export interface DesktopDriver {
   activateWindow(id: string): Promise<void>;
   /** Returns when it is there. */
   moveWindow?(id: string, x: number, y: number): Promise<void>;
+  /** Hides so many pixels at its top until the window goes, and returns then. */
+  trimWindow?(id: string, height: number): Promise<void>;
   /** Without an id: of the active window. */
   listElements?(windowId?: string): Promise<DesktopControls>;
   close?(): void;

@@ -152,6 +152,13 @@ export class DesktopControlService {
     });
   }
 
+  /** For as long as the strip is there. */
+  trimStrip(height: number) {
+    return guard(async () => {
+      if (this.stripId) await this.#driver.trimWindow?.(this.stripId, height);
+    });
+  }
+
   activeWindow() {
     return guard(async () => {
       const window = (await this.#driver.activeWindow?.()) ?? null;

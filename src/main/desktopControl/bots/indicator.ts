@@ -5,6 +5,8 @@ import type { Display, Window } from '../../../runtime/window.ts';
 import type { DesktopControlService } from '../service.ts';
 
 const SIZE = { width: 380, height: 56 };
+/** What stays of the browser's title bar, to move the strip by. The rest shows an address that tells people nothing. */
+const GRIP = 9;
 /** Between it and the end of the screen. */
 const MARGIN = 12;
 const IDLE_MS = 30_000;
@@ -116,6 +118,8 @@ export class DesktopControlHud {
       if (focused.window) known.add(focused.window.id);
       service.stripId = await this.#newWindow(known);
     }
+    const bounds = await window.stripBounds();
+    if (bounds) void service.trimStrip(Math.round((bounds.height - SIZE.height - GRIP) * pixelsOf(display)));
     await this.#place(window, Math.round(x + (width - SIZE.width) / 2), y + MARGIN, pixelsOf(display));
     if (!before.ok || !focused.ok) return false;
     if (!service.stripId) return true;

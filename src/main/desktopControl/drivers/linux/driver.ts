@@ -15,7 +15,10 @@ import { toWtypeArgs, toXdoKey, toXdoTyping, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
 
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
-/** What the script ends with. */
+const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
+/** A timer's limit: 25 days. */
+const LONGEST_MS = 2 ** 31 - 1;
+/** What the script for the controls ends with. */
 const NO_BINDINGS = 3;
 const REFUSED = 4;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
@@ -317,6 +320,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async moveWindow(id: string, x: number, y: number) {
     await this.#exec('xdotool', ['windowmove', '--sync', id, x, y]);
+  }
+
+  async trimWindow(id: string, height: number) {
+    await this.#exec(systemPython(), ['-I', TRIM_SCRIPT, id, height], { timeoutMs: LONGEST_MS });
   }
 
   async listElements(windowId?: string) {
