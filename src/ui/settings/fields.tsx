@@ -1,5 +1,5 @@
 /** The controls of the settings. Each saves by itself: a press at once, a text when the person leaves it. */
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Choice, FIELD_CLASS, Row } from '../kit/index.ts';
 
 interface ChoiceRowProps<T> {
@@ -86,6 +86,11 @@ const useEdit = ({
     }
     setText((now) => (now === text ? null : now));
   };
+  // Who closes the window has not left the field.
+  useEffect(() => {
+    addEventListener('pagehide', commit);
+    return () => removeEventListener('pagehide', commit);
+  });
   return {
     value: text ?? value,
     onChange: (event: { target: { value: string } }) => setText(event.target.value),

@@ -91,6 +91,10 @@ test('a key is saved when the field is left, once; then the programs are looked 
   expect(scans()).toBe(before + 1);
   act(() => bridge.push('window:returned', {}));
   expect(scans()).toBe(before + 2);
+
+  fireEvent.change(field, { target: { value: 'typed last' } });
+  fireEvent(window, new Event('pagehide'));
+  expect(bridge.saved().at(-1)).toEqual({ geminiApiKey: 'typed last' });
 });
 
 test('a program asks for its login in a pane; a failure stays with its row', async () => {
