@@ -88,8 +88,9 @@ const useEdit = ({
   };
   // Who closes the window has not left the field.
   useEffect(() => {
-    addEventListener('pagehide', commit);
-    return () => removeEventListener('pagehide', commit);
+    const save = () => void commit();
+    addEventListener('pagehide', save);
+    return () => removeEventListener('pagehide', save);
   });
   return {
     value: text ?? value,
