@@ -111,6 +111,18 @@ test('the transcript keeps the newest messages, oldest first', () => {
   expect(told[1]).toMatch(/^you: .{2000}…$/);
 });
 
+test('of an earlier task the transcript keeps the request, not what was to be done with it', async () => {
+  const { hire } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  await ada.begin();
+  await ada.ask(bob, { objective: 'Find a train' });
+  const told = prime(bob.messages(), 'Hello');
+  expect(told).toMatch(
+    /\nsystem: From bot: Ada .*\n<from_caller id=.*\n\[objective\]\nFind a train\n<\/from_caller id=/,
+  );
+  expect(told).not.toContain('bot_task_complete');
+});
+
 const server = { command: 'relay', args: [], env: {} };
 const SERVERS = { webServer: () => null, mediaServer: () => server, desktopServer: () => server };
 const STUB = {

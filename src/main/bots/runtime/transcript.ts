@@ -1,6 +1,7 @@
 import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { cutText } from '@halvek/shared/values';
 import { attachmentNote } from '../attachments/prepare.ts';
+import { pastRequest } from '../prompts/inbound.ts';
 
 export const TRANSCRIPT_MESSAGES = 20;
 /** In characters. */
@@ -16,7 +17,8 @@ export const prime = (history: readonly Told[], text: string): string => {
   const lines: string[] = [];
   let budget = BUDGET;
   for (const message of history.toReversed()) {
-    const said = message.text.length > MESSAGE_LIMIT ? `${cutText(message.text, MESSAGE_LIMIT)}…` : message.text;
+    const whole = message.role === 'system' ? pastRequest(message.text) : message.text;
+    const said = whole.length > MESSAGE_LIMIT ? `${cutText(whole, MESSAGE_LIMIT)}…` : whole;
     const line = `${WHO[message.role]}: ${said}${attachmentNote(message)}`;
     budget -= line.length;
     if (budget < 0) break;

@@ -32,11 +32,13 @@ export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingP
   };
   const isYours = phase.kind === 'login' || phase.kind === 'approval';
   return (
-    <p className={`thinking ${isYours ? 'warn' : ''}`}>
-      <span className={`${isYours ? '' : 'accent'} mono w-3 text-center`} aria-hidden>
+    <p className="thinking">
+      <span className={`${isYours ? 'warn' : 'accent'} mono w-3 text-center`} aria-hidden>
         {moves ? THINKING_GLYPHS[step(GLYPH_MS, THINKING_GLYPHS.length)] : '✻'}
       </span>
-      <span aria-hidden>{shown()}</span>
+      <span className={isYours ? 'warn' : ''} aria-hidden>
+        {shown()}
+      </span>
       {startedAt !== undefined && (
         <span className="num faint" aria-hidden>
           {t('bots.thinking.elapsed', { seconds: Math.max(0, Math.floor((now - startedAt) / 1000)) })}
