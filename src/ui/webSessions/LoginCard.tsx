@@ -29,6 +29,7 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
   const words = { name: bot?.name ?? '—', label: account?.label ?? '—', site: account?.site ?? '—' };
   const title = t(kind === 'approval' ? 'webSessions.approval.title' : 'webSessions.login.cardTitle', words);
   const isSettled = isWebLoginTerminal(status);
+  const wasAllowed = kind === 'approval' && status === 'confirmed'; // nobody signed in for that
   return (
     <div
       className={`hop ${isSettled ? '' : 'hop-ask'}`}
@@ -42,7 +43,9 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
         </b>
         <StatusBadge status={STATUS_WORD[status]} />
         <span className="dim flex-1">
-          {status !== 'pending' && status !== 'browser_open' && t(`webSessions.login.${status}`, words)}
+          {status !== 'pending' &&
+            status !== 'browser_open' &&
+            t(wasAllowed ? 'webSessions.approval.allowed' : `webSessions.login.${status}`, words)}
         </span>
       </div>
       {!isSettled && <OpenRequest request={request} account={account} words={words} isNext={isNext} />}

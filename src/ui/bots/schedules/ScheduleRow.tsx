@@ -103,7 +103,11 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
       )}
       <div className="row wrap gap-1.5">
         {runId && (
-          <Button variant="primary" aria-pressed={isFollowed} onClick={() => void followScheduleRun(schedule, runId)}>
+          <Button
+            variant={isHeldUp ? 'outline' : 'primary'}
+            aria-pressed={isFollowed}
+            onClick={() => void followScheduleRun(schedule, runId)}
+          >
             <Radio className="icon" />
             {t(isFollowed ? 'bots.live.following' : 'bots.live.follow')}
           </Button>

@@ -122,6 +122,7 @@ export const webSessions = {
     allowOnce: 'Allow once',
     allowAlways: 'Always allow',
     deny: 'Deny',
+    allowed: '{{name}} may use {{label}}.',
     granted: 'Allowed',
     denied: 'Never allowed',
     revoke: 'Remove access',

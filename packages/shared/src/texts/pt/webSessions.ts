@@ -125,6 +125,7 @@ export const webSessions: Translation<typeof en> = {
     allowOnce: 'Permitir uma vez',
     allowAlways: 'Sempre permitir',
     deny: 'Recusar',
+    allowed: '{{name}} pode usar {{label}}.',
     granted: 'Permitido',
     denied: 'Nunca permitido',
     revoke: 'Remover acesso',
