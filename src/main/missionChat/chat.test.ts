@@ -76,7 +76,8 @@ test('it is told in the language of the user', async () => {
 });
 
 test("the user's words reach the maestro, and its echo of them is left out", async () => {
-  const { chat, maestro, since } = await chatting();
+  const { state, chat, maestro, since } = await chatting();
+  state.attachUserSay((...words) => chat.appendUserSay(...words));
   const said = since();
   expect(await chat.sendUserMessage('m1', 'Faster, please')).toMatchObject({ role: 'user', kind: 'message' });
   expect(chat.appendMaestroSay('m1', 'Faster, please\n')).toBeNull();
@@ -89,7 +90,8 @@ test("the user's words reach the maestro, and its echo of them is left out", asy
     'Faster, please',
     expect.stringMatching(/^\(No message text — see the attached files below\.\)\n\n\[USER ATTACHMENTS\]/),
   ]);
-  expect(said()).toEqual(['Faster, please', ' ']);
+  await state.missions.sendUserMessage('m1', 'From the desk');
+  expect(said()).toEqual(['Faster, please', ' ', 'From the desk']);
 });
 
 test('a message that nobody takes is refused, and leaves no trace', async () => {

@@ -43,6 +43,8 @@ export class MissionChatService {
   readonly #plans = new Map<string, Map<string, string>>();
   readonly #statuses = new Map<string, MissionStatus>();
   readonly #listeners = new Set<(message: MissionChatMessage) => void>();
+  /** What is on its way to a maestro through us. */
+  readonly #sending = new Set<string>();
 
   constructor(state: State, options: ChatOptions = {}) {
     this.#state = state;
@@ -84,14 +86,19 @@ export class MissionChatService {
     }
 
     const prompt = text.trim() || attachments.length === 0 ? text : '(No message text — see the attached files below.)';
-    const { accepted } = await missions.sendUserMessage(missionId, prompt, attachments);
-    if (!accepted) throw unavailable('The maestro did not accept the message right now — retry shortly.');
-    return this.#append(missionId, {
-      role: 'user',
-      kind: 'message',
-      text,
-      ...(attachments.length > 0 && { attachments: listed(missionId, attachments) }),
-    });
+    this.#sending.add(prompt);
+    try {
+      const { accepted } = await missions.sendUserMessage(missionId, prompt, attachments);
+      if (!accepted) throw unavailable('The maestro did not accept the message right now — retry shortly.');
+    } finally {
+      this.#sending.delete(prompt);
+    }
+    return this.#appendUser(missionId, text, attachments);
+  }
+
+  /** What the user has told the maestro, at the desk too. */
+  appendUserSay(missionId: string, text: string, attachments: readonly Attachment[]): void {
+    if (!this.#sending.has(text)) this.#appendUser(missionId, text, attachments);
   }
 
   /** null for what is no part of the conversation, such as the user's own words repeated. */
@@ -100,6 +107,11 @@ export class MissionChatService {
     const lastOfUser = this.#rings.get(missionId)?.findLast(({ role }) => role === 'user');
     if (!text || !this.#state.missions.findMission(missionId) || text === lastOfUser?.text.trim()) return null;
     return this.#append(missionId, { role: 'maestro', kind: 'message', text });
+  }
+
+  #appendUser(missionId: string, text: string, attachments: readonly Attachment[]): MissionChatMessage {
+    const files = attachments.length > 0 && { attachments: listed(missionId, attachments) };
+    return this.#append(missionId, { role: 'user', kind: 'message', text, ...files });
   }
 
   #onTaskUpdate(task: Task): void {

@@ -38,6 +38,7 @@ export const wireMissions = ({ state, bridge, maestroPanes, subscriptionUsage, l
   const chat = new MissionChatService(state);
   listen('mission chat', (channel, payload) => chat.handleBroadcast(channel, payload));
   state.attachMaestroSay((missionId, text) => chat.appendMaestroSay(missionId, text));
+  state.attachUserSay((...said) => chat.appendUserSay(...said));
 
   const stop = () => {
     stopHearing();

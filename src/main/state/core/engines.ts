@@ -1,7 +1,7 @@
 import type { OvixPort } from '../../ovix/port.ts';
 import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
 import type { EvidencePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
-import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay } from '../maestro/ports.ts';
+import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay, UserSay } from '../maestro/ports.ts';
 import type { MissionWatchdogPort, QaRecoveryPort, MissionUsageSamplerPort } from '../maestro/supervision.ts';
 import type { CliDetector } from '../models/clis.ts';
 import type { MemoryGovernorPort } from '../panes/memory.ts';
@@ -38,6 +38,7 @@ export class Engines {
   missionUsageSampler: MissionUsageSamplerPort | null = null;
   cliDetector: CliDetector | null = null;
   maestroSay: MaestroSay | null = null;
+  userSay: UserSay | null = null;
   /** While it is enabled, the maestro is told to leave the model of a new pane open. */
   decisionEngine: { enabled(): boolean } | null = null;
   /** The language of the computer, such as "pt-PT". */
@@ -69,6 +70,9 @@ export class Engines {
   }
   attachMaestroSay(sink: MaestroSay): void {
     this.maestroSay = sink;
+  }
+  attachUserSay(sink: UserSay): void {
+    this.userSay = sink;
   }
   attachOvix(port: OvixPort | null): void {
     this.ovix = port;

@@ -1,5 +1,6 @@
 /** What a maestro is run with. */
 import type { McpServerSpec } from '@halvek/adapters/mcp';
+import type { Attachment } from '@halvek/shared/domain/attachment';
 import type { FigmaSource, SupabaseConnection, VercelConnection } from '@halvek/shared/domain/integrations';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { FigmaPromptEntry, SupabasePromptEntry, VercelPromptEntry } from '../../cli/integrationServers.ts';
@@ -19,6 +20,8 @@ export interface MaestroPanesPort {
 }
 
 export type MaestroSay = (missionId: string, line: string) => void;
+/** Hears what a maestro was told by the user. */
+export type UserSay = (missionId: string, text: string, attachments: readonly Attachment[]) => void;
 
 /** The tool servers of the services that a project is connected to, and what the maestro's prompt tells of them. */
 export interface IntegrationMcpPort {

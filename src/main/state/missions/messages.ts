@@ -1,4 +1,4 @@
-import { formatAttachments } from '@halvek/shared/domain/attachment';
+import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { userEcho } from '../../panes/echo.ts';
@@ -7,7 +7,16 @@ import { say } from '../texts.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
 
-type Uses = 'announceVoice' | 'maestroPanes' | 'maestros' | 'missions' | 'notify' | 'observers' | 'panes' | 'watchdog';
+type Uses =
+  | 'announceVoice'
+  | 'maestroPanes'
+  | 'maestros'
+  | 'missions'
+  | 'notify'
+  | 'observers'
+  | 'panes'
+  | 'userSay'
+  | 'watchdog';
 
 const CLOSE_CONFIRMED =
   'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
@@ -73,9 +82,11 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     return state.missions.missionChanged(Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: now() }));
   };
 
-  /** In the maestro's pane, where the answer will stand too. */
-  const showMessage = (missionId: string, text: string) =>
+  /** In the maestro's pane, where the answer will stand too, and to whoever follows the mission from elsewhere. */
+  const showMessage = (missionId: string, text: string, attachments: readonly Attachment[]) => {
     state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
+    state.userSay?.(missionId, text, attachments);
+  };
 
   const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
     const body = text + formatAttachments(attachments);
@@ -86,12 +97,12 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
         return { accepted: false, blocked: 'budget', message };
       }
       await state.missions.reopenMissionWithMessage(missionId, body);
-      showMessage(missionId, text);
+      showMessage(missionId, text, attachments);
       return { accepted: true, reopened: true };
     }
     recordCloseAnswer(missionId, text);
     const accepted = deliverToMaestro(missionId, body);
-    if (accepted) showMessage(missionId, text);
+    if (accepted) showMessage(missionId, text, attachments);
     return { accepted };
   };
 
