@@ -10,7 +10,7 @@ export const app = ({ call, on }: Wire) => ({
   subscriptionUsage: () => call('app:subscriptionUsage'),
   subscriptionUsageRefresh: () => call('app:subscriptionUsageRefresh'),
   evuUsageSummary: () => call('app:evuUsageSummary'),
-  companionProblem: () => call('app:companionProblem'),
+  startProblems: () => call('app:startProblems'),
   onSubscriptionUsageChanged: (listener: Listener<'subscriptionUsage:changed'>) =>
     on('subscriptionUsage:changed', listener),
 });

@@ -15,6 +15,14 @@ export const say = sentences({
     pt: 'Há {{asked}} perguntas esperando você no card {{title}}. A primeira: {{text}}',
   },
   withOpenQuestions: { en: '{{sentence}} ({{open}} open)', pt: '{{sentence}} ({{open}} em aberto)' },
+  settingsReset: {
+    en: 'Some settings could not be read and are back at their defaults: look them through, your keys too. What was there is kept in {{file}}, in the table "damaged_rows".',
+    pt: 'Algumas configurações não puderam ser lidas e voltaram ao padrão: confira-as, inclusive suas chaves. O que havia está guardado em {{file}}, na tabela "damaged_rows".',
+  },
+  recordsLeftOut: {
+    en: 'Some of what was saved could not be read and is missing ({{count}}: {{tables}}). It is kept in {{file}}, in the table "damaged_rows".',
+    pt: 'Parte do que foi salvo não pôde ser lida e está faltando ({{count}}: {{tables}}). Está guardada em {{file}}, na tabela "damaged_rows".',
+  },
   pickFolder: { en: 'Choose the workspace folder', pt: 'Escolher pasta do workspace' },
   noFolderDialog: {
     en: 'This machine has no dialog for choosing a folder: install zenity or kdialog, then try again.',

@@ -3,9 +3,7 @@ import type { ReactElement } from 'react';
 import { afterEach, expect, test } from 'vitest';
 import { aPlugin, aSkill, aStatus, aView, extensionReplies } from '../fakeBridge/extensions.ts';
 import { createFakeBridge, refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
-import { sampleCatalog } from '../fakeBridge/sample.ts';
 import { usePluginViews } from '../frame/index.ts';
-import { Marketplace } from '../marketplace/Marketplace.tsx';
 import { PluginsScreen } from '../plugins/PluginsScreen.tsx';
 import { PluginViewScreen } from '../pluginView/PluginViewScreen.tsx';
 import { SkillsScreen } from '../skills/SkillsScreen.tsx';
@@ -137,16 +135,4 @@ test('a view says why it cannot open, and opens by itself once it can', async ()
   act(() => usePluginViews.getState().apply(view));
   await waitFor(() => expect(inputs('plugins:view:bounds')).toMatchObject([{ pluginId: 'mirror', visible: true }]));
   expect(inputs('plugins:view:open')).toHaveLength(2);
-});
-
-test('the marketplace marks a tile, and asks nobody', () => {
-  useApp.setState({ catalog: sampleCatalog });
-  const { calls } = open(<Marketplace />);
-  const before = screen.getAllByText('Install');
-  fireEvent.click(before[0]!);
-  expect([screen.queryAllByText('Install').length, screen.getAllByText('Installed').length]).toEqual([
-    before.length - 1,
-    1,
-  ]);
-  expect(calls).toEqual([]);
 });

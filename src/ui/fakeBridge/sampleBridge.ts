@@ -44,7 +44,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
       'app:subscriptionUsage': sampleUsage,
       'app:subscriptionUsageRefresh': sampleUsage,
       'app:evuUsageSummary': null,
-      'app:companionProblem': null,
+      'app:startProblems': [],
 
       ...voiceReplies((event): void => bridge.push('halvek:realtimeEvent', event)),
 

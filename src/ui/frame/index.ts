@@ -1,5 +1,5 @@
 /** What stands around the screens. */
-export { CompanionNotice } from './CompanionNotice.tsx';
+export { StartNotice } from './StartNotice.tsx';
 export { openWorkspaceApp } from './appUrl/openWorkspaceApp.ts';
 export { RemoteSettingsSection } from './phone/RemoteSettingsSection.tsx';
 export { SubprojectPicker } from './subprojects/SubprojectPicker.tsx';

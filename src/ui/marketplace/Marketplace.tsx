@@ -1,8 +1,7 @@
 import type { Squad } from '@halvek/shared/domain/squad';
-import { Download } from 'lucide-react';
 import { useState } from 'react';
 import { ExtensionTile, ExtensionTiles, InstalledBadge, ListPage } from '../extensions/parts.tsx';
-import { Button, Tabs, TierBadge } from '../kit/index.ts';
+import { Tabs, TierBadge } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { mergeSquads } from '../store/selectors.ts';
 import { useText } from './texts.ts';
@@ -15,16 +14,14 @@ interface Item {
   eyebrow: string;
   description: string;
   tier: Squad['tier'];
-  builtIn?: boolean;
 }
 
-/** The catalogue's squads, skills and recipes. All can be used as they are: "Install" only marks the tile. */
+/** The catalogue's squads, skills and recipes. All come with the app, so there is nothing to install. */
 export function Marketplace() {
   const t = useText();
   const catalog = useApp((state) => state.catalog);
   const customSquads = useApp((state) => state.customSquads);
   const [tab, setTab] = useState<(typeof TABS)[number]>('squads');
-  const [installed, setInstalled] = useState<string[]>([]);
 
   const items: Record<typeof tab, Item[]> = {
     squads: mergeSquads(catalog, customSquads).map((squad) => ({ ...squad, eyebrow: squad.outcome })),
@@ -32,7 +29,6 @@ export function Marketplace() {
       ...skill,
       eyebrow: source,
       tier: source === 'marketplace' ? 'pro' : 'free',
-      builtIn: source === 'builtin',
     })),
     recipes: (catalog?.recipes ?? []).map(({ id, taskType, agentId, notes }) => ({
       id,
@@ -52,20 +48,8 @@ export function Marketplace() {
         onChange={setTab}
       />
       <ExtensionTiles>
-        {items[tab].map(({ id, name, eyebrow, description, tier, builtIn }) => (
-          <ExtensionTile
-            key={id}
-            foot={
-              builtIn || installed.includes(id) ? (
-                <InstalledBadge>{t('marketplace.installed')}</InstalledBadge>
-              ) : (
-                <Button variant="outline" size="xs" onClick={() => setInstalled([...installed, id])}>
-                  <Download className="icon icon-12" />
-                  {t('marketplace.install')}
-                </Button>
-              )
-            }
-          >
+        {items[tab].map(({ id, name, eyebrow, description, tier }) => (
+          <ExtensionTile key={id} foot={<InstalledBadge>{t('marketplace.installed')}</InstalledBadge>}>
             <div aria-hidden className="bg-base rounded-6 mb-1 flex justify-center gap-2 py-3">
               <i className="bg-hover rounded-4 h-8 w-6" />
               <i className="bg-accent/15 border-accent rounded-4 h-8 w-6 border" />

@@ -1,4 +1,3 @@
-import type { Handlers } from '@halvek/shared/ipc/channels/index';
 import { takeUntilRelaunch } from '../../../runtime/relaunch.ts';
 import type { Window } from '../../../runtime/window.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
@@ -54,10 +53,10 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
     await Promise.all([stop(), bridge.stop()]);
   };
 
-  const problem = () => {
-    if (!failure) return null;
+  const problems = () => {
+    if (!failure) return [];
     const { code, message } = failure;
-    return code === 'EADDRINUSE' ? say('portTaken', { port: usualPort }) : say('notStarted', { reason: message });
+    return [code === 'EADDRINUSE' ? say('portTaken', { port: usualPort }) : say('notStarted', { reason: message })];
   };
 
   return {
@@ -82,7 +81,7 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
       }
     },
 
-    handlers: { 'app:companionProblem': problem } satisfies Partial<Handlers>,
+    problems,
 
     stop: async () => {
       await starting;

@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
+import { say } from '../texts.ts';
 import type { SealedTexts } from './secrets.ts';
 
 /** Something in a state file that could not be read. */
@@ -17,6 +18,16 @@ export const setAside = (db: DatabaseSync, damaged: readonly Damaged[], now: num
     console.error(`[state] ${table} "${key}" could not be read and was set aside in damaged_rows: ${reason}`);
     insert.run(table, key, text, reason, now);
   }
+};
+
+/** What the person should know of it. */
+export const damageReport = (damaged: readonly Damaged[], file: string): string[] => {
+  const records = damaged.filter(({ table }) => table !== 'meta');
+  const tables = [...new Set(records.map(({ table }) => table))].join(', ');
+  return [
+    ...(damaged.some(({ key }) => key === 'settings') ? [say('settingsReset', { file })] : []),
+    ...(records.length > 0 ? [say('recordsLeftOut', { count: records.length, tables, file })] : []),
+  ];
 };
 
 /** Forgets damaged rows with what they were part of: the notes of bots are often about people. */

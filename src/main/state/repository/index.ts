@@ -6,13 +6,13 @@ import type { Dirty } from '../core/domains.ts';
 import type { RowStores, StateRepository } from '../core/repository.ts';
 import { completeCredentials } from '../settings/credentials.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
-import { keepDamaged } from './damaged.ts';
+import { type Damaged, damageReport, keepDamaged } from './damaged.ts';
 import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
 import { loadSnapshot, metaText } from './load.ts';
 import { parseStored } from './rows.ts';
 import { createRowStores } from './rowStores.ts';
 import { SnapshotWriter } from './save.ts';
-import { openStateFile, transaction } from './schema.ts';
+import { openStateFile, STATE_FILE, transaction } from './schema.ts';
 import { sealClearSecrets, SealedTexts } from './secrets.ts';
 
 export interface SqliteRepositoryOptions {
@@ -29,6 +29,8 @@ export type SqliteRepository = StateRepository &
   RowStores & {
     /** For stores that share the file; each writes its own tables, with `transaction`. */
     readonly db: DatabaseSync;
+    /** What the last `load` could not read, for the person. */
+    problems(): string[];
   };
 
 /** Opens the file that keeps the application state. Fails when it cannot be opened: the app must not start without it. */
@@ -42,6 +44,7 @@ export const createSqliteRepository = ({
   const texts = new SealedTexts(secrets);
   const writer = new SnapshotWriter(db, texts);
   const serviceCredentials = readCredentials(db, texts, accessKey);
+  let damaged: readonly Damaged[] = [];
 
   const save = (snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all'): void =>
     transaction(db, () => writer.write(snapshot, serviceCredentials, dirty));
@@ -50,9 +53,10 @@ export const createSqliteRepository = ({
   const importJson = (text: string): AppSnapshot => {
     const file = path.join(folder, JSON_FILE);
     const stored = parseStored(text);
-    const { snapshot, damaged } = readState(stored, texts);
+    const { snapshot, damaged: misfits } = readState(stored, texts);
+    damaged = misfits;
     transaction(db, () => {
-      keepDamaged(db, texts, damaged, now());
+      keepDamaged(db, texts, misfits, now());
       writer.write(snapshot, serviceCredentials, 'all');
     });
     console.warn('[state] migrado de state.json para evu.db');
@@ -77,6 +81,7 @@ export const createSqliteRepository = ({
 
   return {
     db,
+    problems: () => damageReport(damaged, path.join(folder, STATE_FILE)),
     serviceCredentials,
     get losesSecrets() {
       return texts.losesSecrets;
@@ -86,7 +91,10 @@ export const createSqliteRepository = ({
         const text = readIfPresent(path.join(folder, JSON_FILE));
         return text === undefined ? defaultSnapshot() : importJson(text);
       }
-      const { snapshot, folded } = await loadSnapshot(db, texts, now());
+      const { snapshot, folded, ...found } = await loadSnapshot(db, texts, now());
+      damaged = found.damaged;
+      // Else they would be found damaged again at each start, until one of them is changed.
+      if (damaged.some(({ table }) => table === 'meta')) save(snapshot, new Map([['meta', 'all']]));
       if (folded) save(snapshot, new Map([['bots', 'all']]));
       if (texts.metClear) eraseClearSecrets(snapshot);
       return snapshot;

@@ -33,7 +33,7 @@ export const loadSnapshot = async (
   db: DatabaseSync,
   texts: SealedTexts,
   now: number,
-): Promise<{ snapshot: AppSnapshot; folded: boolean }> => {
+): Promise<{ snapshot: AppSnapshot; folded: boolean; damaged: readonly Damaged[] }> => {
   const misfits: Misfit[] = [];
 
   /** One by one: all rows of a year at once would stay in memory as text too. */
@@ -125,7 +125,7 @@ export const loadSnapshot = async (
       for (const { remove } of misfits) if (remove) db.prepare(remove.sql).run(remove.row);
     });
   }
-  return { snapshot, folded: fold.changed };
+  return { snapshot, folded: fold.changed, damaged: misfits };
 };
 
 const keyOf = (table: Table, row: Row) => table.key.map((column) => row[column]).join('/');

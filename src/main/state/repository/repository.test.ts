@@ -190,11 +190,15 @@ test('damaged rows and values are set aside word for word, and the rest loads', 
     { table: 'board_cards', key: 'half', text: half, time: 7 },
   ]);
   expect(kept.flatMap(({ table, key }) => (table === 'meta' ? [key] : []))).toEqual(['settings', 'onboarded']);
+  expect(repo.problems()).toEqual([
+    expect.stringContaining('Some settings could not be read'),
+    expect.stringContaining('(3: missions, board_cards)'),
+  ]);
 
-  repo.save(snapshot);
   const again = open();
   expect(await again.load()).toEqual(snapshot);
   expect(damagedRows(again)).toEqual(kept);
+  expect(again.problems()).toEqual([]);
 });
 
 test('secrets lie sealed in the file, survive a start without the keyring, and are read from older files', async () => {

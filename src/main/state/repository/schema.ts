@@ -2,7 +2,7 @@ import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 
-const STATE_FILE = 'evu.db';
+export const STATE_FILE = 'evu.db';
 
 /** Made at every start, so that a file of any earlier version gets what it lacks. */
 const TABLES = `

@@ -24,5 +24,5 @@ export const appChannels = {
   'app:subscriptionUsage': channel(z.void(), z.array(ProviderSubscriptionUsage)),
   'app:subscriptionUsageRefresh': channel(z.void(), z.array(ProviderSubscriptionUsage)),
   'app:evuUsageSummary': channel(z.void(), EvuUsageSummary.nullable()),
-  'app:companionProblem': channel(z.void(), z.string().nullable()), // why the web companion that was asked for cannot connect
+  'app:startProblems': channel(z.void(), z.array(z.string())), // what went wrong at the start, for the person
 };

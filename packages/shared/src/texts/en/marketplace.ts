@@ -1,10 +1,9 @@
 export const marketplace = {
   title: 'Squads, skills and recipes',
-  subtitle: 'One click installs it. Zero YAML, zero CLI config.',
+  subtitle: 'It all comes with the app. Zero YAML, zero CLI config.',
   squads: 'Squads',
   skills: 'Skills',
   recipes: 'Recipes',
-  install: 'Install',
   installed: 'Installed',
   activate: 'Activate',
   tier: {

@@ -3,11 +3,10 @@ import type { Translation } from '../translation.ts';
 
 export const marketplace: Translation<typeof en> = {
   title: 'Squads, skills e recipes',
-  subtitle: 'Um clique instala. Zero YAML, zero configuração de CLI.',
+  subtitle: 'Tudo já vem com o app. Zero YAML, zero configuração de CLI.',
   squads: 'Squads',
   skills: 'Skills',
   recipes: 'Recipes',
-  install: 'Instalar',
   installed: 'Instalado',
   activate: 'Ativar',
   tier: {
