@@ -28,6 +28,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Send } from '../../src/runtime/connection.ts';
 import { findBrowser } from '../../src/runtime/findBrowser.ts';
 import { family, isRunning } from './isRunning.ts';
+import { withoutMenu } from './menu.ts';
 
 export interface AppOptions {
   /** Holds `data` (the user-data folder), `home` and `bin` (first on the PATH). Given again, it is a second start. */
@@ -56,15 +57,12 @@ export const until = async <T>(what: string, look: () => T | Promise<T>, patienc
   }
 };
 
-/** A browser's first start enters the app into the desktop's menu, by hundreds of processes: a quarter of all that it does. */
-const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource'];
-
 /** The folders of a first start, with a browser that lets the test in, and no menu. */
 export const prepareFolder = (folder = mkdtempSync(path.join(tmpdir(), 'evu-app-'))): string => {
   for (const name of ['data', 'home', 'bin']) mkdirSync(path.join(folder, name), { recursive: true });
   const browser = path.join(folder, 'browser.sh');
   writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 "$@"\n`, { mode: 0o755 });
-  for (const tool of MENU_TOOLS) writeFileSync(path.join(folder, 'bin', tool), '#!/bin/sh\n', { mode: 0o755 });
+  withoutMenu(path.join(folder, 'bin'));
   return folder;
 };
 

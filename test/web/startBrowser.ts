@@ -5,6 +5,7 @@ import path from 'node:path';
 import { findBrowser } from '../../src/runtime/findBrowser.ts';
 import { Runtime } from '../../src/runtime/runtime.ts';
 import { startWebSite } from '../peers/webSite/server.ts';
+import { withoutMenu } from '../support/menu.ts';
 
 /** A real browser with an empty window, and the site. That is on https, as only there pictures count. */
 export const startBrowser = async () => {
@@ -17,8 +18,8 @@ export const startBrowser = async () => {
   writeFileSync(file('browser.sh'), `#!/bin/sh\nexec '${findBrowser()}' --ignore-certificate-errors "$@"\n`, {
     mode: 0o755,
   });
-  const { EVU_BROWSER, XDG_DATA_HOME } = process.env;
-  Object.assign(process.env, { EVU_BROWSER: file('browser.sh'), XDG_DATA_HOME: folder });
+  const { EVU_BROWSER, PATH } = process.env;
+  Object.assign(process.env, { EVU_BROWSER: file('browser.sh'), PATH: withoutMenu(file('bin')) });
   mkdirSync(file('ui'));
   writeFileSync(file('ui/index.html'), '<!doctype html><title>UI</title>');
   copyFileSync(path.join(import.meta.dirname, '../../src/ui/public/icon.png'), file('ui/icon.png'));
@@ -27,7 +28,7 @@ export const startBrowser = async () => {
   const close = async () => {
     await runtime.close();
     site.close();
-    for (const [name, value] of Object.entries({ EVU_BROWSER, XDG_DATA_HOME })) {
+    for (const [name, value] of Object.entries({ EVU_BROWSER, PATH })) {
       if (value === undefined) delete process.env[name];
       else process.env[name] = value;
     }

@@ -8,6 +8,7 @@ import type { BrowserAnnotateState } from '@halvek/shared/domain/browserAnnotati
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { withoutMenu } from '../../../test/support/menu.ts';
 import { Runtime } from '../../runtime/runtime.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
@@ -83,7 +84,7 @@ const pinsShown = `globalThis[Symbol.for('evu.browserAnnotations.overlay')].pinC
 const inPage = (id: string, script: string) => panes.runIsolated(id, 'test', script);
 
 beforeAll(async () => {
-  process.env.XDG_DATA_HOME = folder; // keeps the test's app out of the developer's menu
+  process.env.PATH = withoutMenu(path.join(folder, 'bin'));
   const ui = path.join(folder, 'ui');
   mkdirSync(ui);
   writeFileSync(path.join(ui, 'index.html'), '<!doctype html><title>UI</title>');

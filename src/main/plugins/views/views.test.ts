@@ -6,6 +6,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { withoutMenu } from '../../../../test/support/menu.ts';
 import { openExternal } from '../../../runtime/openExternal.ts';
 import { Runtime } from '../../../runtime/runtime.ts';
 import type { View } from '../../../runtime/view.ts';
@@ -20,7 +21,7 @@ let runtime: Runtime;
 beforeAll(async () => {
   const ui = writeFiles(`${folder}/ui`, { 'index.html': '<!doctype html><body>' });
   copyFileSync(`${import.meta.dirname}/../../../ui/public/icon.png`, `${ui}/icon.png`);
-  vi.stubEnv('XDG_DATA_HOME', folder); // keeps the test's app out of the developer's menu
+  vi.stubEnv('PATH', withoutMenu(`${folder}/bin`));
   runtime = await Runtime.start({ folder: `${folder}/browser`, ui, name: 'Test', headless: true });
 });
 afterAll(async () => {
