@@ -180,21 +180,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ]);
   });
 
-  test.each([
-    ['<div role="dialog"><button>In</button></div>', true],
-    ['<div style="position: fixed; inset: 0; background: #0008"><button>In</button></div>', true],
-    [
-      '<div style="position: fixed; inset: 0; background: #fff"></div><div style="position: fixed; top: 50%"><button>In</button></div>',
-      true,
-    ],
-    ['<div style="position: fixed; inset: 80% 0 0; background: #0008"><button>In</button></div>', false],
-  ])('a dialog is known by its role or by what it covers: %s', async (html, isDialog) => {
-    browser.site.pages['/dialog'] = `<main style="height: 100vh"><button>Out</button></main>${html}`;
-    const { elements } = await it.web.tools.elements(
-      { botId: 'ada', ...it.turn },
-      { accountId: it.accountId, url: `${browser.site.origin}/dialog` },
-    );
-    expect(elements.map(({ inDialog }) => inDialog)).toEqual([false, isDialog]);
+  test('a dialog is known by its role or by what it covers', async () => {
+    const own = '<button>In</button>';
+    const dialogs = {
+      [`<div role="dialog">${own}</div>`]: true,
+      [`<div style="position: fixed; inset: 0; background: #0008">${own}</div>`]: true,
+      [`<div style="position: fixed; inset: 0; background: #fff"></div><div style="position: fixed; top: 50%">${own}</div>`]: true,
+      [`<div style="position: fixed; inset: 80% 0 0; background: #0008">${own}</div>`]: false,
+    };
+    for (const [html, isDialog] of Object.entries(dialogs)) {
+      browser.site.pages['/dialog'] = `<main style="height: 100vh"><button>Out</button></main>${html}`;
+      const { elements } = await it.web.tools.elements(
+        { botId: 'ada', ...it.turn },
+        { accountId: it.accountId, url: `${browser.site.origin}/dialog` },
+      );
+      expect([html, ...elements.map(({ inDialog }) => inDialog)]).toEqual([html, false, isDialog]);
+    }
   });
 
   test('nothing is clicked on a page that has moved', async () => {
