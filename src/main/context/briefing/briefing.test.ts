@@ -172,6 +172,19 @@ test('what was learned with a similar card comes along, and a note in other form
   expect(pitfallsFor('Exportar o círculo com a cor')).toBe('- [Exportação] Círculos são exportados como ponto');
 });
 
+test('notes on the files that similar cards changed come along only while the card names none itself', async () => {
+  const store = testStore();
+  await store.replaceFileGraph('w', 'h', [aFile('src/CartView.ts'), aFile('other.ts')], []);
+  const title = 'Show the discount';
+  const filesTouched = [{ path: 'other.ts', mode: 'write' as const }];
+  store.upsertEpisode(anEpisode({ missionId: 'old', cardId: 'd', outcome: 'done', title, filesTouched }));
+  store.insertFact(aFact({ subject: 'Invoices', statement: 'Round at the end', files: elsewhere }));
+  const compile = (description: string) =>
+    createBriefingCompiler(store, () => 0).compile(aRequest({ task: { title, description } }), aLive()).text;
+  expect(compile('It changes CartView.')).not.toContain('[Invoices]');
+  expect(compile('It changes the cart.')).toContain('[Invoices]');
+});
+
 test('a huge card in the smallest budget keeps where to work and the board protocol', () => {
   const task = {
     title: 'Tax',

@@ -7,6 +7,8 @@ import type { Concern } from './concern.ts';
 
 /** A fact about other files has to share this much with the task's text. */
 const ALIKE = 0.16;
+/** Where the card names files, the facts about these come along, and most others only mislead. */
+const ALIKE_BESIDE_NAMED = 0.2;
 /** What is far behind the best is chance. */
 const NEAR_THE_BEST = 0.6;
 const MOST_ALIKE = 3;
@@ -34,12 +36,12 @@ export const factsFor = (
   const ofSection = section
     ? find({}, 1000, ['memory_item']).filter(({ sourceRef }) => sourceRef === `memory:${section}`)
     : [];
-  const paths = [...named, ...likely.keys()];
+  const paths = named.length > 0 ? named : [...likely.keys()];
   const open = alike.filter(
     ({ fact: { kind, missionId, invalidAt } }) =>
       kinds.includes(kind) && invalidAt === null && [null, scope.missionId].includes(missionId),
   );
-  const least = Math.max(ALIKE, NEAR_THE_BEST * (open[0]?.likeness ?? 0));
+  const least = Math.max(named.length > 0 ? ALIKE_BESIDE_NAMED : ALIKE, NEAR_THE_BEST * (open[0]?.likeness ?? 0));
   const ofText = open.slice(0, MOST_ALIKE).flatMap(({ fact, likeness }) => (likeness >= least ? [fact] : []));
   const found = [
     ...ofSection,

@@ -53,7 +53,9 @@ const BRIEFING_BY_APP = `- In every pane_send that gives out a card, also to a r
   card, the working path, conventions, pitfalls, prior art, related files, how
   to use the board, to commit, and to report with agent_report. Write the task
   and its acceptance criteria on the card (board_card_create,
-  board_card_update), and repeat nothing of all this in the prompt.`;
+  board_card_update), and repeat nothing of all this in the prompt. Name on the
+  card the files that the task will probably change, as far as you know them:
+  then the briefing holds what earlier missions have learned about these files.`;
 const BRIEFING_BY_HAND = `- EVERY pane_send that gives out a card must tell the executor, in substance:
   - that it has those four tools on that server, and its card id;
   - to move the card to the in-progress column when it starts, log progress
