@@ -44,7 +44,12 @@ export const boardTools = (kit: ToolKit) => {
         columnId: z.string(),
         type: BoardCardType,
         title: Title,
-        description: z.string().optional(),
+        description: z
+          .string()
+          .optional()
+          .describe(
+            'The work, how it is accepted, and the paths of the files that it will probably change, tests and docs too',
+          ),
         parentId: z.string().nullish(),
         assigneePaneId: z.string().nullish(),
       }),
