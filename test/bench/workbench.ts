@@ -1,23 +1,11 @@
 /** The app in everyday use: a project is open, and shells show in a grid of three by three. */
+import { openWorkspace } from '../support/agentsAtWork.ts';
 import { type App, type AppOptions, startApp, until } from '../support/window.ts';
-
-const settings = {
-  gridLayout: '3x3',
-  telemetryConsent: 'denied',
-  onboardingTour: { introSeen: true, status: 'skipped', missionsIntroSeen: true, checklistDismissed: true },
-};
 
 export const openWorkbench = async (panes: number, options?: AppOptions): Promise<App> => {
   const app = await startApp(options);
-  await app
-    .evaluate(`(async () => {
-    await evu.onboarding.complete();
-    await evu.settings.set(${JSON.stringify(settings)});
-    await evu.workspace.open('${app.folder}/home');
-    location.reload();
-  })()`)
-    .catch(() => {}); // the page goes before it answers
-  await app.click('Not now'); // it offers to look for skills
+  await openWorkspace(app, `${app.folder}/home`);
+  await app.evaluate(`evu.settings.set({ gridLayout: '3x3' })`);
   for (let pane = 0; pane < panes; pane++) await openShell(app);
   return app;
 };

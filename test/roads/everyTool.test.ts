@@ -117,6 +117,7 @@ const CALLS: Call[] = [
   ['P', 'board_card_ask', { cardId: '$card', questions: ['Which colour?'] }],
   ['A', 'board_read', { missionId: '$mission' }, { expect: { cards: { 1: { title: 'Page' } } } }],
   ['P', 'agent_report', { status: 'progress', summary: 'Half of it', cardId: '$card' }],
+  ['M', 'context_briefing_compile', { cardId: '$card' }, { expect: { briefing: { text: { $match: 'Page' } } } }],
   ['M', 'board_card_delete', { cardId: '$card' }],
   ['M', 'mission_inbox', {}, { expect: { reports: { 0: { summary: 'Half of it' } } } }],
 
@@ -127,7 +128,6 @@ const CALLS: Call[] = [
   ['M', 'context_block_append', { label: 'mission:notes', text: 'Ask Ana' }],
   ['M', 'context_block_replace', { label: 'mission:notes', oldText: 'Ana', newText: 'Bo' }],
   ['M', 'context_block_read', { label: 'mission:notes' }, { expect: { blocks: [{ value: { $match: 'Ask Bo' } }] } }],
-  ['M', 'context_briefing_compile', { adapter: 'claude', task: { title: 'Page' } }],
   ['M', 'context_plan_check', { tasks: [{ id: '$task', title: 'Page' }] }],
   ['P', 'context_briefing_read', {}, { expect: { briefing: { text: { $match: 'Stay' } } } }],
 

@@ -83,8 +83,8 @@ test('a terminal that is first shown after much output is in the modes that its 
   await app.sees('42.');
   await app.reload();
   await app.sees('42.');
-  await app.click('.term');
-  await app.sees('^[[M');
+  const clicked = () => app.click('.term').then(() => app.text()); // it may not be drawn yet, and hear nothing
+  await expect.poll(clicked).toContain('^[[M');
   await app.paste('one');
   await app.press('ArrowUp');
   await expect.poll(() => app.text()).toContain('^[[200~one^[[201~^[OA');

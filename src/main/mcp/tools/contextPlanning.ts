@@ -1,10 +1,12 @@
 /** The context engine prepares executors, checks plans and gives a maestro with a full context a fresh start. */
+import { AdapterId } from '@halvek/shared/domain/adapter';
 import { BriefingRequest, PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
 import { requireMission } from '../kit/projectContext.ts';
 import { defineTool, fail } from '../tool.ts';
+import { taskOf, TaskWish } from './paneSend.ts';
 
 /** One result must not flood the maestro's context. */
 const PLAN_CHECK_CHARS = 6000;
@@ -16,19 +18,26 @@ export const contextPlanningTools = (kit: ToolKit) => [
     title: 'Preview/compile a briefing',
     description:
       'Compiles a briefing as the briefing argument of pane_send does, without sending anything: to preview one or tune it by hand (include, exclude, budgetTokens) before you pass the same shape to pane_send.',
-    input: BriefingRequest.omit({ workspaceId: true, missionId: true }).extend({ budgetTokens: z.int().optional() }),
-    async handler({ budgetTokens, ...request }, ctx) {
+    input: BriefingRequest.omit({ workspaceId: true, missionId: true }).extend({
+      budgetTokens: z.int().optional(),
+      task: TaskWish.optional(),
+      adapter: AdapterId.default('claude').describe('Whose tokens the size is estimated in'),
+    }),
+    async handler({ budgetTokens, task, ...request }, ctx) {
       const engine = kit.contextGuard();
       const { id: workspaceId } = kit.workspaceFor(ctx);
       const missionId = requireMission(ctx, 'context_briefing_compile');
       const { cardId, handoffFromPaneId } = request;
       const { boardCards, panes } = kit.state.get();
-      if (cardId && !boardCards.some((card) => card.id === cardId && card.missionId === missionId)) {
+      const card = boardCards.find(({ id, missionId: owner }) => id === cardId && owner === missionId);
+      if (cardId && !card) {
         return fail(
           'NO_CARD',
           `Card "${cardId}" is not on this mission's board — call board_read to see the valid ids.`,
         );
       }
+      const asked = taskOf(card ?? { title: '', description: '' }, task);
+      if (!asked.title) return fail('NO_TASK', 'Name the card by cardId, or the task by task.title.');
       // A pane that is closed is known by the cards that it had.
       const isOfMission = () =>
         panes.some((pane) => pane.id === handoffFromPaneId && pane.missionId === missionId) ||
@@ -49,7 +58,10 @@ export const contextPlanningTools = (kit: ToolKit) => [
         );
       }
       const budget = budgetTokens ?? engine.settings.briefingBudgetTokens;
-      const briefing = engine.compiler.compile({ ...request, workspaceId, missionId, budgetTokens: budget }, live);
+      const briefing = engine.compiler.compile(
+        { ...request, task: asked, workspaceId, missionId, budgetTokens: budget },
+        live,
+      );
       return { ok: true, briefing };
     },
   }),

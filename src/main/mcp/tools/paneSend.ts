@@ -21,17 +21,27 @@ const Prompt = z.object({
   interrupt: z.boolean().optional().describe('true breaks off what the pane does now, so that it reads this at once'),
 });
 
+export const TaskWish = z
+  .object(withoutDefaults(BriefingTask.shape))
+  .partial()
+  .describe("Overrides the card's title and description as the TASK section");
+
+/** What a briefing takes for the task: the card, and what the maestro says instead. */
+export const taskOf = (
+  card: Pick<BoardCard, 'title' | 'description'>,
+  wish?: z.infer<typeof TaskWish>,
+): BriefingTask => {
+  const { title = card.title, description = card.description, acceptance = [], files = [] } = wish ?? {};
+  return { title, description, acceptance, files };
+};
+
 const BriefingWish = z.object({
   cardId: z.string(),
   budgetTokens: z.int().optional(),
   include: z.array(BriefingSectionId).optional(),
   exclude: z.array(BriefingSectionId).optional(),
   handoffFromPaneId: z.string().optional(),
-  task: z
-    .object(withoutDefaults(BriefingTask.shape))
-    .partial()
-    .optional()
-    .describe("Overrides the card's title and description as the TASK section"),
+  task: TaskWish.optional(),
 });
 type BriefingWish = z.infer<typeof BriefingWish>;
 
@@ -146,8 +156,8 @@ const brief = async (
     const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');
 
-    const { title = card.title, description = card.description, acceptance = [], files = [] } = task ?? {};
-    const images = await kit.services.imagesSection?.({ title, description });
+    const asked = taskOf(card, task);
+    const images = await kit.services.imagesSection?.(asked);
     const briefing = engine.compiler.compile(
       {
         budgetTokens: engine.settings.briefingBudgetTokens,
@@ -156,7 +166,7 @@ const brief = async (
         missionId,
         cardId,
         paneId,
-        task: { title, description, acceptance, files },
+        task: asked,
         adapter,
         model,
         pinnedFactIds: [],
