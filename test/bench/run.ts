@@ -52,24 +52,24 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   watching: {
     measure: watching,
     rows: [
-      { path: 'CPU with nine working dots and a focused terminal', unit: '%', goal: { atMost: 0.4 } },
+      { path: 'CPU with nine working dots and a focused terminal', unit: '%', goal: { atMost: 0.35 } },
       { path: 'CPU when all nine panes also repaint', unit: '%', goal: { atMost: 0.8 } },
     ],
   },
   terminal: {
     measure: terminal,
-    rows: [{ path: '50 MB of output to the painted terminal', unit: 'MB/s', goal: { atLeast: 1 } }],
+    rows: [{ path: '50 MB of output to the painted terminal', unit: 'MB/s', goal: { atLeast: 1.1 } }],
   },
   echo: {
     measure: echo,
     rows: [
       { path: 'key to its echo beside 8 busy panes: median', unit: 'ms', goal: { longerBy: 3 } },
-      { path: 'key to its echo beside 8 busy panes: 95th percentile', unit: 'ms', goal: { longerBy: 16 } },
+      { path: 'key to its echo beside 8 busy panes: 95th percentile', unit: 'ms', goal: { longerBy: 8 } },
     ],
   },
   day: {
     measure: day,
-    rows: [{ path: 'key to its echo in a full day: 95th percentile', unit: 'ms', goal: { longerBy: 16 } }],
+    rows: [{ path: 'key to its echo in a full day: 95th percentile', unit: 'ms', goal: { longerBy: 8 } }],
   },
   call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.2 } }] },
   tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { longerBy: 0.15 } }] },
@@ -78,23 +78,23 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   decisions: {
     measure: decisions,
     rows: [
-      { path: 'question to the decision service', unit: 'ms', goal: { longerBy: 1 } },
-      { path: 'scrubbing 200,000 hostile characters, and 20,000', unit: 'ms', goal: { atMost: 15 } },
+      { path: 'question to the decision service', unit: 'ms', goal: { longerBy: 0.6 } },
+      { path: 'scrubbing 200,000 hostile characters, and 20,000', unit: 'ms', goal: { atMost: 12.5 } },
     ],
   },
   botStream: {
     measure: botStream,
     rows: [
       { path: 'streamed answer, 2,000 messages: against plain text', unit: 'ms', goal: { atMost: 1.25 } },
-      { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.2 } },
+      { path: 'streamed answer, 2,000 messages: against 20', unit: 'ms', goal: { atMost: 1.05 } },
       { path: 'streamed answer of 100,000 characters: against 10,000', unit: 'ms', goal: { atMost: 12 } },
     ],
   },
   journey: {
     measure: journey,
     rows: [
-      { path: "a bot's record on a board of 500 cards: against 50", unit: 'ms', goal: { atMost: 1.5 } },
-      { path: 'those 500 cards listed for the screen', unit: 'ms', goal: { atMost: 3.5 } },
+      { path: "a bot's record on a board of 500 cards: against 50", unit: 'ms', goal: { atMost: 1.3 } },
+      { path: 'those 500 cards listed for the screen', unit: 'ms', goal: { atMost: 2.5 } },
     ],
   },
   companion: {
@@ -102,7 +102,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     rows: [
       { path: "a companion's snapshot with 5,000 cards", unit: 'ms', goal: { atMost: 1.5 } },
       { path: '20 MB of build output searched for servers', unit: 'ms', goal: { atMost: 2 } },
-      { path: '10 MiB from a phone, with its vault writes', unit: 'ms', goal: { atMost: 3 } },
+      { path: '10 MiB from a phone, with its vault writes', unit: 'ms', goal: { atMost: 2.5 } },
     ],
   },
   evolution: {
@@ -117,21 +117,21 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     measure: plugins,
     rows: [
       { path: "small request of a plug-in's view", unit: 'ms', goal: { atMost: 1.4 } },
-      { path: "a sidecar's line of 40 MB: against 4 MB", unit: 'ms', goal: { atMost: 12 } },
+      { path: "a sidecar's line of 40 MB: against 4 MB", unit: 'ms', goal: { atMost: 10 } },
     ],
   },
   context: {
     measure: context,
     rows: [
       { path: 'search for a sentence in 100,000 facts', unit: 'ms', goal: { atMost: 1.5 } },
-      { path: 'briefing and boot memory: 100,000 facts, and 10,000', unit: 'ms', goal: { atMost: 2 } },
+      { path: 'briefing and boot memory: 100,000 facts, and 10,000', unit: 'ms', goal: { atMost: 1.3 } },
       { path: 'longest pause while a graph of 15,000 files is built', unit: 'ms', goal: { atMost: 0.1 } },
     ],
   },
   desktop: {
     measure: desktop,
     rows: [
-      { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 1 } },
+      { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 0.6 } },
       { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
       { path: 'a picture of the screen for a bot', unit: 'ms', goal: { atMost: 2.5 } },
     ],
@@ -139,9 +139,9 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   voice: {
     measure: voice,
     rows: [
-      { path: 'idle app with the assistant: against none', unit: '%', goal: { longerBy: 1 } },
+      { path: 'idle app with the assistant: against none', unit: '%', goal: { longerBy: 0.6 } },
       { path: 'listening for the name in a silent room', unit: '%', goal: { atMost: 0.6 } },
-      { path: '4,000 spoken characters understood: against 400', unit: 'ms', goal: { atMost: 15 } },
+      { path: '4,000 spoken characters understood: against 400', unit: 'ms', goal: { atMost: 12 } },
     ],
   },
   teach: {
@@ -154,8 +154,8 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   web: {
     measure: web,
     rows: [
-      { path: 'scan of a web page with 20,000 controls', unit: 'ms', goal: { atMost: 2.5 } },
-      { path: 'that scan: against 2,000 controls', unit: 'ms', goal: { atMost: 10 } },
+      { path: 'scan of a web page with 20,000 controls', unit: 'ms', goal: { atMost: 1.7 } },
+      { path: 'that scan: against 2,000 controls', unit: 'ms', goal: { atMost: 4 } },
       { path: 'hidden read of a web page, with its flush', unit: 'ms', goal: { atMost: 1.3 } },
     ],
   },
