@@ -16,7 +16,7 @@ import { createElement } from 'react';
 import { Avatar, StatusDot } from '../kit/index.ts';
 import { presenceDot } from './profile.ts';
 import { useBots } from './store/bots.ts';
-import { useWaits } from './store/waits.ts';
+import { useIsWaiting } from './store/waits.ts';
 
 /** In the picker's order. */
 export const GLYPHS = {
@@ -53,7 +53,7 @@ export function BotAvatar({ bot, glyph = bot?.avatar.glyph ?? 'bot', size = 28, 
 /** Shows nothing while the bot is idle. */
 export function PresenceDot({ botId }: { botId: string }) {
   const presence = useBots((state) => presenceDot(state.presence[botId]));
-  const isHeldUp = useWaits().some(({ botIds }) => botIds.includes(botId));
+  const isHeldUp = useIsWaiting(({ botIds }) => botIds.includes(botId));
   const status = isHeldUp ? 'waiting_for_input' : presence;
   return status && <StatusDot status={status} />;
 }

@@ -8,7 +8,7 @@ import { BotAvatar } from '../BotAvatar.tsx';
 import { DelegationTrace } from '../delegation/DelegationTrace.tsx';
 import { isLive, isTrouble, isUnread } from '../delegation/hops.ts';
 import { useBots } from '../store/bots.ts';
-import { useWaits } from '../store/waits.ts';
+import { useIsWaiting } from '../store/waits.ts';
 import { BotText } from './BotText.tsx';
 import { ThinkingIndicator } from './ThinkingIndicator.tsx';
 import { sameTurn, thinkingPhase, toNodes, type Turn } from './thread.ts';
@@ -46,7 +46,7 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const awaited = useApp(({ botDelegations }) =>
     isAwaiting ? botDelegations.findLast((row) => row.fromBotId === bot.id && isLive(row)) : undefined,
   );
-  const isPeerHeldUp = useWaits().some(({ kind, botIds }) => isAwaiting && kind === 'login' && botIds.includes(bot.id));
+  const isPeerHeldUp = useIsWaiting(({ kind, botIds }) => isAwaiting && kind === 'login' && botIds.includes(bot.id));
   const hops = blocks.flatMap((block) => (block.kind === 'hop' ? block.delegation : []));
   const texts = blocks.filter((block) => block.kind === 'text');
   const logins = blocks.flatMap((block) => (block.kind === 'login' ? block.request : []));

@@ -9,7 +9,7 @@ import { BotAvatar } from '../BotAvatar.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
-import { useWaits } from '../store/waits.ts';
+import { useIsWaiting } from '../store/waits.ts';
 import { useText } from '../texts.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
 import { AllowAgain } from './AllowAgain.tsx';
@@ -54,7 +54,7 @@ export const DelegationHop = memo(function DelegationHop({
   const named = { hop, from: useBot(hop.fromBotId)?.name ?? '—', to: callee?.name ?? recordedName(hop) };
   const status = hopStatus(hop);
   const isAsking = status === 'awaiting';
-  const isYours = useWaits().some(
+  const isYours = useIsWaiting(
     ({ id, runId, botIds }) => id === hop.id || (runId === hop.rootMessageId && botIds.includes(hop.toBotId)),
   );
   const risk = botEdgeRiskLevel(hop) as 0 | 1 | 2 | 3 | null;

@@ -6,7 +6,7 @@ import { splitHarnessUpdate } from '../chat/harnessBlock.ts';
 import { PersonsTurn } from '../delegation/PersonsTurn.tsx';
 import { useHarness } from '../harness/useHarness.ts';
 import { upsertSchedule, useBots } from '../store/bots.ts';
-import { useWaits } from '../store/waits.ts';
+import { useIsWaiting } from '../store/waits.ts';
 import { followScheduleRun, openScheduleChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { everyLabel, relativeLabel } from './interval.ts';
@@ -48,7 +48,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
     async () => (await evu.bots.messages({ conversationId: conversationId!, limit: 1 })).messages.at(-1),
     schedule.updatedAt,
   ).data;
-  const isHeldUp = useWaits().some((wait) => wait.runId === runId);
+  const isHeldUp = useIsWaiting((wait) => wait.runId === runId);
   const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
   return (

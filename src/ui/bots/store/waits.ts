@@ -1,6 +1,5 @@
 import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
-import { useMemo } from 'react';
 import { useApp } from '../../store/app.ts';
 import { useBots } from './bots.ts';
 
@@ -10,8 +9,7 @@ interface Sources {
   activeRuns: Readonly<Record<string, string>>;
 }
 
-/** What the person has to do, for each run with all bots that wait for it: the one that asks, and those it works for. */
-const waitsForPerson = ({ webLoginRequests, botDelegations, activeRuns }: Sources) => [
+const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) => [
   ...webLoginRequests
     .filter(({ status }) => !isWebLoginTerminal(status))
     .map(({ id, runId, botId, delegationId }) => {
@@ -25,21 +23,46 @@ const waitsForPerson = ({ webLoginRequests, botDelegations, activeRuns }: Source
     }),
   // The bot that was asked back has ended its turn: only the person's next message brings it on.
   ...botDelegations
-    .filter(({ status, conversationId, rootMessageId }) => {
-      const isAnswering = conversationId in activeRuns || Object.values(activeRuns).includes(rootMessageId);
-      return status === 'input_required' && !isAnswering;
-    })
+    .filter(({ status }) => status === 'input_required')
+    .filter(
+      ({ conversationId, rootMessageId }) =>
+        !(conversationId in activeRuns || Object.values(activeRuns).includes(rootMessageId)),
+    )
     .map(({ id, rootMessageId, chain }) => {
       return { kind: 'question' as const, id, runId: rootMessageId, botIds: chain };
     }),
 ];
 
-export const useWaits = () => {
+type Wait = ReturnType<typeof findWaits>[number];
+let known: { sources: Sources; waits: Wait[] } | undefined;
+
+/**
+ * What the person has to do, for each run with all bots that wait for it: the one that asks, and those it works for. Each
+ * card of a thread asks, and there can be thousands of requests: so all share one look at them.
+ */
+const waitsForPerson = ({ webLoginRequests, botDelegations, activeRuns }: Sources): Wait[] => {
+  const isKnown =
+    known?.sources.webLoginRequests === webLoginRequests &&
+    known.sources.botDelegations === botDelegations &&
+    known.sources.activeRuns === activeRuns;
+  if (!known || !isKnown) {
+    const sources = { webLoginRequests, botDelegations, activeRuns };
+    known = { sources, waits: findWaits(sources) };
+  }
+  return known.waits;
+};
+
+export const useWaits = (): Wait[] => {
   const webLoginRequests = useApp((state) => state.webLoginRequests);
   const botDelegations = useApp((state) => state.botDelegations);
   const activeRuns = useBots((state) => state.activeRuns);
-  return useMemo(
-    () => waitsForPerson({ webLoginRequests, botDelegations, activeRuns }),
-    [webLoginRequests, botDelegations, activeRuns],
+  return waitsForPerson({ webLoginRequests, botDelegations, activeRuns });
+};
+
+/** Whether such a thing is to be done. Only another answer draws the component anew. */
+export const useIsWaiting = (matches: (wait: Wait) => boolean): boolean => {
+  const activeRuns = useBots((state) => state.activeRuns);
+  return useApp(({ webLoginRequests, botDelegations }) =>
+    waitsForPerson({ webLoginRequests, botDelegations, activeRuns }).some(matches),
   );
 };
