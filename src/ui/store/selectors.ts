@@ -4,6 +4,7 @@ import { BUSY_MISSION, type Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Squad } from '@halvek/shared/domain/squad';
 import type { Workspace } from '@halvek/shared/domain/workspace';
+import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
@@ -14,6 +15,10 @@ export const mergeSquads = (catalog: Catalog | null, customSquads: readonly Squa
   ...(catalog?.squads.filter(({ source }) => source === 'template') ?? []),
   ...customSquads,
 ];
+
+/** A bot waits for the person to sign in, or to let it use an account. */
+export const useIsLoginWaiting = (): boolean =>
+  useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
 
 export const useActiveWorkspace = (): Workspace | null =>
   useApp((state) => state.workspaces.find(({ id }) => id === state.activeWorkspaceId) ?? null);

@@ -17,8 +17,10 @@ const STATUS_WORD = {
   expired: 'expired',
 } as const;
 
-/** A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts, where
- * only the next one has a filled button. */
+/**
+ * A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts, where only
+ * the next one has a filled button.
+ */
 export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: string; isNext?: boolean }) {
   const t = useText();
   const request = useApp((state) => state.webLoginRequests.find(({ id }) => id === requestId));

@@ -13,6 +13,7 @@ import {
   useTicker,
 } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { useIsLoginWaiting } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { AccountCard } from './AccountCard.tsx';
 import { AccountFormDialog } from './AccountFormDialog.tsx';
@@ -49,7 +50,7 @@ export function WebSessionsScreen() {
   const { availability, guards, query } = useWebSessions();
   const [state, retry] = useAccountsLoad();
   const [form, setForm] = useState<{ account?: WebAccount } | null>(null);
-  const isAsked = useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
+  const isAsked = useIsLoginWaiting();
   const isOn = availability !== 'disabled';
   const isFull = guards !== null && accounts.length >= guards.maxAccounts;
   const limit = isFull ? t('webSessions.error.accountLimit', { count: guards.maxAccounts }) : undefined;

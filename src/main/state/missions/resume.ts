@@ -122,6 +122,11 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     return mission;
   };
 
+  const withFolder = (missionId: string) => {
+    const mission = state.missions.requireMission(missionId);
+    return [mission, state.workspaces.findWorkspace(mission.workspaceId)?.path] as const;
+  };
+
   return {
     resumeMission,
     reopenMissionWithMessage: (missionId, text) => resumeMission(missionId, { userMessage: text }),
@@ -137,13 +142,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
       const mission = state.missions.requireMission(missionId);
       return join(standingOf(mission, { isNextTurn: true }), memoryOf(mission, next));
     },
-    async unmergedBranch(missionId) {
-      const mission = state.missions.requireMission(missionId);
-      return unmergedBranch(mission, state.workspaces.findWorkspace(mission.workspaceId)?.path);
-    },
-    async workBesideBranch(missionId) {
-      const mission = state.missions.requireMission(missionId);
-      return workBesideBranch(mission, state.workspaces.findWorkspace(mission.workspaceId)?.path);
-    },
+    unmergedBranch: async (missionId) => unmergedBranch(...withFolder(missionId)),
+    workBesideBranch: async (missionId) => workBesideBranch(...withFolder(missionId)),
   };
 };

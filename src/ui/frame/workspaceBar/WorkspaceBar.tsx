@@ -1,4 +1,3 @@
-import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import {
   Bot,
   Brain,
@@ -26,7 +25,7 @@ import { useEvolutionApprovals } from '../../evolution/index.ts';
 import { IconButton, Refusal, RequestButton } from '../../kit/index.ts';
 import { usePaneRefusal } from '../../newPane.ts';
 import { type AppScreen, useApp } from '../../store/app.ts';
-import { useActiveWorkspace } from '../../store/selectors.ts';
+import { useActiveWorkspace, useIsLoginWaiting } from '../../store/selectors.ts';
 import { pickAndOpenWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
 import { AppUrlDialog } from '../appUrl/AppUrlDialog.tsx';
@@ -140,7 +139,7 @@ function PaneRefusal({ reason }: { reason: string }) {
 function Screens() {
   const t = useText();
   const approvals = useEvolutionApprovals();
-  const loginWaits = useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
+  const loginWaits = useIsLoginWaiting();
   const bots = t('workspacebar.bots');
   const botAsks = useApp((state) => state.botDelegations.some(({ status }) => status === 'awaiting_approval'));
   const hasContext = useApp((state) => state.settings?.contextEngine.enabled === true);
