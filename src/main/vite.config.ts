@@ -27,6 +27,18 @@ export default defineConfig({
     outDir: output,
     emptyOutDir: true,
     target: 'esnext',
-    rolldownOptions: { output: { chunkFileNames: '[name].js' } },
+    rolldownOptions: {
+      output: {
+        chunkFileNames: '[name].js',
+        // A start reads two files: what the window needs, then all services. main.ts is in neither, as it waits for the
+        // services, and what shares a file with it would wait for its end.
+        codeSplitting: {
+          groups: [
+            { name: 'window', tags: ['$initial'], test: (id) => !id.endsWith('/shell/main.ts'), priority: 1 },
+            { name: 'services', test: /\/shell\/boot\.ts$/ },
+          ],
+        },
+      },
+    },
   },
 });

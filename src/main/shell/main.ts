@@ -43,7 +43,6 @@ const desktop = new Desktop({
   ...graphicsOverrides(env),
   contentSecurityPolicy: CONTENT_SECURITY_POLICY,
 });
-const ownPath = hydrateShellPath(); // the login shell takes its time too
 const mainWindow = new MainWindow();
 const stops: Stops = {};
 const shutdownForQuit = createShutdown(stops);
@@ -64,6 +63,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 
 // Reading all services takes as long as the browser's start, and holds up this process: so first let that begin.
 await desktop.launched;
+const ownPath = hydrateShellPath(); // the login shell takes its time too
 const services = import('./boot.ts')
   .then(({ boot }) => boot({ identity, desktop, mainWindow, stops, ownPath, env, shutdown: shutdownForQuit }))
   .catch(withoutServices);
