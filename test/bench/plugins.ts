@@ -75,5 +75,7 @@ export const plugins = async () => ({
   line: await compare(
     () => readLine(40),
     () => readLine(4),
+    20,
+    30,
   ),
 });

@@ -33,6 +33,8 @@ export const teach = async (): Promise<Record<string, Comparison>> => {
     const load = await compare(
       () => timed(() => recorded.load(`${site.origin}/scripts`)),
       () => timed(() => plain.load(`${site.origin}/scripts`)),
+      20, // the time of a load varies by a third
+      30,
     );
 
     await recorded.load(`${site.origin}/buttons`);
@@ -47,6 +49,8 @@ export const teach = async (): Promise<Record<string, Comparison>> => {
     const click = await compare(
       () => timed(() => Promise.all([once(reports, 'click'), recorded.click(...(button as [number, number]))])),
       () => timed(() => recorded.run(READ_NAMES, TEACH_WORLD)),
+      40,
+      60,
     );
     return { load, click };
   } finally {
