@@ -42,7 +42,7 @@ const views = async (world: ReturnType<typeof storeExecutions>): Promise<Compari
       service.overview();
       service.agent('pilot');
     },
-    () => readAll.all(),
+    () => readAll.iterate().forEach(() => {}), // all() would leave garbage, which the other side then collects
     40,
   );
 };

@@ -3,7 +3,11 @@
  *
  *   npm run bench                  all of them, in some minutes
  *   npm run bench -- tool card     these alone
+ *
+ * Each has a process of its own: what one leaves in memory slows the next.
  */
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import { parseArgs } from 'node:util';
 import { botStream } from './botStream.ts';
 import { call } from './call.ts';
@@ -29,13 +33,15 @@ import { web } from './web.ts';
 
 type Goal = { atMost: number } | { atLeast: number } | { longerBy: number };
 
+type Result = Comparison | Record<string, Comparison>;
+
 interface Row {
   path: string;
   unit: string;
   goal: Goal;
 }
 
-const benches: Record<string, { measure: () => Promise<Comparison | Record<string, Comparison>>; rows: Row[] }> = {
+const benches: Record<string, { measure: () => Promise<Result>; rows: Row[] }> = {
   start: { measure: start, rows: [{ path: 'npm start to the first screen', unit: 'ms', goal: { atMost: 1.4 } }] },
   shell: {
     measure: shell,
@@ -71,8 +77,8 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     measure: day,
     rows: [{ path: 'key to its echo in a full day: 95th percentile', unit: 'ms', goal: { longerBy: 8 } }],
   },
-  call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.2 } }] },
-  tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { longerBy: 0.15 } }] },
+  call: { measure: call, rows: [{ path: 'call of the UI to the main process', unit: 'ms', goal: { atMost: 1.1 } }] },
+  tool: { measure: tool, rows: [{ path: 'tool call of an agent', unit: 'ms', goal: { longerBy: 0.1 } }] },
   card: { measure: card, rows: [{ path: 'one card of 10,000 moved and saved', unit: 'ms', goal: { atMost: 6 } }] },
   memory: { measure: memory, rows: [{ path: 'memory with six idle panes', unit: 'MB', goal: { atMost: 1.5 } }] },
   decisions: {
@@ -131,7 +137,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
   desktop: {
     measure: desktop,
     rows: [
-      { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 0.6 } },
+      { path: 'a click on the desktop', unit: 'ms', goal: { atMost: 0.45 } },
       { path: 'ten windows, and the controls of one', unit: 'ms', goal: { atMost: 2 } },
       { path: 'a picture of the screen for a bot', unit: 'ms', goal: { atMost: 2.5 } },
     ],
@@ -148,7 +154,7 @@ const benches: Record<string, { measure: () => Promise<Comparison | Record<strin
     measure: teach,
     rows: [
       { path: 'load of a page with 200 scripts while recording', unit: 'ms', goal: { atMost: 1.2 } },
-      { path: 'a recorded click among 2,000 buttons', unit: 'ms', goal: { atMost: 1.5 } },
+      { path: 'a recorded click among 2,000 buttons', unit: 'ms', goal: { atMost: 1.4 } },
     ],
   },
   web: {
@@ -192,10 +198,29 @@ if (unknown.length > 0) {
   process.exit(1);
 }
 
+if (process.send) {
+  const result = await benches[positionals[0]!]!.measure();
+  await new Promise((sent) => process.send!(result, sent));
+  process.exit(); // the servers of the bare pages still listen
+}
+
+/** Nothing, if it broke off: it has said why. */
+const measureApart = async (name: string): Promise<Result | undefined> => {
+  const child = fork(import.meta.filename, [name]);
+  let result: Result | undefined;
+  child.on('message', (message: Result) => (result = message));
+  await once(child, 'close');
+  return result;
+};
+
 print('path', 'ours', 'bare', 'ratio', 'goal');
-for (const [name, { measure, rows }] of Object.entries(benches)) {
+for (const [name, { rows }] of Object.entries(benches)) {
   if (positionals.length > 0 && !positionals.includes(name)) continue;
-  const result = await measure();
+  const result = await measureApart(name);
+  if (!result) {
+    process.exitCode = 1;
+    continue;
+  }
   const comparisons = 'ours' in result ? [result as Comparison] : Object.values(result);
   for (const [index, row] of rows.entries()) {
     const { path, unit } = row;
@@ -210,4 +235,3 @@ for (const [name, { measure, rows }] of Object.entries(benches)) {
     print(path, ours!, bare!, verdict.ratio, verdict.goal, notes.join(', '));
   }
 }
-process.exit(); // the servers of the bare pages still listen
