@@ -4,9 +4,9 @@ import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { lineSplitter } from '@halvek/shared/lines';
 import { type JsonObject, parseObject } from '../common/jsonFields.ts';
-import { forgetGroup, killTree, signalGroup, trackGroup } from './processGroup.ts';
-import { resolveExecutable } from './program.ts';
-import { exitCodeOf } from './run.ts';
+import { forgetGroup, killTree, signalGroup, trackGroup } from '../common/processGroup.ts';
+import { resolveExecutable } from '../common/program.ts';
+import { exitCodeOf } from '../common/run.ts';
 import type { RunOutput } from './runOutput.ts';
 
 /** A server that the CLI has left behind can hold its outputs open for ever. */

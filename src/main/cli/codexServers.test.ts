@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isHttpMcpServer, mcpServerOverrides } from '@halvek/adapters/mcp';
 import { expect, onTestFinished, test } from 'vitest';
 import { codexServers } from './codexServers.ts';
-import { run } from './run.ts';
+import { run } from '../common/run.ts';
 
 test('no secret stands in the arguments, and the servers get it all the same', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'evu-codex-'));

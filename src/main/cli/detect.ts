@@ -4,8 +4,8 @@ import { type AdapterId, VendorAdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { cutText } from '@halvek/shared/values';
 import { NOT_APPLICABLE, readinessFor } from './logins.ts';
-import { resolveOnPath, searchOnWindows } from './program.ts';
-import { run } from './run.ts';
+import { resolveOnPath, searchOnWindows } from '../common/program.ts';
+import { run } from '../common/run.ts';
 
 const isWindows = process.platform === 'win32';
 

@@ -7,7 +7,7 @@ import { Secrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness, versionMatchesPin } from './evuAgent.ts';
 import { fetchEvuModelWindows, fetchEvuUsageSummary } from './evuGateway.ts';
 import { EvuKeychain } from './evuKeychain.ts';
-import { writeSecretFileAtomic } from './secretFile.ts';
+import { writeSecretFileAtomic } from '../common/secretFile.ts';
 
 let folder: string;
 beforeAll(() => void (folder = mkdtempSync(join(tmpdir(), 'evu agent-'))));

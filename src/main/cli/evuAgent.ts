@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { versionOf } from './detect.ts';
 import { evuAgentBin } from './headless/claude.ts';
-import { commandExists } from './program.ts';
+import { commandExists } from '../common/program.ts';
 
 export interface EvuAgentHarness {
   installed: boolean;

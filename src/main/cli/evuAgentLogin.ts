@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { EvuGatewayCredentials } from './evuGateway.ts';
-import { writeSecretFileAtomic } from './secretFile.ts';
+import { writeSecretFileAtomic } from '../common/secretFile.ts';
 
 interface AgentLoginOptions {
   identity: { packaged: boolean; resources: string; userData: string };

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import type { Secrets } from '../../runtime/secrets.ts';
-import { writeSecretFileAtomic } from './secretFile.ts';
+import { writeSecretFileAtomic } from '../common/secretFile.ts';
 
 /** Keeps the access key of our own agent CLI, encrypted, in one file. Each look reads the file anew. */
 export class EvuKeychain {

@@ -14,7 +14,7 @@ import { lineSplitter } from '@halvek/shared/lines';
 import { lazy } from '../common/lazy.ts';
 import { detectClis, type ServiceKeys } from './detect.ts';
 import { removeConfigDir } from './homes/privateHome.ts';
-import { run, type RunResult } from './run.ts';
+import { run, type RunResult } from '../common/run.ts';
 
 const PLAYWRIGHT_VERSION = '1.62.1';
 const INSTALL_TIMEOUT_MS = 300_000;

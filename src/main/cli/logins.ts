@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
-import { CODEX_AUTH_CLAIM } from './endpoints.ts';
+import { CODEX_AUTH_CLAIM } from '../common/endpoints.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
 import { claudeHome, codexHome, userGeminiHome, userGrokHome } from './userHomes.ts';
 

@@ -8,7 +8,7 @@ import {
   type ModelTier,
 } from '@halvek/shared/domain/modelCatalog';
 import { z } from 'zod';
-import { run } from './run.ts';
+import { run } from '../common/run.ts';
 
 const DISCOVERY_TIMEOUT_MS = 15_000;
 

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import type { LocalMcpServer } from '@halvek/adapters/mcp';
-import { commandFor } from './program.ts';
+import { commandFor } from '../common/program.ts';
 
 const server = JSON.parse(readFileSync(process.argv[2] ?? '', 'utf8')) as LocalMcpServer;
 const { file, args, verbatim } = await commandFor(server.command, server.args);

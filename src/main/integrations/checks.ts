@@ -8,7 +8,7 @@ import {
   type SupabaseConnection,
   type VercelConnection,
 } from '@halvek/shared/domain/integrations';
-import { vendorUrl } from '../cli/endpoints.ts';
+import { vendorUrl } from '../common/endpoints.ts';
 import { figmaOAuthOf, figmaToken, supabaseToken, vercelToken } from '../cli/integrationServers.ts';
 import { listOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { userIn } from './userIn.ts';

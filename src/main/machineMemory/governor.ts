@@ -11,7 +11,7 @@ import {
   pressureFor,
 } from './admission.ts';
 import { type HostMemory, readHostMemory } from './hostMemory.ts';
-import { readProcessTreeRss } from '../cli/processTree.ts';
+import { readProcessTreeRss } from '../common/processTree.ts';
 
 const MAX_SAMPLES_PER_ADAPTER = 20;
 const MAX_TRACKED_PANES = 200;

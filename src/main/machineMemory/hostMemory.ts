@@ -1,7 +1,7 @@
 /** How much memory this machine has, and how much of it is still free to take. */
 import { readFile } from 'node:fs/promises';
 import { freemem, totalmem } from 'node:os';
-import { run } from '../cli/run.ts';
+import { run } from '../common/run.ts';
 
 export interface HostMemory {
   totalBytes: number;

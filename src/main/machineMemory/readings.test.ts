@@ -2,7 +2,13 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, test } from 'vitest';
 import { createHostMemoryReader, parseProcMeminfo, parseVmStat, readHostMemory } from './hostMemory.ts';
-import { parsePs, parseStat, parseWindowsTasklist, readProcessTreeRss, sumDescendantRss } from '../cli/processTree.ts';
+import {
+  parsePs,
+  parseStat,
+  parseWindowsTasklist,
+  readProcessTreeRss,
+  sumDescendantRss,
+} from '../common/processTree.ts';
 
 test.each([
   ['MemTotal:       16318412 kB\nMemFree: 1 kB\nMemAvailable:    8000000 kB\n', [16_710_053_888, 8_192_000_000]],

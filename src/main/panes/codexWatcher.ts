@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
-import { descendantsOf } from '../cli/processTree.ts';
+import { descendantsOf } from '../common/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import type { PaneSink } from './contract.ts';
 import { JsonlFollower, nextLookMs } from './jsonl.ts';

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { tomlString } from '@halvek/adapters/toml';
-import { run } from '../cli/run.ts';
+import { run } from '../common/run.ts';
 import { findTomlTable } from '../cli/tomlScan.ts';
 import { codexHome } from '../cli/userHomes.ts';
 import { inTurn } from '../common/inTurn.ts';

@@ -1,9 +1,9 @@
 import { writeSync } from 'node:fs';
 import { spawn } from '@lydell/node-pty';
 import { pidAlive } from '../../runtime/pidAlive.ts';
-import { killTree, forgetGroup, signalGroup, trackGroup } from '../cli/processGroup.ts';
-import { descendantsOf } from '../cli/processTree.ts';
-import type { ProgramCommand } from '../cli/program.ts';
+import { killTree, forgetGroup, signalGroup, trackGroup } from '../common/processGroup.ts';
+import { descendantsOf } from '../common/processTree.ts';
+import type { ProgramCommand } from '../common/program.ts';
 
 interface TerminalOptions extends ProgramCommand {
   cwd: string;

@@ -10,7 +10,7 @@ import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
 import { createConfigDir } from '../cli/homes/configDir.ts';
 import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import type { PaneMcpConfig } from '../cli/paneMcp.ts';
-import { commandFor, resolveOnPath } from '../cli/program.ts';
+import { commandFor, resolveOnPath } from '../common/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
 import type { AnswerResult, Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';

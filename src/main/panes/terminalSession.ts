@@ -3,7 +3,7 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
-import { KILL_GRACE_MS } from '../cli/processGroup.ts';
+import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { inputLineOn, isMenu, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver } from './programObserver.ts';

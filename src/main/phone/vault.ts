@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import type { Secrets } from '../../runtime/secrets.ts';
-import { writeSecretFileAtomic } from '../cli/secretFile.ts';
+import { writeSecretFileAtomic } from '../common/secretFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { RemoteError } from './remoteError.ts';
 import { base64urlDecode, base64urlEncode, REMOTE_KEY_BYTES } from './wire/box.ts';

@@ -1,6 +1,6 @@
 import type { PluginCatalogEntry } from '@halvek/shared/domain/plugin';
 import { product } from '@halvek/shared/product';
-import { pluginCatalogUrl } from '../cli/endpoints.ts';
+import { pluginCatalogUrl } from '../common/endpoints.ts';
 import { sentences } from '../common/sentences.ts';
 
 const describe = sentences({

@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { InstalledPlugin, PluginOrigin } from '@halvek/shared/domain/plugin';
-import { writeSecretFileAtomic } from '../cli/secretFile.ts';
+import { writeSecretFileAtomic } from '../common/secretFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';

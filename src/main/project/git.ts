@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { forgetGroup, killTree, trackGroup } from '../cli/processGroup.ts';
+import { forgetGroup, killTree, trackGroup } from '../common/processGroup.ts';
 
 /**
  * Settings by which a repository has git start programs for hardly any reason: `core.fsmonitor` already for `ls-files`.

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { run } from '../cli/run.ts';
+import { run } from '../common/run.ts';
 
 const BEGIN = '__EVU_PATH_BEGIN__';
 const END = '__EVU_PATH_END__';

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { installFailure } from '@halvek/shared/texts/installFailures';
-import { writeSecretFilesAtomic } from '../cli/secretFile.ts';
+import { writeSecretFilesAtomic } from '../common/secretFile.ts';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';

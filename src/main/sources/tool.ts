@@ -1,4 +1,4 @@
-import { run, type RunOptions } from '../cli/run.ts';
+import { run, type RunOptions } from '../common/run.ts';
 
 /** Drops user and password from every web address in the text: people put tokens there. */
 export const withoutCredentials = (text: string): string => text.replace(/(https?:\/\/)[^/\s]*@/gi, '$1');

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { UpdateInstall, UpdateStatus } from '@halvek/shared/domain/appUpdate';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { websiteUrl } from '../cli/endpoints.ts';
+import { websiteUrl } from '../common/endpoints.ts';
 import { UpdateCheckService } from './check.ts';
 
 const artifact = {

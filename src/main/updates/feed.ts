@@ -11,7 +11,7 @@ import { pipeline } from 'node:stream/promises';
 import type { UpdateInstallMethod, UpdateInstallProgress } from '@halvek/shared/domain/appUpdate';
 import { compareSemver } from '@halvek/shared/domain/semver';
 import { z } from 'zod';
-import { updateFeedUrl } from '../cli/endpoints.ts';
+import { updateFeedUrl } from '../common/endpoints.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_REDIRECTS = 5;

@@ -1,6 +1,6 @@
 import type { ChannelsOf, Handlers } from '@halvek/shared/ipc/channels/index';
 import { openExternal } from '../../runtime/openExternal.ts';
-import { websiteUrl } from '../cli/endpoints.ts';
+import { websiteUrl } from '../common/endpoints.ts';
 import type { UpdateCheckService } from './check.ts';
 import type { AppUpdaterService } from './updater.ts';
 

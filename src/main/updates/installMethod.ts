@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { UpdateInstall } from '@halvek/shared/domain/appUpdate';
-import { run } from '../cli/run.ts';
+import { run } from '../common/run.ts';
 
 const CODESIGN_TIMEOUT_MS = 5000;
 

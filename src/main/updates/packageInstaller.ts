@@ -1,8 +1,8 @@
 /** Installs a downloaded deb or rpm package with the system's own tools, which ask for the administrator's password. */
 import { existsSync, readFileSync, realpathSync } from 'node:fs';
 import path from 'node:path';
-import { commandExists } from '../cli/program.ts';
-import { run } from '../cli/run.ts';
+import { commandExists } from '../common/program.ts';
+import { run } from '../common/run.ts';
 
 const PKEXEC_DISMISSED = 126;
 const PKEXEC_NOT_AUTHORIZED = 127;

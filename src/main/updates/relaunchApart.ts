@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { relaunch } from '../../runtime/relaunch.ts';
-import { commandExists } from '../cli/program.ts';
+import { commandExists } from '../common/program.ts';
 
 /** What a program needs to find the person's desktop. */
 const RELAUNCH_ENV = [

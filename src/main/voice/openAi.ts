@@ -1,5 +1,5 @@
 import type { Settings } from '@halvek/shared/ipc/settings';
-import { vendorUrl } from '../cli/endpoints.ts';
+import { vendorUrl } from '../common/endpoints.ts';
 
 /** Empty when there is none. */
 export const resolveOpenAiKey = ({ openaiApiKey }: Pick<Settings, 'openaiApiKey'>): string =>

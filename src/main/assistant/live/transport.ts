@@ -1,5 +1,5 @@
 import { WebSocket } from 'ws';
-import { vendorUrl } from '../../cli/endpoints.ts';
+import { vendorUrl } from '../../common/endpoints.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { say } from './texts.ts';
 

@@ -7,7 +7,7 @@ import { codexExecKeyEnv } from '../codexKey.ts';
 import { codexServers } from '../codexServers.ts';
 import { createConfigDir } from '../homes/configDir.ts';
 import { removeConfigDir } from '../homes/privateHome.ts';
-import { run } from '../run.ts';
+import { run } from '../../common/run.ts';
 import { delta, type Reader, remainder, type StreamEvent, type Tokens, used } from './events.ts';
 import { isOffline, modelArgs, type OneShotPlan, type PlanOptions, TOOL_TIMEOUT_SEC } from './plan.ts';
 

@@ -1,7 +1,7 @@
 /** How an agent CLI is run without a terminal: one that may read and call tools, but changes no file and runs no command. */
 import { isOurRelay, type McpServerSpec } from '@halvek/adapters/mcp';
 import type { JsonObject } from '../../common/jsonFields.ts';
-import { run } from '../run.ts';
+import { run } from '../../common/run.ts';
 import type { Reader } from './events.ts';
 
 export interface PlanOptions {

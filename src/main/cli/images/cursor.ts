@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { prepareCursorHome } from '../homes/cursorHome.ts';
 import type { PrivateHome } from '../homes/privateHome.ts';
-import { commandExists } from '../program.ts';
+import { commandExists } from '../../common/program.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { liesWithin } from './files.ts';
 import { ImageError } from './imageError.ts';

@@ -5,7 +5,7 @@ import { chmod, copyFile, lstat, mkdir, open, readFile, rm } from 'node:fs/promi
 import { join } from 'node:path';
 import type { BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
 import { MAX_GENERATED_IMAGE_BYTES } from '@halvek/shared/domain/image';
-import { writeSecretFileAtomic } from '../secretFile.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { ImageError } from './imageError.ts';
 import { HEAD_BYTES, type ImageInfo, sanitizeAttachmentName, sniffAttachment, sniffImage } from './sniff.ts';
 

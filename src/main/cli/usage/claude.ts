@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
 import { listOf, numberOf, objectOf } from '../../common/jsonFields.ts';
-import { vendorUrl } from '../endpoints.ts';
+import { vendorUrl } from '../../common/endpoints.ts';
 import { filledText, readClaudeAccount, readJson } from '../logins.ts';
-import { run } from '../run.ts';
+import { run } from '../../common/run.ts';
 import {
   available,
   clampPercent,

@@ -7,9 +7,9 @@ import type {
 } from '@halvek/shared/domain/subscriptionUsage';
 import { isObject, type JsonObject, numberOf, objectOf } from '../../common/jsonFields.ts';
 import { codexSessionsRoot } from '../sessionFiles.ts';
-import { CODEX_AUTH_CLAIM } from '../endpoints.ts';
+import { CODEX_AUTH_CLAIM } from '../../common/endpoints.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';
-import { commandExists } from '../program.ts';
+import { commandExists } from '../../common/program.ts';
 import { codexHome } from '../userHomes.ts';
 import { findLatestCodexRateLimits } from './codexRollouts.ts';
 import { spawnJsonRpcClient } from './jsonRpc.ts';

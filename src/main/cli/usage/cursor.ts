@@ -3,10 +3,10 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
 import { numberOf, objectOf } from '../../common/jsonFields.ts';
-import { vendorUrl } from '../endpoints.ts';
+import { vendorUrl } from '../../common/endpoints.ts';
 import { filledText, readJson } from '../logins.ts';
-import { commandExists } from '../program.ts';
-import { run } from '../run.ts';
+import { commandExists } from '../../common/program.ts';
+import { run } from '../../common/run.ts';
 import { available, clampPercent, MONTH_MINUTES, toEpochMs, unavailable, type UsageReader } from './reading.ts';
 import { requestJson } from './requestJson.ts';
 

@@ -1,4 +1,4 @@
-import { commandExists } from '../program.ts';
+import { commandExists } from '../../common/program.ts';
 import { unavailable, type UsageReader } from './reading.ts';
 
 export const readGeminiSubscriptionUsage: UsageReader = async (now) =>

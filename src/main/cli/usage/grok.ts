@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
 import { numberOf, objectOf } from '../../common/jsonFields.ts';
-import { vendorUrl } from '../endpoints.ts';
+import { vendorUrl } from '../../common/endpoints.ts';
 import { filledText, readJson } from '../logins.ts';
-import { commandExists } from '../program.ts';
+import { commandExists } from '../../common/program.ts';
 import {
   available,
   clampPercent,

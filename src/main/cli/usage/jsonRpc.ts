@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { lineSplitter } from '@halvek/shared/lines';
 import { objectOf, parseObject } from '../../common/jsonFields.ts';
-import { forgetGroup, killTree, signalGroup, trackGroup } from '../processGroup.ts';
-import { commandFor } from '../program.ts';
+import { forgetGroup, killTree, signalGroup, trackGroup } from '../../common/processGroup.ts';
+import { commandFor } from '../../common/program.ts';
 
 interface JsonRpcClient {
   /** Answers the result, or fails with a sentence. */

@@ -1,5 +1,5 @@
 /** What the drivers of macOS and Windows share: each operation is one run of a script, which prints its answer. */
-import { run, type RunResult } from '../../cli/run.ts';
+import { run, type RunResult } from '../../common/run.ts';
 import { listOf, numberOf, objectOf, parseObject } from '../../common/jsonFields.ts';
 import { DesktopError, type DesktopWindow } from '../contract.ts';
 

@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { parseObject, textOf } from '../../common/jsonFields.ts';
 
 /** Keeps the token with which the desktop grants the next session without its dialog. */

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
-import { run } from '../../cli/run.ts';
+import { run } from '../../common/run.ts';
 import { EvolutionRuntimeError, messageOf } from '../error.ts';
 import {
   type CaseRequest,

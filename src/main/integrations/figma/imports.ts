@@ -4,7 +4,7 @@ import path from 'node:path';
 import { figmaServerNames, parseFigmaUrl } from '@halvek/shared/domain/integrations';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { figmaMcpServer } from '../../cli/integrationServers.ts';
-import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { listOf, parseObject } from '../../common/jsonFields.ts';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';

@@ -1,7 +1,7 @@
 /** All in which the authorisations at Figma, Supabase and Vercel differ. */
 import { FIGMA_REMOTE_MCP_URL, VERCEL_REMOTE_MCP_URL } from '@halvek/shared/domain/integrations';
 import type { IntegrationProvider } from '@halvek/shared/ipc/integrationAuth';
-import { vendorUrl } from '../../cli/endpoints.ts';
+import { vendorUrl } from '../../common/endpoints.ts';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 
 export interface Endpoints {

@@ -2,7 +2,7 @@ import { mkdir, readFile, rename } from 'node:fs/promises';
 import path from 'node:path';
 import type { IntegrationOAuthToken } from '@halvek/shared/domain/integrations';
 import type { Secrets } from '../../../runtime/secrets.ts';
-import { writeSecretFileAtomic } from '../../cli/secretFile.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { parseObject } from '../../common/jsonFields.ts';
 

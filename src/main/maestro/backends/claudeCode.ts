@@ -1,6 +1,6 @@
 import { claudePlan } from '../../cli/headless/claude.ts';
 import { type StreamPlan, VERSION_PROBE_MS } from '../../cli/headless/plan.ts';
-import { run } from '../../cli/run.ts';
+import { run } from '../../common/run.ts';
 import {
   type Maestro,
   MAESTRO_DEFAULT_EFFORT,

@@ -1,4 +1,4 @@
-import { serviceUrl } from '../../cli/endpoints.ts';
+import { serviceUrl } from '../../common/endpoints.ts';
 import { createMaestroDecisionEngine, decisionEngineEnabled } from '../../decisions/facade.ts';
 import { decisionHandlers } from '../../decisions/handlers.ts';
 import { createMaestroDecisions } from '../../decisions/index.ts';

@@ -2,7 +2,7 @@
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
-import { gatewayUrl } from '../../cli/endpoints.ts';
+import { gatewayUrl } from '../../common/endpoints.ts';
 import type { EvuAgentHarness } from '../../cli/evuAgent.ts';
 import { fetchEvuModelWindows, fetchEvuUsageSummary, type EvuGatewayCredentials } from '../../cli/evuGateway.ts';
 import { figmaPaneEnv, materializePaneMcp, paneMcpServers, type PaneMcpConfig } from '../../cli/paneMcp.ts';

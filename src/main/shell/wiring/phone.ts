@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { relayUrl } from '../../cli/endpoints.ts';
+import { relayUrl } from '../../common/endpoints.ts';
 import { lazy } from '../../common/lazy.ts';
 import { phoneHandlers } from '../../phone/handlers.ts';
 import type { LinkOptions } from '../../phone/link.ts';

@@ -1,6 +1,6 @@
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { relaunch } from '../../../runtime/relaunch.ts';
-import { updateManifestUrl } from '../../cli/endpoints.ts';
+import { updateManifestUrl } from '../../common/endpoints.ts';
 import { UpdateCheckService } from '../../updates/check.ts';
 import { feedConfigOf, findUpdate } from '../../updates/feed.ts';
 import { updateHandlers } from '../../updates/handlers.ts';

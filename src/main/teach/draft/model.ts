@@ -1,4 +1,4 @@
-import { run } from '../../cli/run.ts';
+import { run } from '../../common/run.ts';
 import { parseObject } from '../../common/jsonFields.ts';
 import type { TeachModel } from './compile.ts';
 

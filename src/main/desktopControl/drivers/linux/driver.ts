@@ -1,8 +1,8 @@
 /** xdotool where there is an X display, ydotool and wtype on pure Wayland. No shell ever sees an agent's text. */
 import { stat } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { resolveOnPath } from '../../../cli/program.ts';
-import { run, type RunOptions, type RunResult } from '../../../cli/run.ts';
+import { resolveOnPath } from '../../../common/program.ts';
+import { run, type RunOptions, type RunResult } from '../../../common/run.ts';
 import {
   type Capability,
   type DesktopDriver,

@@ -1,6 +1,6 @@
 /** macOS, through `osascript` and `desktop.js`. Coordinates are points, not pixels. */
 import { fileURLToPath } from 'node:url';
-import { run } from '../../../cli/run.ts';
+import { run } from '../../../common/run.ts';
 import { type DesktopDriver, DesktopError, type MouseButton } from '../../contract.ts';
 import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
 import {

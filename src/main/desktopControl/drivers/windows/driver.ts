@@ -1,7 +1,7 @@
 /** Windows, through PowerShell and `desktop.ps1`. Coordinates are pixels of the rectangle around all monitors. */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { run } from '../../../cli/run.ts';
+import { run } from '../../../common/run.ts';
 import type { DesktopDriver, MouseButton } from '../../contract.ts';
 import { parseRawElements } from '../../elements.ts';
 import {
