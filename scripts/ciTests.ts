@@ -52,5 +52,8 @@ for (const script of process.argv.slice(2)) {
 }
 
 for (const line of unsteady) console.log(`UNSTEADY ${line}`);
-console.log(`${testsOf(final, 'passed').length} passed, ${testsOf(final, 'failed').length} failed`);
+const skipped = testsOf(final, 'skipped').length;
+console.log(
+  `${testsOf(final, 'passed').length} passed, ${testsOf(final, 'failed').length} failed${skipped ? `, ${skipped} skipped` : ''}`,
+);
 process.exitCode = failed ? 1 : 0;

@@ -153,7 +153,7 @@ export class HalvekAgentService {
       askTimeoutMs: ASK_TIMEOUT_MS,
       onOutput: ({ text, usage }) => {
         if (text) this.#write(talk, text);
-        if (usage) state.costs.applyMaestroUsage(paneId, usage);
+        if (usage) state.costs.applyPaneUsage(paneId, usage);
       },
       onExit: () => {
         this.#write(talk, NEWLINE + paint('dim', `✗ ${say('exited')}`) + NEWLINE);

@@ -1,27 +1,26 @@
-import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-
-/** The keys of the snapshot that one save writes together. */
-const DOMAIN_KEYS = {
-  workspaces: ['workspaces'],
-  panes: ['panes'],
-  missions: ['missions'],
-  tasks: ['tasks'],
-  boardColumns: ['boardColumns'],
-  boardCards: ['boardCards'],
-  customSquads: ['customSquads'],
-  memory: ['memory'],
-  plugins: ['plugins'],
-  bots: ['bots', 'botGrants'],
-  botConversations: ['botConversations'],
-  botDelegations: ['botDelegations'],
-  botSchedules: ['botSchedules'],
-  webAccounts: ['webAccounts', 'webAccountGrants'],
-  webLoginRequests: ['webLoginRequests'],
-  meta: ['settings', 'activeWorkspaceId', 'onboarded', 'closedPanes'],
-} as const satisfies Record<string, readonly (keyof AppSnapshot)[]>;
-
-export type StateDomain = keyof typeof DOMAIN_KEYS;
-export const ALL_STATE_DOMAINS = Object.keys(DOMAIN_KEYS) as StateDomain[];
+/**
+ * The parts in which the state is saved: a change marks its own, and a save writes those that are marked.
+ * `repository/rows.ts` names the tables of each; "meta" holds the settings and the few values beside them.
+ */
+export const ALL_STATE_DOMAINS = [
+  'workspaces',
+  'panes',
+  'missions',
+  'tasks',
+  'boardColumns',
+  'boardCards',
+  'customSquads',
+  'memory',
+  'plugins',
+  'bots',
+  'botConversations',
+  'botDelegations',
+  'botSchedules',
+  'webAccounts',
+  'webLoginRequests',
+  'meta',
+] as const;
+export type StateDomain = (typeof ALL_STATE_DOMAINS)[number];
 
 /** Lists of which single rows are saved: they are long, or change many times a second. */
 export type RowDomain = 'boardCards' | 'missions' | 'tasks' | 'panes' | 'botDelegations';
