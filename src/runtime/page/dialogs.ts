@@ -1,8 +1,10 @@
+import type { PageCalls } from './contract.ts';
+
 /**
  * Runs in every document, in its own world. What lies over the whole window, the print dialog and the one for security
  * keys, comes only when the window's owner has answered this question. The page does not know it, and so cannot ask it.
  */
-export const askBeforeDialogs = (question: string) => {
+export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
   const confirm = window.confirm.bind(window);
   const print = window.print.bind(window);
   window.print = () => {

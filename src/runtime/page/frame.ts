@@ -1,5 +1,7 @@
+import type { PageCalls } from './contract.ts';
+
 /** Adds a `<controlledframe>`, which the types of the browser do not know. */
-export const addFrame = (attributes: object): HTMLElement => {
+export const addFrame: PageCalls['addFrame'] = (attributes) => {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
   let lender: Element | null = null;
   Object.assign(element, attributes, {

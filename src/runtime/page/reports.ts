@@ -1,9 +1,11 @@
+import type { PageCalls } from './contract.ts';
+
 /** Functions that the browser gives to this world alone. */
 declare const titled: (title: string) => void;
 declare const written: (nothing: string) => void;
 
 /** Runs in every document of a view, in a world of its own: the protocol has no events for these. */
-export const watchPage = () => {
+export const watchPage: PageCalls['watchPage'] = () => {
   const report = () => titled(document.title);
   addEventListener('DOMContentLoaded', () => {
     report();

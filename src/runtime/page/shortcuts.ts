@@ -1,5 +1,7 @@
+import type { PageCalls } from './contract.ts';
+
 /** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print, zoom or close. */
-export const keepShortcuts = () => {
+export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   const mac = navigator.userAgent.includes('Mac');
 
   const isBrowsers = ({ key, keyCode, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {

@@ -1,5 +1,10 @@
 /** What goes in and out of the functions of this folder, which run in web pages. */
 
+/** What the main process calls with plain values. */
+export interface PageCalls {
+  showCursor(x: number, y: number, press: boolean): void;
+}
+
 export interface Rect {
   x: number;
   y: number;

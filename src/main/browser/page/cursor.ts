@@ -1,5 +1,7 @@
+import type { PageCalls } from './contract.ts';
+
 /** Moves a dot to the point of the next click, so that the person can watch; `press` makes it flash there. */
-export const showCursor = (x: number, y: number, press: boolean): void => {
+export const showCursor: PageCalls['showCursor'] = (x, y, press) => {
   const world = globalThis as { evuCursor?: { host: HTMLElement; dot: HTMLElement } };
   if (!world.evuCursor?.host.isConnected) {
     const host = document.createElement('evu-cursor');
