@@ -5,6 +5,7 @@ import type { IpcReply } from '@halvek/shared/ipc/reply';
 import { openExternal } from '../../runtime/openExternal.ts';
 import type { Window } from '../../runtime/window.ts';
 import { windowControls } from '../../runtime/windowControls.ts';
+import { TOLD_LISTS } from '../state/core/domains.ts';
 import type { Desktop } from './desktop.ts';
 import type { AnswerRequest } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
@@ -46,7 +47,7 @@ const openWindow = (options: MainWindowOptions): Promise<Window> => {
   return desktop.openWindow({
     bounds: SIZE,
     rowwise: ['app:snapshot', 'state:patch'],
-    toldLists: ['boardCards', 'boardColumns', 'botDelegations'],
+    toldLists: TOLD_LISTS,
     opened: (window) => {
       mainWindow.last = window;
       listen(window, options);

@@ -173,7 +173,8 @@ export interface BoardEvidence {
 }
 
 export const createBoard = (ctx: WholeContext): Board => ({
-  pushBoard: (cardIds) => ctx.store.changed({ show: ['boardColumns', 'boardCards'], save: { boardCards: cardIds } }),
+  pushBoard: (cardIds) =>
+    ctx.store.changed({ show: ['boardColumns', 'boardCards'], save: { boardColumns: [], boardCards: cardIds } }),
   ...boardChecks(ctx),
   ...boardColumns(ctx),
   ...boardCards(ctx),

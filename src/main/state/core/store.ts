@@ -1,6 +1,6 @@
 import type { Broadcast, PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import type { RowDomain, StateDomain } from './domains.ts';
+import type { RowDomain, StateDomain, ToldList } from './domains.ts';
 import type { SaveQueue } from './saveQueue.ts';
 
 /** Hears what is marked for saving. Without an id: the whole list. */
@@ -8,11 +8,16 @@ export type OnMark = (domain: StateDomain, id?: string) => void;
 
 export type RowIds = readonly string[] | ReadonlySet<string>;
 
-export interface Change {
+type Saved<D> = 'all' | (D extends RowDomain ? RowIds : readonly []);
+
+export interface Change<Shown extends keyof AppSnapshot = never> {
   /** Keys of the snapshot, whose whole present values are sent by reference; or single records, by their channel. */
-  show: (keyof AppSnapshot)[] | Partial<Pushes>;
-  /** Whole lists, or the rows with these ids: nothing else is written. A row that is gone from its list is deleted. */
-  save: { [D in StateDomain]?: 'all' | (D extends RowDomain ? RowIds : never) };
+  show: Shown[] | Partial<Pushes>;
+  /**
+   * Whole lists, or the rows with these ids: nothing else is written. A row that is gone from its list is deleted. A told
+   * list that is shown must be named, be it with `[]`.
+   */
+  save: { [D in StateDomain]?: Saved<D> } & { [D in Shown & ToldList]: Saved<D> };
 }
 
 /** The pushes that tell of a change to the snapshot, which has to be saved, too. */
@@ -35,9 +40,9 @@ export class Store {
 
   /**
    * Shows a change and has it saved: `changed({ show: ['panes'], save: { panes: [pane.id] } })`. What is not shown or not
-   * stored says so, by `[]` or `{}`. The window gets only those cards and columns that are saved.
+   * stored says so, by `[]` or `{}`.
    */
-  changed({ show, save }: Change): void {
+  changed<Shown extends keyof AppSnapshot = never>({ show, save }: Change<Shown>): void {
     if (!Array.isArray(show)) {
       for (const [channel, payload] of Object.entries(show)) this.#broadcast(channel as PushChannel, payload as never);
     } else if (show.length > 0) {
