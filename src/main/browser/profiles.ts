@@ -20,15 +20,15 @@ export const withHiddenView = async <T>(
     webOnly: true,
     allowNavigation: ({ url, mainFrame }) => !mainFrame || mayPageOpen(url),
   });
-  const ignoreGone = () => {};
+  const ignore = () => {}; // the view may be gone
   view.on(
     'question',
-    () => view.question && void view.answer(view.question.id, view.question.kind === 'leave').catch(ignoreGone),
+    () => view.question && void view.answer(view.question.id, view.question.kind === 'leave').catch(ignore),
   );
   try {
     return await work(view);
   } finally {
-    await view.close().catch(ignoreGone);
+    await view.close().catch(ignore);
   }
 };
 

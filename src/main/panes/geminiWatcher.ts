@@ -215,7 +215,7 @@ const isFileOf = (sessionId: string, name: string): boolean =>
  * A CLI that starts deletes the sessions that have no prompt yet, also those of programs that run. These then go on in a
  * file that has no head, mostly from a prompt on; without one, it may be anybody's.
  */
-const headless = (path: string, begun: JsonObject): Head | null => {
+const headOfCutFile = (path: string, begun: JsonObject): Head | null => {
   const { timestamp, $set } = begun;
   const startedAt = Date.parse(textOf(timestamp) ?? textOf(objectOf($set)['lastUpdated']) ?? '');
   const sessionId = /-(\w+)\.jsonl$/.exec(path)?.[1];
@@ -233,7 +233,7 @@ const headOf = async (path: string): Promise<Head | null> => {
     const [first, second, ...more] = buffer.toString('utf8', 0, bytesRead).split('\n');
     const begun = parseObject(first!) ?? {};
     const sessionId = textOf(begun['sessionId']);
-    if (!sessionId) return headless(path, begun);
+    if (!sessionId) return headOfCutFile(path, begun);
     if (more.length === 0) return null;
     const context = parseObject(second!) ?? {};
     const told = listOf(objectOf(context['$set'])['messages'])[0] ?? context; // since 0.72, it is a message like others
