@@ -1,3 +1,5 @@
+import { atMost } from '../common/atMost.ts';
+
 /** A service that hangs holds the end of the app back no longer than this. */
 const SHUTDOWN_CAP_MS = 4000;
 
@@ -41,8 +43,5 @@ export const createShutdown = (stops: Stops, capMs = SHUTDOWN_CAP_MS): (() => Pr
 
 const stopAll = async (stops: Stops, capMs: number): Promise<void> => {
   const stopped = Promise.allSettled(ORDER.map(async (name) => stops[name]?.())); // one that fails keeps no other going
-  const late = Promise.withResolvers<void>();
-  const timer = setTimeout(late.resolve, capMs);
-  await Promise.race([stopped, late.promise]);
-  clearTimeout(timer);
+  await atMost(capMs, stopped);
 };

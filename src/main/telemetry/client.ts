@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { arch, platform, release as osRelease } from 'node:os';
 import { parse, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { atMost } from '../common/atMost.ts';
 
 /** An error as it also comes from the page. */
 export interface CrashReport {
@@ -120,10 +121,7 @@ export const startCrashClient = ({ dsn, release, environment, scrub }: CrashClie
       isOpen = false;
       process.off('uncaughtExceptionMonitor', onError);
       process.off('unhandledRejection', onError);
-      const { promise: late, resolve } = Promise.withResolvers<void>();
-      const timer = setTimeout(resolve, flushMs);
-      await Promise.race([Promise.all(underWay), late]);
-      clearTimeout(timer);
+      await atMost(flushMs, Promise.all(underWay));
     },
   };
 };

@@ -4,6 +4,7 @@ import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
 import { flushProfile, profileOf, withHiddenView } from '../../browser/profiles.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
+import { atMost } from '../../common/atMost.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
@@ -13,7 +14,7 @@ import { readHidden } from './hiddenRead.ts';
 import { accountRevoked, confirmationWanted, fileWanted, unsavedText, windowClosed } from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
-import { atMost, withTimeout } from './settle.ts';
+import { withTimeout } from './settle.ts';
 import { afterClick, performUpload, type WebUpload } from './upload.ts';
 
 type State = Pick<AppState, 'get' | 'panes' | 'web'>;

@@ -2,8 +2,9 @@ import { MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { MAX_WEB_PROBE_TEXT, MAX_WEB_PROBE_TITLE } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
 import type { View } from '../../../runtime/view.ts';
+import { atMost } from '../../common/atMost.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
-import { atMost, type Limits, settleAndSample } from './settle.ts';
+import { type Limits, settleAndSample } from './settle.ts';
 
 /** Loads a page in a view that nobody sees, and gives its text. Nothing is clicked or typed there. */
 export const readHidden = async (view: View, url: string, limits: Limits, signal: AbortSignal) => {

@@ -42,13 +42,6 @@ export const settleAndSample = async (run: RunScript, limits: Limits, signal: Ab
   return last;
 };
 
-/** Ends with the work, or without a result after this time. */
-export const atMost = async (ms: number, work: Promise<unknown>): Promise<void> => {
-  const late = Promise.withResolvers<void>();
-  const timer = setTimeout(late.resolve, ms);
-  await Promise.race([work, late.promise]).finally(() => clearTimeout(timer));
-};
-
 /** The work is told when it is too late, or stopped; but a frozen page lets it hear that only later, so nobody waits. */
 export const withTimeout = async <T>(
   ms: number,
