@@ -94,7 +94,7 @@ export class ProgramObserver {
   #isStopping = false;
   #hasEnded = false;
   /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
-  isInterrupted = false;
+  #isInterrupted = false;
 
   constructor(options: ObserverOptions) {
     this.#options = options;
@@ -114,6 +114,10 @@ export class ProgramObserver {
   /** Once it listens. */
   get ready(): Promise<void> {
     return this.#ready.promise;
+  }
+  /** Since its last turn began. */
+  get isInterrupted(): boolean {
+    return this.#isInterrupted;
   }
   /** What it asks. */
   get pending(): PendingPrompt | null {
@@ -161,7 +165,7 @@ export class ProgramObserver {
     if (event.type === 'status') this.#statusFromFiles = true;
     // The line of the call that asks is often read after its menu is on the screen.
     if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.rows())) return;
-    if (event.type === 'status' && this.isInterrupted && event.status !== 'idle') return;
+    if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
     this.#emit(event);
     if (event.type === 'status' && this.isBusy) this.#idle.touch(); // the screen may have come to rest long before
   }
@@ -219,7 +223,7 @@ export class ProgramObserver {
     const wasAtWork = this.#hasSeenWork;
     this.#hasSeenWork = this.isAtWork;
     if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#isStopping || this.#isTyping) return;
-    this.isInterrupted = false;
+    this.#isInterrupted = false;
     this.#hasShownWork = true;
     this.setStatus('thinking');
     this.#statusFromFiles = false; // until they tell more
@@ -285,9 +289,14 @@ export class ProgramObserver {
 
   /** It is given something to do. */
   startTurn(): void {
-    this.isInterrupted = this.#hasShownWork = false;
+    this.#isInterrupted = this.#hasShownWork = false;
     this.setStatus('thinking');
     this.#watchScreenForIdle();
+  }
+
+  /** What it does is to end, by the person's wish. */
+  interrupted(): void {
+    this.#isInterrupted = true;
   }
 
   /** What it asks was answered, or is asked no longer. */
@@ -303,7 +312,7 @@ export class ProgramObserver {
 
   /** The person has pressed these keys in the terminal. */
   pressed(keys: string): void {
-    if (keys.includes('\r')) this.isInterrupted = false;
+    if (keys.includes('\r')) this.#isInterrupted = false;
     const cancels = CANCELLING_KEYS.includes(keys);
     if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();
@@ -315,14 +324,16 @@ export class ProgramObserver {
   /** Until keys have had their effect, the screen shows the past. */
   async whileTyping<T>(type: () => Promise<T> | T): Promise<T> {
     this.#isTyping = true;
-    const result = await type();
-    this.#isTyping = false;
-    this.#seenQuestion = null;
-    if (this.#options.screen && !this.#hasEnded) {
-      this.#quiet.touch(); // the next question may have come meanwhile
-      this.#idle.touch();
+    try {
+      return await type();
+    } finally {
+      this.#isTyping = false;
+      this.#seenQuestion = null;
+      if (this.#options.screen && !this.#hasEnded) {
+        this.#quiet.touch(); // the next question may have come meanwhile
+        this.#idle.touch();
+      }
     }
-    return result;
   }
 
   /** The work that still shows while a turn is being stopped is no news. */

@@ -49,6 +49,16 @@ interface SessionOptions {
   release: () => Promise<void>;
 }
 
+/** The last thing that an agent was told, and what became of it. */
+interface Turn {
+  /** It came from here, and not from the keys of the person. */
+  isOurs: boolean;
+  /** Our prompt, until the CLI writes of an answer. */
+  unanswered?: { text: string; takenAt: number } | undefined;
+  /** By our own Escape: when, and what the person had begun to type. */
+  stopped?: { at: number; draft: string | undefined };
+}
+
 /** One program in its terminal, and what it is told, until the pane is closed. `ProgramObserver` knows what it does. */
 export class TerminalSession {
   readonly #options: SessionOptions;
@@ -59,10 +69,7 @@ export class TerminalSession {
   readonly #terminal: Terminal;
   readonly #typist: Typist;
   readonly #cli: TerminalTraits;
-  /** By our own Escape, and nothing was sent since: when, and what the person had begun to type. */
-  #stoppedTurn: { at: number; draft: string | undefined; wasOurs: boolean } | undefined;
-  /** The last prompt came from here, and not from the keys of the person. */
-  #isOurTurn = false;
+  #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
   /** By the person, in the terminal. */
@@ -70,8 +77,6 @@ export class TerminalSession {
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
   #stopping: Promise<void> | undefined;
-  /** The last prompt, until the CLI writes of an answer. */
-  #unanswered: { text: string; takenAt: number } | undefined;
   #closed = false;
 
   constructor(options: SessionOptions) {
@@ -134,7 +139,7 @@ export class TerminalSession {
 
   /** The sink of the watcher. */
   readonly onWatched = (event: PaneEvent): void => {
-    if (event.type === 'metrics' || event.type === 'tool_use') this.#unanswered = undefined;
+    if (event.type === 'metrics' || event.type === 'tool_use') this.#turn.unanswered = undefined;
     this.#program.watched(event);
   };
 
@@ -142,9 +147,9 @@ export class TerminalSession {
   async #isInTurn(): Promise<boolean> {
     const program = this.#program;
     if (this.#cli.isPlain) return false;
-    if (!program.isBusy || this.#stoppedTurn) return program.isAtWork;
+    if (!program.isBusy || this.#turn.stopped) return program.isAtWork;
     const isFree = () => program.drawsAsKnown && waitsForPrompt(program.rows());
-    const sinceTaken = performance.now() - (this.#unanswered?.takenAt ?? 0);
+    const sinceTaken = performance.now() - (this.#turn.unanswered?.takenAt ?? 0);
     await this.#typist.until(() => program.isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
     return program.isAtWork || !isFree();
   }
@@ -200,7 +205,8 @@ export class TerminalSession {
     try {
       const returned = await this.#returnedPrompt();
       const draft = returned ? undefined : await typist.setAside();
-      const forgotten = this.#stoppedTurn && this.#cli.forgetsStoppedPrompt ? this.#unanswered?.text : undefined;
+      const { stopped, unanswered } = this.#turn;
+      const forgotten = stopped && this.#cli.forgetsStoppedPrompt ? unanswered?.text : undefined;
       const known = [forgotten, background].filter(Boolean).join('\n\n');
       const isTaken = await this.#submit(returned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
       if (isTaken && !isWithdrawn()) onTaken();
@@ -219,10 +225,10 @@ export class TerminalSession {
    * cleared away; when a newer prompt has, it stays, and they go together: it was reported as taken.
    */
   async #returnedPrompt(): Promise<boolean> {
-    const stoppedAt = this.#stoppedTurn;
-    if (!stoppedAt?.wasOurs || !this.#cli.restoresPrompt || this.#lastKeyAt > stoppedAt.at) return false;
+    const { isOurs, stopped } = this.#turn;
+    if (!isOurs || !stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return false;
     const { typed } = this.#typist;
-    if (!typed || typed.text === stoppedAt.draft) return false;
+    if (!typed || typed.text === stopped.draft) return false;
     if (this.#program.isInterrupted) await this.#typist.clearInput();
     return !this.#program.isInterrupted;
   }
@@ -233,12 +239,12 @@ export class TerminalSession {
     const isSeen = await this.#typist.enterText(prompt, { background, shellPastes });
     if (menuOn(program.rows())) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || program.pending || isWithdrawn()) return false;
-    this.#stoppedTurn = undefined;
-    this.#isOurTurn = true;
+    this.#turn = { isOurs: true };
     if (!isEffortCommand(prompt)) program.startTurn();
     const isTaken = await program.whileTyping(() => this.#typist.pressEnter(() => program.isAtWork, isWithdrawn));
     if (isTaken) {
-      this.#unanswered = { text: [background, prompt].filter(Boolean).join('\n\n'), takenAt: performance.now() };
+      const text = [background, prompt].filter(Boolean).join('\n\n');
+      this.#turn.unanswered = { text, takenAt: performance.now() };
       return true;
     }
     if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
@@ -256,7 +262,7 @@ export class TerminalSession {
     const { timings, paneId, sink } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
     const end = performance.now() + timings.STOP_MAX_MS;
-    this.#stoppedTurn = { at: performance.now(), draft: typist.typed?.text, wasOurs: this.#isOurTurn };
+    this.#turn.stopped = { at: performance.now(), draft: typist.typed?.text };
     do {
       this.#terminal.write(this.#cli.interruptKey);
       program.ignoreOlderQuestions(); // the key also cancels them
@@ -326,10 +332,7 @@ export class TerminalSession {
     if (!isTerminalReport(data)) {
       if (this.#heldKeys) return void this.#heldKeys.push(data);
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
-      if (data.includes('\r')) {
-        this.#isOurTurn = false;
-        this.#stoppedTurn = undefined;
-      }
+      if (data.includes('\r')) this.#turn = { isOurs: false };
       this.#program.pressed(data);
     }
     if (this.#questions.accepts(data)) this.#terminal.write(data);
@@ -341,8 +344,8 @@ export class TerminalSession {
     const program = this.#program;
     this.#interrupts++;
     const earlierSends = this.#sends;
-    program.isInterrupted = true;
-    this.#unanswered = undefined;
+    program.interrupted();
+    this.#turn.unanswered = undefined;
     // In an idle agent, the key could clear what the person has typed.
     if (this.#cli.isPlain || program.pending || program.isBusy || program.isAtWork) await this.#stopTurn();
     await earlierSends;
