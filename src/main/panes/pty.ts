@@ -1,4 +1,5 @@
 import { writeSync } from 'node:fs';
+import { START_SIZE } from '@halvek/shared/domain/pane';
 import { spawn } from '@lydell/node-pty';
 import { pidAlive } from '../../runtime/pidAlive.ts';
 import { killTree, forgetGroup, signalGroup, trackGroup } from '../common/processGroup.ts';
@@ -12,9 +13,6 @@ interface TerminalOptions extends ProgramCommand {
   /** Comes after the last output. The code is 128 plus the signal's number when a signal ended the program. */
   onExit: (code: number) => void;
 }
-
-/** The size until the terminal on screen tells its own; the UI makes its terminals with the same. */
-export const START_SIZE = { cols: 120, rows: 30 };
 
 /** The library drops what is unread 200 ms after a program has ended, and tells of the end only then. */
 const END_POLL_MS = 25;

@@ -1,4 +1,5 @@
 import '@xterm/xterm/css/xterm.css';
+import { START_SIZE } from '@halvek/shared/domain/pane';
 import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
@@ -28,9 +29,6 @@ const readTheme = (): ITheme => {
   return theme;
 };
 let xtermTheme: ITheme | undefined;
-
-/** The size that programs start with. */
-const START_SIZE = { cols: 120, rows: 30 };
 
 const xtermOptions: ITerminalOptions = {
   fontFamily: "'Geist Mono', ui-monospace, SFMono-Regular, Menlo, monospace",
