@@ -25,9 +25,13 @@ const strangersFolder = () => {
 
 test("a look at a stranger's folder starts nothing that its settings name", async () => {
   const { root, run, write, program, started } = strangersFolder();
-  write('.gitattributes', '*.md filter=odd');
+  write('.gitattributes', '*.md filter=odd\n*.txt filter=hidden');
   run('config', 'core.fsmonitor', program('fsmonitor'));
   run('config', 'filter.odd.clean', program('filter'));
+  run('config', 'extensions.worktreeConfig', 'true');
+  run('config', 'includeIf.hasconfig:remote.*.url:https://any.example/**.path', 'more');
+  write('.git/config.worktree', '[remote "any"]\nurl = https://any.example/x\n');
+  write('.git/more', `[filter "hidden"]\nclean = ${program('hidden')}\n`);
   program('hook', join(root, '.git/hooks/post-index-change'));
   const signature = 'gpgsig -----BEGIN PGP SIGNATURE-----\n \n -----END PGP SIGNATURE-----\n';
   const commit = run('cat-file', 'commit', 'HEAD').replace(/^committer .*\n/m, `$&${signature}`);
@@ -41,13 +45,21 @@ test("a look at a stranger's folder starts nothing that its settings name", asyn
   );
   run('config', 'gpg.program', program('signature'));
   run('config', 'format.pretty', '%h %G?');
+  write('notes.txt', 'Notes');
+  run('add', 'notes.txt');
+  write('notes.txt', 'NOTES');
+  started();
   write('README.md', 'SHOP'); // of the same length, so that git must read it
   execFileSync('git', ['-C', root, 'status'], { stdio: 'ignore' });
   execFileSync('git', ['-C', root, 'log'], { stdio: 'ignore' });
-  expect(started().sort()).toEqual(['filter', 'fsmonitor', 'hook', 'signature']); // as any other program's look would
+  expect(started().sort()).toEqual(['filter', 'fsmonitor', 'hidden', 'hook', 'signature']); // as any other program's look would
 
   for (const look of ['status --porcelain', 'diff --stat HEAD --', 'ls-files', 'log --raw']) {
-    write('README.md', 'SHOP');
+    for (const [file, text] of [
+      ['README.md', 'SHOP'],
+      ['notes.txt', 'NOTES'],
+    ] as const)
+      write(file, text);
     expect(await lookWithGit(root, look.split(' '))).toContain('README.md');
   }
   expect(started()).toEqual([]);

@@ -87,12 +87,18 @@ export const lookWithGit = async (folder: string, args: readonly string[], optio
   return runGit(folder, run, { ...options, env: { GIT_ALLOW_PROTOCOL: 'none' } });
 };
 
+const PERSONS_SCOPES = ['system', 'global', 'command'];
+
 /** Switches off the filters that the repository's own settings define. Those of the person, such as git-lfs, stay. */
 const withoutOwnFilters = async (folder: string, options: GitOptions): Promise<string[]> => {
-  const keysIn = async (file: '--local' | '--worktree') =>
-    (await runGit(folder, ['config', file, '--includes', '--list', '--name-only', '-z'], options)).split('\0');
-  const keys = await keysIn('--local');
-  if (keys.includes('extensions.worktreeconfig')) keys.push(...(await keysIn('--worktree')));
+  // As git will use them: a file of settings can bring in another one, on conditions that only git knows.
+  const listed = await runGit(folder, ['config', '--list', '--show-scope', '--name-only', '-z'], options);
+  const fields = listed.split('\0');
+  const keys = fields.filter((_, place) => place % 2 === 1 && !PERSONS_SCOPES.includes(fields[place - 1]!));
+  // Git-lfs runs these as well, and without them it takes unchanged files for changed ones.
+  const extension = keys.find((key) => key.startsWith('lfs.extension.'));
+  if (extension)
+    throw new Error(`The project's git settings name a program for git-lfs, which may do harm: ${extension}`);
   const filters = keys.filter((key) => key.startsWith('filter.'));
   return [...new Set(filters.map((key) => key.slice(0, key.lastIndexOf('.'))))].flatMap((name) => {
     // Only what no command line can switch off has such a name.
