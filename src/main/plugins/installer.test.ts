@@ -38,8 +38,8 @@ test.each([
   expect([store.list(), readdirSync(plugins), existsSync(`${plugins}/a/old`)]).toEqual([[older], ['a'], true]);
 });
 
-test('a reinstall keeps the settings, also from its own folder; only an id is removed', async () => {
-  const { store, state, archive, leftovers, plugins, home } = aPluginStore();
+test('a reinstall keeps the settings, also from its own folder, and one from elsewhere begins without them', async () => {
+  const { store, state, archive, folder, leftovers, plugins, home, root } = aPluginStore();
   const value = archive('a.zip', {
     'README.txt': '',
     '__MACOSX/top/._install.SH': '',
@@ -62,8 +62,13 @@ test('a reinstall keeps the settings, also from its own folder; only an id is re
 
   for (const id of ['a/dist', '', '../home']) expect(await store.remove(id)).toBe(false);
   expect([existsSync(`${installPath}/dist`), existsSync(home)]).toEqual([true, true]);
+  const other: PluginOrigin = { kind: 'folder', value: folder('other', manifestOf()) };
+  await expect(importFrom(store, other)).rejects.toMatchObject({ code: 'PLUGIN_ID_TAKEN' });
+  expect(await importFrom(store, { kind: 'zip', value })).toMatchObject({ settings: { key: 'mine' } });
+  folder('data/a/run', { token: 's3cret' });
   expect(await store.remove('a')).toBe(true);
-  expect([store.list(), readdirSync(plugins), leftovers()]).toEqual([[], [], []]);
+  expect([store.list(), readdirSync(plugins), readdirSync(`${root}/data`), leftovers()]).toEqual([[], [], [], []]);
+  expect(await importFrom(store, other)).toMatchObject({ settings: {} });
 });
 
 test.each<[PluginOrigin, string]>([

@@ -23,7 +23,8 @@ export interface PluginsOptions {
 /** The store, the sidecars and the views, joined. The programs of the installed plug-ins start with it. */
 export const startPlugins = async ({ state, identity, broadcast, getWindow, bridges }: PluginsOptions) => {
   const { pluginHost } = state;
-  const store = new PluginStore(path.join(identity.userData, 'plugins'), pluginHost.records);
+  const dataRoot = path.join(identity.userData, 'plugin-data');
+  const store = new PluginStore(path.join(identity.userData, 'plugins'), dataRoot, pluginHost.records);
   await store.refreshManifests();
 
   const bridge = new PluginBridgeAccess(bridges);
@@ -32,7 +33,7 @@ export const startPlugins = async ({ state, identity, broadcast, getWindow, brid
     onPluginEvent: (listener) => pluginHost.onPluginEvent(listener),
     boardSnapshots: (missionId) => pluginHost.pluginBoardSnapshots(missionId),
     cardNote: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
-    dataRoot: path.join(identity.userData, 'plugin-data'),
+    dataRoot,
     evuVersion: identity.version,
     locale: identity.locale,
     bridge,

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { type InstalledPlugin, KEBAB_CASE, type PluginManifest, type PluginOrigin } from '@halvek/shared/domain/plugin';
+import { installFailure } from '@halvek/shared/texts/installFailures';
 import { inTurn } from '../common/inTurn.ts';
 import { entriesOf } from '../sources/folders.ts';
 import { replaceFolder } from '../sources/replaceFolder.ts';
@@ -17,13 +18,20 @@ const scan = async (folder: string) =>
     (await entriesOf(folder)).map(({ name }) => name).filter((name) => SCANNED.test(name)),
   );
 
+/** The same package or repository at any version. */
+const sourceOf = ({ kind, value }: PluginOrigin) =>
+  `${kind} ${kind === 'npm' ? value.replace(/(?<=.)@.*/, '') : value}`;
+
 /** The installed plug-ins: a folder each, and a record in the state. */
 export class PluginStore {
   readonly #folder: string;
+  readonly #dataFolder: string;
   readonly #records: PluginRecordStore;
 
-  constructor(folder: string, records: PluginRecordStore) {
+  /** `dataFolder`: where the programs of the plug-ins keep theirs. */
+  constructor(folder: string, dataFolder: string, records: PluginRecordStore) {
     this.#folder = folder;
+    this.#dataFolder = dataFolder;
     this.#records = records;
   }
 
@@ -41,21 +49,30 @@ export class PluginStore {
     return plugin;
   }
 
-  /** Takes the place of an older version, and its settings. */
+  /**
+   * Takes the place of an older version, and its settings. These may be keys, and anybody can give a plug-in any id: one
+   * from elsewhere comes only once the person has removed the present one.
+   */
   install(source: string, manifest: PluginManifest, origin: PluginOrigin, enabled: boolean): Promise<InstalledPlugin> {
     const installPath = path.join(this.#folder, manifest.id);
     return inTurn(installPath, async () => {
+      const present = this.get(manifest.id);
+      const isItself = source === installPath; // after a change by the person's own hand
+      if (present && !isItself && sourceOf(present.origin) !== sourceOf(origin)) {
+        const message = installFailure('idTaken', `${present.manifest.name} (${present.origin.value})`);
+        throw new PluginError('PLUGIN_ID_TAKEN', message);
+      }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
         installPath,
-        origin,
+        origin: (isItself && present?.origin) || origin,
         enabled,
         installedAt: new Date().toISOString(),
         warnings,
-        settings: this.get(manifest.id)?.settings ?? {},
+        settings: present?.settings ?? {},
       });
     });
   }
@@ -68,7 +85,9 @@ export class PluginStore {
     if (!KEBAB_CASE.test(id)) return false;
     const folder = path.join(this.#folder, id);
     return inTurn(folder, async () => {
-      await rm(folder, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
+      for (const own of [folder, path.join(this.#dataFolder, id)]) {
+        await rm(own, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
+      }
       return this.#records.remove(id);
     });
   }

@@ -1,4 +1,5 @@
 /** A plug-in store over a real state, and a clock that stands still, for tests. */
+import { rmSync } from 'node:fs';
 import path from 'node:path';
 import { type Files, scratchMachine } from '../sources/testSources.ts';
 import { testState } from '../state/testing.ts';
@@ -14,10 +15,11 @@ export const aPluginStore = (...given: Parameters<typeof testState>) => {
   const machine = scratchMachine();
   const made = testState(...given);
   const plugins = path.join(machine.root, 'plugins');
-  const store = new PluginStore(plugins, made.state.pluginHost.records);
-  let sources = 0;
-  const install = (files: Files) =>
-    importFrom(store, { kind: 'folder', value: machine.folder(`source-${++sources}`, files) });
+  const store = new PluginStore(plugins, path.join(machine.root, 'data'), made.state.pluginHost.records);
+  const install = (files: Files) => {
+    rmSync(path.join(machine.root, 'source'), { recursive: true, force: true });
+    return importFrom(store, { kind: 'folder', value: machine.folder('source', files) });
+  };
   return { ...machine, ...made, plugins, store, install };
 };
 

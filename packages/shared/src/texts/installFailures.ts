@@ -38,6 +38,10 @@ const FAILURES = {
   badRef: ['ref inválido: ', 'invalid ref: '],
   declaredVersion: ['o manifesto declara a versão ', 'the manifest declares version '],
   approvedVersion: [', mas o marketplace aprovou ', ', but the marketplace approved '],
+  idTaken: [
+    'outro plug-in já usa este id; remova-o antes, se quiser este no lugar dele: ',
+    'another plug-in has the same id; remove that one first, if you want this one in its place: ',
+  ],
   badManifest: ['manifesto inválido: ', 'invalid manifest: '],
 } as const;
 
