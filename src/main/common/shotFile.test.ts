@@ -8,6 +8,7 @@ test('screenshots get names of their own in a private folder, and never go throu
   const temporary = mkdtempSync(path.join(tmpdir(), 'shots-'));
   const folder = path.join(temporary, 'evu-shots');
   vi.stubEnv('TMPDIR', temporary);
+  vi.stubEnv('HOME', temporary);
   onTestFinished(() => {
     vi.unstubAllEnvs();
     rmSync(temporary, { recursive: true });
@@ -17,7 +18,7 @@ test('screenshots get names of their own in a private folder, and never go throu
   expect(path.dirname(await createShotFile('desktop'))).toBe(own);
   rmSync(own, { recursive: true });
   symlinkSync(temporary, own);
-  await expect(createShotFile('desktop')).rejects.toThrow('are links');
+  expect(path.dirname(await createShotFile('desktop'))).toBe(`${temporary}/.evu/evu-shots`);
   rmSync(folder);
   mkdirSync(folder, { mode: 0o755 });
   const files = await Promise.all([createShotFile('desktop'), createShotFile('desktop')]);

@@ -1,12 +1,15 @@
 /** Fetches, checks and copies a plug-in. None of its code runs here. */
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { lstat, mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip } from 'node:zlib';
 import type { InstalledPlugin, PluginOrigin } from '@halvek/shared/domain/plugin';
 import { installFailure } from '@halvek/shared/texts/installFailures';
 import { withStaging } from '../sources/folders.ts';
 import { fetchRepository } from '../sources/git.ts';
 import { runTool, withoutCredentials } from '../sources/tool.ts';
-import { extractZip } from '../sources/zip.ts';
+import { extractZip, MAX_ARCHIVE_BYTES } from '../sources/zip.ts';
 import { PluginError } from '../state/core/errors.ts';
 import { NPM_PACKAGE } from './installRequest.ts';
 import { readManifest, resolveManifestRoot } from './manifest.ts';
@@ -24,6 +27,18 @@ export interface InstallOptions {
 
 const failAs = (code: string, reason: Parameters<typeof installFailure>[0]) => (cause: Error) => {
   throw new PluginError(code, installFailure(reason, cause.message), { cause });
+};
+
+const assertSize = (bytes: number) => {
+  if (bytes > MAX_ARCHIVE_BYTES) throw new Error(`the package unpacks to more than ${MAX_ARCHIVE_BYTES / 2 ** 20} MiB`);
+};
+
+/** Looked into before a byte of it is on the disk, which it could fill. */
+const assertUnpackable = async (archive: string) => {
+  let bytes = 0;
+  await pipeline(createReadStream(archive), createGunzip({ chunkSize: 2 ** 20 }), async (unpacked) => {
+    for await (const part of unpacked) assertSize((bytes += part.length));
+  });
 };
 
 /** For each kind of source: brings it into the staging folder, if need be, and gives the plug-in's root. */
@@ -57,9 +72,13 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
     const fetchAlone = async () => {
       await runTool('npm', args, { timeoutMs: NPM_MS, cwd: staging });
       const [archive] = await readdir(staging);
+      await assertUnpackable(path.join(staging, archive!));
       await mkdir(unpacked);
       const unpack = ['-xzf', archive!, '-C', 'package', '--strip-components=1', '--no-same-owner'];
       await runTool('tar', unpack, { timeoutMs: UNPACK_MS, cwd: staging });
+      const files = await readdir(unpacked, { recursive: true, withFileTypes: true });
+      const sizes = files.map(async (file) => (await lstat(path.join(file.parentPath, file.name))).size);
+      assertSize((await Promise.all(sizes)).reduce((sum, size) => sum + size, 0)); // some have holes, which a copy fills
     };
     await fetchAlone().catch(failAs('PLUGIN_NPM_UNAVAILABLE', 'npm'));
     return unpacked;

@@ -39,8 +39,8 @@ const FAILURES = {
   declaredVersion: ['o manifesto declara a versão ', 'the manifest declares version '],
   approvedVersion: [', mas o marketplace aprovou ', ', but the marketplace approved '],
   idTaken: [
-    'outro plug-in já usa este id; remova-o antes, se quiser este no lugar dele: ',
-    'another plug-in has the same id; remove that one first, if you want this one in its place: ',
+    'outro plug-in já usa este id; se quiser este no lugar dele, remova-o antes, com seus ajustes e dados: ',
+    'another plug-in has the same id; if you want this one in its place, first remove that one, with its settings and data: ',
   ],
   badManifest: ['manifesto inválido: ', 'invalid manifest: '],
 } as const;
