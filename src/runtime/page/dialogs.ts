@@ -1,14 +1,26 @@
 import type { PageCalls } from './contract.ts';
 
 /**
- * Runs in every document, in its own world. What lies over the whole window, the print dialog and the one for security
- * keys, comes only when the window's owner has answered this question. The page does not know it, and so cannot ask it.
+ * Runs in every document before its own scripts. What lies over the whole window, the print dialog and the one for
+ * security keys, comes only when the window's owner has answered this question. The page does not know it, and so cannot
+ * ask it; but it can replace every built-in function, so all that is called later is taken here.
  */
 export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
+  const { apply } = Reflect;
+  const { toLowerCase } = String.prototype;
   const confirm = window.confirm.bind(window);
   const print = window.print.bind(window);
-  window.print = () => {
+  const printIfAllowed = () => {
     if (confirm(question)) print();
+  };
+  window.print = printIfAllowed;
+
+  const { execCommand } = Document.prototype;
+  Document.prototype.execCommand = function (command, showsDialog, value) {
+    const name = `${command}`;
+    if (apply(toLowerCase, name, []) !== 'print') return apply(execCommand, this, [name, showsDialog, value]);
+    printIfAllowed();
+    return true;
   };
 
   if (!window.isSecureContext) return;
@@ -17,9 +29,10 @@ export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
   for (const name of ['create', 'get'] as const) {
     const ask = container[name];
     container[name] = async function (options) {
-      const hasDialog = options?.publicKey && options.mediation !== 'conditional';
+      const wish = { __proto__: null, ...options }; // read once: the page could answer otherwise the second time
+      const hasDialog = wish.publicKey && wish.mediation !== 'conditional';
       if (hasDialog && !confirm(question)) throw new DOMException('The page is not shown.', 'NotAllowedError');
-      return ask.call(this, options);
+      return apply(ask, this, [wish]);
     };
   }
 };
