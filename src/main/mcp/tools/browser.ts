@@ -18,17 +18,24 @@ export const browserTools = (kit: ToolKit) => {
     return declinedDialogs.length > 0 && { declinedDialogs };
   };
 
-  /** For what a pane without a browser answers with false. */
+  /** For what a pane without a browser answers with false. A dialog for files would open over the person's window. */
   const onPage = async (
     ctx: ToolCallContext,
     paneId: string,
     act: (browser: BrowserPanes) => boolean | Promise<boolean>,
   ) => {
-    guardPane(ctx, paneId);
-    const browser = browserPanes();
-    return browser && (await act(browser))
-      ? { ok: true, ...declined(paneId) }
-      : fail('NO_BROWSER', 'Browser pane does not exist.');
+    const { engine } = guardPane(ctx, paneId);
+    const browser = engine === 'browser' && browserPanes();
+    let isDone = false;
+    const wantsFile =
+      browser && (await browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser))));
+    if (wantsFile) {
+      return fail(
+        'WANTS_FILE',
+        'The page asks for a file, which only the user can choose there. No dialog was opened.',
+      );
+    }
+    return isDone ? { ok: true, ...declined(paneId) } : fail('NO_BROWSER', 'Browser pane does not exist.');
   };
 
   return [

@@ -10,6 +10,8 @@ export interface BrowserPanes {
   holdsText(paneId: string): Promise<boolean>;
   /** The page with what a click on each element would do; null when the pane has no page that answers. */
   probe(paneId: string): Promise<PageProbe | null>;
+  /** While the step runs, the page opens no dialog for files. True when it wanted to. */
+  withoutFileDialog(paneId: string, step: () => Promise<void>): Promise<boolean>;
   /** These four answer false for a pane without a browser. */
   click(paneId: string, x: number, y: number): Promise<boolean>;
   type(paneId: string, text: string): Promise<boolean>;

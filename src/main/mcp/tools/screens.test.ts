@@ -99,6 +99,7 @@ const browsing = (
     probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
     actionHistory: () => [],
     asAgent: (_paneId: string, step: () => unknown) => step(),
+    withoutFileDialog: async (_paneId: string, step: () => Promise<void>) => step().then(() => false),
     activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),
   };
   const telemetry = { choiceConfidence: 0.9, reachable: 0.8, relevance: 1, relevanceLevel: 1 };
