@@ -7,7 +7,7 @@ import type { PageCalls } from './contract.ts';
  */
 export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
   const { apply } = Reflect;
-  const { toLowerCase } = String.prototype;
+  const { toLowerCase } = String.prototype as { toLowerCase: () => string };
   const confirm = window.confirm.bind(window);
   const print = window.print.bind(window);
   const printIfAllowed = () => {
@@ -15,8 +15,9 @@ export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
   };
   window.print = printIfAllowed;
 
-  const { execCommand } = Document.prototype;
-  Document.prototype.execCommand = function (command, showsDialog, value) {
+  const documents = Document.prototype as { execCommand: (command: string, ...values: unknown[]) => boolean };
+  const { execCommand } = documents;
+  documents.execCommand = function (command, showsDialog, value) {
     const name = `${command}`;
     if (apply(toLowerCase, name, []) !== 'print') return apply(execCommand, this, [name, showsDialog, value]);
     printIfAllowed();
