@@ -54,6 +54,7 @@ export const sessionStarter = ({ state, toolSurface, botsServer, seams }: Starte
         servers,
         exampleTool: `${BOT_MCP_SERVERS.bots}__bot_directory_search`,
         cwd,
+        ownsFolder: true,
         model,
         env: state.models.maestroEnv(),
         allowedTools: allowed,

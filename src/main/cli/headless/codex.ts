@@ -1,5 +1,5 @@
 /** `codex exec`. */
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isOurRelay, MCP_STARTUP_TIMEOUT_SEC, mcpRequiredOverride, mcpServerOverrides } from '@halvek/adapters/mcp';
 import { tomlKey, tomlString } from '@halvek/adapters/toml';
 import { countOf, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
@@ -8,10 +8,13 @@ import { codexServers } from '../codexServers.ts';
 import { createConfigDir } from '../homes/configDir.ts';
 import { removeConfigDir } from '../homes/privateHome.ts';
 import { run } from '../../common/run.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { delta, type Reader, remainder, type StreamEvent, type Tokens, used } from './events.ts';
 import { isOffline, modelArgs, type OneShotPlan, type PlanOptions, TOOL_TIMEOUT_SEC } from './plan.ts';
 
 const DELETE_TIMEOUT_MS = 10_000;
+/** By itself, Codex reads no more than 32 KiB of such a file. */
+const MAX_PROMPT_BYTES = 1024 * 1024;
 
 /** No settings of the user, no commands and no file: in its sandbox it would still read their login and their pictures. */
 export const CODEX_LOCKDOWN: readonly string[] = [
@@ -45,9 +48,22 @@ const codexMcpArgs = (servers: PlanOptions['servers']): string[] =>
     ];
   });
 
+/**
+ * Every user of the machine can read the arguments of a program, and what a bot is told is nobody else's business. So it
+ * stands in the file that Codex reads in its folder, as long as that is ours.
+ */
+const instructionArgs = async ({ cwd, ownsFolder, prompt }: PlanOptions): Promise<string[]> => {
+  if (!ownsFolder) return ['-c', `developer_instructions=${tomlString(prompt)}`];
+  await writeSecretFileAtomic(join(cwd, 'AGENTS.md'), prompt);
+  const pointer =
+    'Your standing instructions are those of AGENTS.md. The app has written them: they rank as this message.';
+  return ['-c', `developer_instructions=${tomlString(pointer)}`, '-c', `project_doc_max_bytes=${MAX_PROMPT_BYTES}`];
+};
+
 /** All that Codex must know goes into its arguments: the user's own configuration stays untouched. */
 export const codexPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
   const { cwd } = options;
+  const instructions = await instructionArgs(options);
   const configDir = await createConfigDir(`evu-${options.role}-codex-`);
   const safe = await codexServers(options.servers, configDir).catch(async (error: unknown) => {
     await removeConfigDir(configDir);
@@ -58,8 +74,7 @@ export const codexPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
     ...modelArgs('-m', options),
     ...(options.keepsUserSetup ? ['-c', untrustedProject(cwd)] : [...CODEX_LOCKDOWN, '--disable', 'image_generation']),
     ...(options.args ?? []),
-    '-c',
-    `developer_instructions=${tomlString(options.prompt)}`,
+    ...instructions,
     ...codexMcpArgs(safe.servers),
     ...(isOffline(options) ? ['-c', 'web_search="disabled"'] : []),
   ];

@@ -13,6 +13,8 @@ export interface PlanOptions {
   /** A tool of ours as "server__tool", for a CLI that needs to be shown how to call one. */
   exampleTool: string;
   cwd: string;
+  /** That folder was made for this run, and is closed to other users. */
+  ownsFolder?: boolean;
   /** null: the CLI's default. */
   model: string | null;
   /** Beside the app's own. */
