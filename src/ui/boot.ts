@@ -20,10 +20,10 @@ export const load = async (): Promise<void> => {
   for (const part of later) part.catch((error: unknown) => console.error(error)); // their readers live without them
 };
 
-/** The main process describes the catalogue in the language that is set. */
-const followLanguage = () =>
-  useApp.subscribe(({ settings, setCatalog }, before) => {
-    if (before.settings && settings?.locale !== before.settings.locale)
+/** The main process describes the catalogue in the language that is set, and with the agents as this machine can run them. */
+const renewCatalog = () =>
+  useApp.subscribe(({ settings, clis, setCatalog }, before) => {
+    if (before.settings && (settings?.locale !== before.settings.locale || clis !== before.clis))
       evu.app.catalog().then(setCatalog, console.error);
   });
 
@@ -37,7 +37,7 @@ export const subscribe = (): (() => void) => {
     evu.events.onTaskUpdate(upsertTask),
     evu.events.onStatePatch(patch),
     keepMissionInWorkspace(),
-    followLanguage(),
+    renewCatalog(),
   ];
   return () => {
     for (const end of subscriptions) end();

@@ -101,7 +101,7 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
     identity,
     mainWindow: new MainWindow(),
     stops,
-    ownPath: Promise.resolve(),
+    ownPath: Promise.resolve(process.env.PATH!),
     env: process.env,
     shutdown: stop,
   });

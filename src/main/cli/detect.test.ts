@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FAKE_EMAIL, fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
-import { detectClis } from './detect.ts';
+import { detectClis, traceClis } from './detect.ts';
 import { jwtPayload, readinessFor } from './logins.ts';
 
 let home: string;
@@ -53,6 +53,35 @@ test('finds the CLIs of this machine with their versions and accounts', async ()
   ]);
   vi.stubEnv('PATH', '');
   expect((await detectClis()).map(({ installed }) => installed)).toEqual(Array(6).fill(false));
+});
+
+test('the advice names a command that the terminal of the person finds', async () => {
+  const bin = join(home, 'my tools/bin');
+  installFakeClis(bin, ['claude', 'codex']);
+  vi.stubEnv('PATH', [bin, '/bin'].join(delimiter));
+  const advice = async (terminalPath: string) =>
+    (await detectClis({}, terminalPath)).slice(0, 2).map(({ setupHint }) => /`(.+)`/.exec(setupHint!)?.[1]);
+  expect(await advice(bin)).toEqual(['claude', 'codex login']);
+  expect(await advice('/bin')).toEqual(['~/my\\ tools/bin/claude', '~/my\\ tools/bin/codex login']);
+});
+
+test('the trace changes with a new login, program or version, and with nothing else', async () => {
+  const bin = join(home, 'bin');
+  installFakeClis(bin, ['claude']);
+  vi.stubEnv('PATH', [bin, '/bin'].join(delimiter));
+  const traces = [await traceClis()];
+  write('.claude/projects/x.jsonl', '');
+  expect(await traceClis()).toBe(traces[0]);
+  for (const change of [
+    () => fakeLogin(home, 'claude', 'in'),
+    () => installFakeClis(bin, ['claude']),
+    () => installFakeClis(bin, ['codex']),
+  ]) {
+    change();
+    traces.push(await traceClis());
+  }
+  traces.push(await traceClis({ openaiApiKey: 'key' }));
+  expect(new Set(traces).size).toBe(traces.length);
 });
 
 const claude = (oauthAccount: object) => ({ '.claude.json': { oauthAccount, hasCompletedOnboarding: true } });

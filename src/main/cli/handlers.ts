@@ -10,7 +10,8 @@ interface CliServices {
   installer: DependencyInstaller;
   serviceKeys: () => ServiceKeys;
   onDetected: (clis: CliInfo[]) => void;
-  onInstalled: () => void;
+  /** The reply waits for it, so that whoever reads it finds the programs. */
+  onInstalled: () => Promise<unknown>;
   getWindow: () => Window | null;
 }
 
@@ -31,7 +32,7 @@ export const cliHandlers = ({
   'setup:installDependencies': async ({ ids }) => {
     // Only the window shows it: no other listener hears of the progress.
     const results = await installer.installMany(ids, (progress) => getWindow()?.push('setup:progress', progress));
-    onInstalled();
+    await onInstalled();
     return { results };
   },
 });

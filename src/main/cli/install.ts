@@ -96,7 +96,7 @@ interface DependencyInstallerOptions {
   browserCache?: string;
   timeoutMs?: number;
   /** Installers make new folders and add them to the shell's PATH; without it, we would not find what they installed. */
-  refreshPath?: () => Promise<void>;
+  refreshPath?: () => Promise<unknown>;
 }
 
 export class DependencyInstaller {

@@ -3,10 +3,12 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { SPECS } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
-import type { CliInfo } from '@halvek/shared/domain/cliInfo';
+import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { CODEX_AUTH_CLAIM } from '../common/endpoints.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
+import { say } from './texts.ts';
 import { claudeHome, codexHome, userGeminiHome, userGrokHome } from './userHomes.ts';
 
 type Readiness = Pick<CliInfo, 'loggedIn' | 'needsSetup' | 'setupHint' | 'accountLabel'>;
@@ -35,28 +37,34 @@ const readyByKey = (given: GivenEnv, name: string): Readiness | null => {
   return source && ready(`API key (${source})`);
 };
 
-const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv) => Promise<Readiness> } = {
-  async claude() {
+const cursorFolders = () => {
+  const configFolder = process.env.XDG_CONFIG_HOME?.trim() || join(homedir(), '.config');
+  return {
+    chosen: process.env.CURSOR_CONFIG_DIR?.trim(),
+    usual: [join(configFolder, 'cursor'), join(homedir(), '.cursor')],
+  };
+};
+
+/** `command` starts the CLI in the person's own terminal. */
+const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv, command: string) => Promise<Readiness> } = {
+  async claude(_given, command) {
     const config = await readJson(join(homedir(), '.claude.json'));
     if (!member(config, 'oauthAccount') && !existsSync(join(claudeHome(), '.credentials.json'))) {
-      return loggedOut('Run `claude` in a terminal and log in once.');
+      return loggedOut(say('claudeLogin', { command }));
     }
     const found = ready(claudeLabel(config));
     if (member(config, 'hasCompletedOnboarding') === true) return found;
-    const setupHint =
-      "Authenticated, but the CLI's first-run wizard was not completed. Run `claude` in a terminal once and pick the theme.";
-    return { ...found, needsSetup: true, setupHint };
+    return { ...found, needsSetup: true, setupHint: say('claudeWizard', { command }) };
   },
 
-  async codex(given) {
+  async codex(given, command) {
     const login = await readJson(join(codexHome(), 'auth.json'));
     if (login) return ready(codexLabel(login));
-    const hint = 'Run `codex login` in a terminal, or set an OpenAI API key in Settings.';
-    return readyByKey(given, 'OPENAI_API_KEY') ?? loggedOut(hint);
+    return readyByKey(given, 'OPENAI_API_KEY') ?? loggedOut(say('codexLogin', { command }));
   },
 
   /** `GOOGLE_API_KEY` or a `google_accounts.json` alone are no login: the CLI then ends with 41. */
-  async gemini(given) {
+  async gemini(given, command) {
     const home = userGeminiHome();
     const login = await readJson(join(home, '.gemini/oauth_creds.json'));
     if (login) return ready(filledText(jwtPayload(member(login, 'id_token'))?.email));
@@ -65,19 +73,16 @@ const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv) => Promise<Rea
     // What belongs to it may lie where we can't look: in the keyring, or in an `.env` that the CLI reads.
     const method = geminiLoginMethod(await readGeminiSettings(home));
     if (method) return ready(method);
-    return loggedOut('Run `gemini` in a terminal and pick a login method, or set a Gemini API key in Settings.');
+    return loggedOut(say('geminiLogin', { command }));
   },
 
-  async grok(given) {
+  async grok(given, command) {
     if (existsSync(join(userGrokHome(), 'auth.json'))) return ready();
-    const hint = 'Run `grok login` in a terminal (SuperGrok or X Premium+), or set XAI_API_KEY.';
-    return readyByKey(given, 'XAI_API_KEY') ?? loggedOut(hint);
+    return readyByKey(given, 'XAI_API_KEY') ?? loggedOut(say('grokLogin', { command }));
   },
 
-  async cursor(given) {
-    const chosen = process.env.CURSOR_CONFIG_DIR?.trim();
-    const configFolder = process.env.XDG_CONFIG_HOME?.trim() || join(homedir(), '.config');
-    const usual = [join(configFolder, 'cursor'), join(homedir(), '.cursor')];
+  async cursor(given, command) {
+    const { chosen, usual } = cursorFolders();
     for (const folder of chosen ? [chosen] : usual) {
       const email = filledText(member(await readJson(join(folder, 'cli-config.json')), 'authInfo', 'email'));
       if (email) return ready(email);
@@ -86,14 +91,16 @@ const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv) => Promise<Rea
       const login = await readJson(join(folder, 'auth.json'));
       if (filledText(member(login, 'accessToken')) || filledText(member(login, 'apiKey'))) return ready();
     }
-    const hint = 'Run `cursor-agent login` in a terminal, or set CURSOR_API_KEY.';
-    return readyByKey(given, 'CURSOR_API_KEY') ?? loggedOut(hint);
+    return readyByKey(given, 'CURSOR_API_KEY') ?? loggedOut(say('cursorLogin', { command }));
   },
 };
 
 /** Whether an installed CLI would work at once, and what the user can do when not: the one answer for all who ask. */
-export const readinessFor = async (adapter: AdapterId, given: GivenEnv = {}): Promise<Readiness> =>
-  (await READINESS[adapter]?.(given)) ?? NOT_APPLICABLE;
+export const readinessFor = async (
+  adapter: AdapterId,
+  given: GivenEnv = {},
+  command: string = SPECS[adapter].bin,
+): Promise<Readiness> => (await READINESS[adapter]?.(given, command)) ?? NOT_APPLICABLE;
 
 export const isLoggedIn = async (adapter: AdapterId, given?: GivenEnv): Promise<boolean> =>
   (await readinessFor(adapter, given)).loggedIn === true;
@@ -101,6 +108,25 @@ export const isLoggedIn = async (adapter: AdapterId, given?: GivenEnv): Promise<
 const apiKeySource = (given: string | undefined, name: string): 'settings' | 'env' | null => {
   if (filledText(given)) return 'settings';
   return filledText(process.env[name]) ? 'env' : null;
+};
+
+/**
+ * Where a login shows as soon as it comes or goes. Claude Code writes its configuration at every turn, so that is left
+ * out once it has told of a login.
+ */
+export const loginFiles = (clis: readonly CliInfo[]): string[] => {
+  const isClaudeReady = clis.some((cli) => cli.adapter === 'claude' && isCliUsable(cli));
+  const { chosen, usual } = cursorFolders();
+  return [
+    ...(isClaudeReady ? [] : [join(homedir(), '.claude.json')]),
+    join(claudeHome(), '.credentials.json'),
+    join(codexHome(), 'auth.json'),
+    ...['oauth_creds.json', 'settings.json'].map((name) => join(userGeminiHome(), '.gemini', name)),
+    join(userGrokHome(), 'auth.json'),
+    ...[...usual, ...(chosen ? [chosen] : [])].flatMap((folder) =>
+      ['auth.json', 'cli-config.json'].map((name) => join(folder, name)),
+    ),
+  ];
 };
 
 interface ClaudeAccount {

@@ -34,6 +34,9 @@ export const skillReviewRoutes = (
     return skillReview;
   };
 
+  /** Workspaces whose review is not in the list of missions yet. */
+  const starting = new Set<string>();
+
   return routeTable({
     'POST /api/skill-reviews': async ({ request }) => {
       const body = await readBody(request, Start);
@@ -46,13 +49,21 @@ export const skillReviewRoutes = (
       // A review opens no executor, so its mission may stay in planning to its end.
       const isUnderWay = ({ status, skillReview }: Mission) =>
         (status === 'running' || status === 'planning') && skillReview?.status === 'running';
-      if (missions.some((mission) => mission.workspaceId === workspaceId && isUnderWay(mission))) {
+      if (
+        starting.has(workspaceId) ||
+        missions.some((mission) => mission.workspaceId === workspaceId && isUnderWay(mission))
+      ) {
         const message = `A skill review is already running for workspace "${workspaceId}".`;
         throw new SaasBridgeError(409, 'SKILL_REVIEW_RUNNING', message);
       }
-      const mission = state.skillReview.createSkillReviewMission(workspaceId);
-      if (stack.data) mission.stack = stack.data;
-      return { mission: await state.missions.startMission(mission.id) };
+      starting.add(workspaceId);
+      try {
+        const mission = await state.skillReview.createSkillReviewMission(workspaceId);
+        if (stack.data) mission.stack = stack.data;
+        return { mission: await state.missions.startMission(mission.id) };
+      } finally {
+        starting.delete(workspaceId);
+      }
     },
 
     'GET /api/skill-reviews/:id': (_, missionId) => ({ skillReview: reviewOf(missionId) }),

@@ -52,8 +52,8 @@ interface BootOptions {
   desktop?: Desktop;
   mainWindow: MainWindow;
   stops: Stops;
-  /** Settles when our PATH holds what the user's shell adds to it. */
-  ownPath: Promise<void>;
+  /** Settles when our PATH holds what the user's shell adds to it, with the PATH of the user's own terminals. */
+  ownPath: Promise<string>;
   env: NodeJS.ProcessEnv;
   /** The ordered end of all services, for an update. */
   shutdown: () => Promise<void>;
@@ -233,9 +233,10 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     state,
     ownPath,
     evuProbe: hooks.evuCliProbe,
-    getWindow,
+    mainWindow,
     onInstalled: () => usage.refresh(),
   });
+  stops.clis = clis.stop;
 
   const usage = wireUsage({ broadcast, mainWindow, evuSummary: hooks.evuUsageSummary });
   stops.usage = usage.stop;
@@ -319,6 +320,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   /** What runs by itself begins once the person has something to look at, and all is `ready`. */
   const afterWindow = async () => {
+    clis.start();
     usage.start();
     updates.start();
     schedules.start();

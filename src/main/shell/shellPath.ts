@@ -25,10 +25,23 @@ export const shellPath = async (timeoutMs = SHELL_TIMEOUT_MS): Promise<string> =
   return new RegExp(`${BEGIN}(.*?)${END}`, 's').exec(stdout)?.[1]!.trim() ?? '';
 };
 
-/** Adds to our own PATH, which all programs that we start inherit. Never rejects. */
-export const hydrateShellPath = async (timeoutMs?: number): Promise<void> => {
-  if (process.platform === 'win32') return;
-  const fromShell = await shellPath(timeoutMs).catch(() => '');
-  const folders = [process.env.PATH ?? '', fromShell].flatMap((path) => path.split(delimiter)).filter(Boolean);
-  process.env.PATH = [...new Set([...folders, ...commonBinDirs().filter((dir) => existsSync(dir))])].join(delimiter);
+const addToPath = (path: readonly string[]): string => {
+  const folders = [process.env.PATH ?? '', ...path].flatMap((part) => part.split(delimiter)).filter(Boolean);
+  return (process.env.PATH = [...new Set(folders)].join(delimiter));
+};
+
+/** An installer may have made one a moment ago. */
+export const addCommonBinDirs = (): void => {
+  if (process.platform !== 'win32') addToPath(commonBinDirs().filter((dir) => existsSync(dir)));
+};
+
+/**
+ * Adds to our own PATH, which all programs that we start inherit. Answers the PATH without the folders that only we
+ * look into: that of the person's own terminals, when asked at the start. Never rejects.
+ */
+export const hydrateShellPath = async (timeoutMs?: number): Promise<string> => {
+  if (process.platform === 'win32') return process.env.PATH ?? '';
+  const path = addToPath([await shellPath(timeoutMs).catch(() => '')]);
+  addCommonBinDirs();
+  return path;
 };

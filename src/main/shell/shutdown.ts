@@ -7,6 +7,7 @@ const SHUTDOWN_CAP_MS = 4000;
 const ORDER = [
   'machineMemory',
   'evidence',
+  'clis',
   'usage',
   'context',
   'teach',

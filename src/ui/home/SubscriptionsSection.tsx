@@ -2,7 +2,6 @@ import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import { type EconomyBucket, formatTokens } from '@halvek/shared/domain/economy';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { CreditCard } from 'lucide-react';
-import { useEffect } from 'react';
 import { ADAPTER_COLOR, PROVIDER_ORDER, summarize } from '../frame/usage/index.ts';
 import { EvuPlanUsage } from '../settings/credits/EvuPlanUsage.tsx';
 import { useApp } from '../store/app.ts';
@@ -16,16 +15,6 @@ export function SubscriptionsSection() {
   const clis = useApp((state) => state.clis).filter(({ adapter }) => PROVIDER_ORDER.includes(adapter));
   const billing = useApp((state) => state.billing);
   const { byAdapter } = summarize(usePaneUsage());
-  useEffect(() => {
-    let isShown = true;
-    evu.app.detectClis().then(
-      (found) => isShown && useApp.getState().setClis(found),
-      () => {}, // those that were found before stay
-    );
-    return () => {
-      isShown = false;
-    };
-  }, []);
   return (
     <HomeSection icon={CreditCard} title={t('home.subscriptions.title')} hint={t('home.subscriptions.hint')}>
       {clis.length === 0 && <Nothing>{t('home.subscriptions.empty')}</Nothing>}

@@ -58,6 +58,7 @@ const replacedKeys = [
   'closedPanes',
   'modelWindows',
   'discoveredModels',
+  'clis',
   'botGrants',
   'webAccountGrants',
 ] as const;
@@ -69,7 +70,6 @@ export interface AppState extends Pick<AppSnapshot, MirroredKey> {
 
   // asked for beside the snapshot
   catalog: Catalog | null;
-  clis: CliInfo[];
   billing: ClaudeBilling | null;
   botGuards: BotGuards | null;
   evuUsage: EvuUsageSummary | null;
@@ -137,6 +137,7 @@ export const emptyAppState: AppState = {
   onboarded: false,
   modelWindows: {},
   discoveredModels: {},
+  clis: [],
   bots: [],
   botConversations: [],
   botDelegations: [],
@@ -146,7 +147,6 @@ export const emptyAppState: AppState = {
   webLoginRequests: [],
   settings: null,
   catalog: null,
-  clis: [],
   billing: null,
   botGuards: null,
   evuUsage: null,

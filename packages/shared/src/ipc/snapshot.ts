@@ -6,6 +6,7 @@ import { BotConversation } from '../domain/bot/conversation.ts';
 import { BotDelegation } from '../domain/bot/delegation.ts';
 import { BotDelegationGrant } from '../domain/bot/grant.ts';
 import { BotSchedule } from '../domain/bot/schedule.ts';
+import { CliInfo } from '../domain/cliInfo.ts';
 import { MemoryEntry } from '../domain/memory.ts';
 import { Mission } from '../domain/mission.ts';
 import { ModelOptionSchema } from '../domain/modelCatalog.ts';
@@ -35,6 +36,7 @@ export const AppSnapshot = z.object({
   onboarded: z.boolean(),
   modelWindows: z.record(z.string(), z.int().positive()).default({}), // of this run, never stored
   discoveredModels: z.partialRecord(AdapterId, z.array(ModelOptionSchema)).default({}), // likewise
+  clis: z.array(CliInfo).default([]), // likewise; empty until they were looked for
   bots: z.array(Bot).default([]),
   botConversations: z.array(BotConversation).default([]),
   botDelegations: z.array(BotDelegation).default([]),

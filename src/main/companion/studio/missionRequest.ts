@@ -49,7 +49,7 @@ export const startRequestedMission = async (
   const foreign = body.figmaSourceIds.find((sourceId) => !figmaSources.some(({ id }) => id === sourceId));
   if (foreign) throw notFound(`Figma source "${foreign}" does not exist in this workspace.`);
 
-  const { id } = state.missions.createMission({
+  const { id } = await state.missions.createMission({
     ...choices,
     workspaceId,
     squadId,

@@ -1,38 +1,72 @@
-import type { Window } from '../../../runtime/window.ts';
-import { detectClis } from '../../cli/detect.ts';
+import { delimiter, join } from 'node:path';
+import { detectClis, PROBES, traceClis } from '../../cli/detect.ts';
 import { cliHandlers } from '../../cli/handlers.ts';
 import { DependencyInstaller } from '../../cli/install.ts';
 import { discoverModels } from '../../cli/models.ts';
+import { loginFiles } from '../../cli/logins.ts';
+import { watchFiles } from '../../common/watchFiles.ts';
 import type { AppState } from '../../state/index.ts';
 import type { EvuProbe } from '../../state/models/clis.ts';
-import { hydrateShellPath } from '../shellPath.ts';
+import type { MainWindow } from '../mainWindow.ts';
+import { addCommonBinDirs, commonBinDirs, hydrateShellPath } from '../shellPath.ts';
 
 interface ClisOptions {
   state: AppState;
-  /** Settles when our PATH holds what the user's shell adds to it. */
-  ownPath: Promise<void>;
+  /** Settles when our PATH holds what the user's shell adds to it, with the PATH of the user's own terminals. */
+  ownPath: Promise<string>;
   evuProbe: EvuProbe;
-  getWindow: () => Window | null;
+  mainWindow: MainWindow;
   /** The person has had programs installed. */
   onInstalled: () => void;
 }
 
 /** Finding and installing the agent programs. */
-export const wireClis = ({ state, ownPath, evuProbe, getWindow, onInstalled }: ClisOptions) => {
-  state.attachCliDetector((keys) => ownPath.then(() => detectClis(keys))); // the maestros look for the CLIs at once
+export const wireClis = ({ state, ownPath, evuProbe, mainWindow, onInstalled }: ClisOptions) => {
+  const { models } = state;
+  state.attachCliDetector(
+    async (keys, everywhere) => {
+      const terminalPath = await ownPath; // the maestros look for the CLIs at once
+      if (everywhere) await hydrateShellPath();
+      else addCommonBinDirs();
+      return detectClis(keys, terminalPath);
+    },
+    async (keys) => {
+      await ownPath;
+      addCommonBinDirs();
+      return traceClis(keys);
+    },
+  );
   state.attachEvuProbe(evuProbe);
   state.attachModelDiscovery((clis) => discoverModels(clis));
+
+  const lookAgain = () => void models.clisFresh(true, Infinity);
+  const programFiles = () => {
+    const folders = [...(process.env.PATH ?? '').split(delimiter).filter(Boolean), ...commonBinDirs()];
+    return [...new Set(folders)].flatMap((folder) => PROBES.map(({ bin }) => join(folder, bin)));
+  };
+  let stopWatching: (() => void) | undefined;
   return {
     handlers: cliHandlers({
-      detect: () => state.models.refreshClis(),
+      detect: () => models.refreshClis(true),
       installer: new DependencyInstaller({ refreshPath: hydrateShellPath }),
       serviceKeys: () => {
         const { openaiApiKey, geminiApiKey } = state.getSettings();
         return { openaiApiKey, geminiApiKey };
       },
-      onDetected: (clis) => void state.models.refreshDiscoveredModels(clis, true),
-      getWindow,
-      onInstalled,
+      onDetected: (clis) => void models.refreshDiscoveredModels(clis, true),
+      getWindow: mainWindow.get,
+      onInstalled: () => {
+        onInstalled();
+        return models.clisFresh(true, Infinity);
+      },
     }),
+    start: () => {
+      stopWatching = watchFiles(() => [...programFiles(), ...loginFiles(models.clis ?? [])], lookAgain);
+      mainWindow.on('returned', lookAgain);
+    },
+    stop: () => {
+      stopWatching?.();
+      mainWindow.off('returned', lookAgain);
+    },
   };
 };

@@ -3,7 +3,7 @@ import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
 import type { EvidencePort, EvolutionServicePort } from '../evolutionFeed/ports.ts';
 import type { BridgePort, IntegrationMcpPort, MaestroPanesPort, MaestroSay, UserSay } from '../maestro/ports.ts';
 import type { MissionWatchdogPort, QaRecoveryPort, MissionUsageSamplerPort } from '../maestro/supervision.ts';
-import type { CliDetector } from '../models/clis.ts';
+import type { CliDetector, CliTracer } from '../models/clis.ts';
 import type { MemoryGovernorPort } from '../panes/memory.ts';
 import type { PluginReconciler } from '../pluginHost/runtime.ts';
 import type { BrowserPanesPort } from '../workspaces/annotations.ts';
@@ -37,6 +37,7 @@ export class Engines {
   qaRecovery: QaRecoveryPort | null = null;
   missionUsageSampler: MissionUsageSamplerPort | null = null;
   cliDetector: CliDetector | null = null;
+  cliTracer: CliTracer | null = null;
   maestroSay: MaestroSay | null = null;
   userSay: UserSay | null = null;
   /** While it is enabled, the maestro is told to leave the model of a new pane open. */
@@ -65,8 +66,9 @@ export class Engines {
   attachMemoryGovernor(governor: MemoryGovernorPort): void {
     this.memoryGovernor = governor;
   }
-  attachCliDetector(detect: CliDetector): void {
+  attachCliDetector(detect: CliDetector, trace: CliTracer | null = null): void {
     this.cliDetector = detect;
+    this.cliTracer = trace;
   }
   attachMaestroSay(sink: MaestroSay): void {
     this.maestroSay = sink;

@@ -28,7 +28,7 @@ test.each<[string, Partial<Settings>, CliInfo[]?]>([
   ['claude-code', { maestro: 'claude-code', maestroModel: 'gpt-6-sol' }, [ready('claude'), unready('codex')]],
 ])('a new mission is led by %s', async (expected, settings, clis) => {
   const { maestros } = await stateWith(settings, clis);
-  expect(maestros.resolveMaestro()).toBe(expected);
+  expect(await maestros.resolveMaestro()).toBe(expected);
 });
 
 test.each([
@@ -36,11 +36,18 @@ test.each([
     'Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once.',
     [missing('claude'), ready('shell')],
   ],
-  ['claude: Log in first; codex: needs setup.', [unready('claude', 'Log in first'), unready('codex'), ready('shell')]],
+  ['claude: Log in first; codex: needs setup.', [unready('claude', 'Log in first.'), unready('codex'), ready('shell')]],
 ])('without a usable CLI the user is told: %s', async (advice, clis) => {
   const { maestros } = await stateWith({ maestro: 'gemini' }, clis);
   const message = `No maestro backend is usable. Usable CLIs: none. ${advice}`;
-  expect(() => maestros.resolveMaestro()).toThrow(expect.objectContaining({ code: 'MAESTRO_UNAVAILABLE', message }));
+  await expect(maestros.resolveMaestro()).rejects.toMatchObject({ code: 'MAESTRO_UNAVAILABLE', message });
+});
+
+test('a CLI that only the shell of the person knows can lead, too', async () => {
+  const { state } = testState();
+  state.attachCliDetector(async (_, everywhere) => [everywhere ? ready('codex') : missing('codex')]);
+  await state.models.refreshClis();
+  expect(await state.maestros.resolveMaestro()).toBe('codex');
 });
 
 test("the mission's models decide on the backend, and then on the maestro's model", async () => {

@@ -14,8 +14,8 @@ type Choices = Pick<Mission, 'modelPool' | 'agentModels'>;
 
 /** Which agent program and model lead a mission. */
 export interface MaestroChoice {
-  /** Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead. */
-  resolveMaestro(): MaestroBackend;
+  /** Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead, also not one that is ready since a moment ago. */
+  resolveMaestro(): Promise<MaestroBackend>;
   /** Another backend than the given one when its CLI has none of the models that the mission may use. */
   resolveMaestroInPool(
     backend: MaestroBackend,
@@ -49,17 +49,22 @@ const unavailableMessage = (clis: readonly CliInfo[]): string => {
   const usable = agents.filter(isCliUsable).map(({ adapter }) => adapter);
   const hints = agents
     .filter(({ needsSetup }) => needsSetup)
-    .map(({ adapter, setupHint }) => `${adapter}: ${setupHint || say('needsSetup')}`);
+    .map(({ adapter, setupHint }) => `${adapter}: ${(setupHint || say('needsSetup')).replace(/\.$/, '')}`);
   const advice = agents.length === 0 ? ` ${say('installCli')}` : hints.length > 0 ? ` ${hints.join('; ')}.` : '';
   return say('noUsableCli', { clis: usable.join(', ') || say('none') }) + advice;
 };
 
 export const createMaestroChoice = ({ state, store }: StateContext<'models'>): MaestroChoice => ({
-  resolveMaestro() {
-    const { maestro, maestroModel } = store.snapshot.settings;
-    const { clis } = state.models;
-    const { backend, requested } = resolveMaestroBackend(maestro, clis ?? [], maestroModel);
+  async resolveMaestro() {
+    const choose = () => {
+      const { maestro, maestroModel } = store.snapshot.settings;
+      return resolveMaestroBackend(maestro, state.models.clis ?? [], maestroModel);
+    };
+    await state.models.clisFresh(false, Infinity);
+    if (!choose().backend && state.models.clis) await state.models.refreshClis(true).catch(() => {});
+    const { backend, requested } = choose();
     if (backend) return backend;
+    const { clis } = state.models;
     if (!clis) return 'claude-code'; // nobody has looked yet; the start will
     const message = requested === 'evu-agent' ? say('noEvuAgent') : unavailableMessage(clis);
     throw new MaestroError('MAESTRO_UNAVAILABLE', message);

@@ -18,7 +18,7 @@ export interface MissionLifecycle {
   /** Tells the UI of a change and has it saved. */
   missionChanged(mission: Mission): Mission;
   /** Starts nothing. Fails with "MAESTRO_UNAVAILABLE" when no agent CLI can lead. */
-  createMission(input: MissionCreateInput): Mission;
+  createMission(input: MissionCreateInput): Promise<Mission>;
   /** A running mission is left as it is. A failed start shows in the mission's status, not as an error. */
   startMission(missionId: string): Promise<Mission>;
   /** Stops the maestro. The mission's executors go on. */

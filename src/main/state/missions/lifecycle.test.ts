@@ -24,7 +24,7 @@ const input = (fields: Partial<MissionCreateInput> = {}): MissionCreateInput => 
   ...fields,
 });
 
-test('a new mission is named after what is there, and stands first', () => {
+test('a new mission is named after what is there, and stands first', async () => {
   const { state, snapshot } = maestroState({ missions: [aMission({ id: 'old' })] });
   const squad = SQUADS[0]!;
   for (const [fields, name] of [
@@ -33,13 +33,13 @@ test('a new mission is named after what is there, and stands first', () => {
     [{ name: ' ', brief: ' ', squadId: squad.id }, squad.name],
     [{ brief: '' }, 'missão'],
   ] as const) {
-    expect(state.missions.createMission(input(fields)).name).toBe(name);
+    expect((await state.missions.createMission(input(fields))).name).toBe(name);
   }
   expect(snapshot.missions.map(({ name }) => name).slice(0, 2)).toEqual(['missão', squad.name]);
   expect(snapshot.missions.at(-1)?.id).toBe('old');
 });
 
-test('choices that name nothing are left out of a new mission', () => {
+test('choices that name nothing are left out of a new mission', async () => {
   const figma = { mode: 'desktop' as const, personalAccessToken: '', fileUrls: [], notes: '' };
   const workspace = aWorkspace({ figmaSources: ['a', 'b'].map((id) => ({ ...figma, id, name: id })) });
   const { state } = maestroState({ workspaces: [workspace] });
@@ -48,12 +48,12 @@ test('choices that name nothing are left out of a new mission', () => {
     modelPool: ['sonnet', 'nothing'],
     agentModels: { pilot: 'sonnet', reviewer: 'nothing' },
   });
-  expect(state.missions.createMission(chosen)).toMatchObject({
+  expect(await state.missions.createMission(chosen)).toMatchObject({
     figmaSourceIds: ['b', 'a'],
     modelPool: ['sonnet'],
     agentModels: { pilot: 'sonnet' },
   });
-  expect(state.missions.createMission({ ...chosen, workspaceId: 'gone' }).figmaSourceIds).toEqual([]);
+  expect(await state.missions.createMission({ ...chosen, workspaceId: 'gone' })).toMatchObject({ figmaSourceIds: [] });
 });
 
 test('a scripted plan has a fix and a second audit after the security audit', () => {

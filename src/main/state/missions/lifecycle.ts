@@ -45,14 +45,15 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
     clearTimers,
     clearAllTimers: () => [...timers.keys()].forEach(clearTimers),
 
-    createMission(input) {
+    async createMission(input) {
+      const maestro = await state.maestros.resolveMaestro();
       const squad = state.squads.squadById(input.squadId);
       const mission = newMission(input, {
         id: randomUUID(),
         now: now(),
         squad,
         workspace: state.workspaces.findWorkspace(input.workspaceId),
-        maestro: state.maestros.resolveMaestro(),
+        maestro,
       });
       mission.maestro = state.maestros.resolveMaestroInPool(mission.maestro, squad, mission, state.models.clis);
       store.snapshot.missions.unshift(mission);

@@ -11,9 +11,12 @@ export interface Models extends CliCache, Discovery {}
 export interface CliCache {
   /** What the last detection has found; null before the first. */
   readonly clis: CliInfo[] | null;
-  /** Looks for them now. A failure leaves the last list. */
-  refreshClis(): Promise<CliInfo[]>;
-  /** The last list, detected anew when it is too old. Before the first detection null, unless `detectIfNever`. */
+  /** Looks for them now; `everywhere`: also where only the person's shell knows of them. A failure leaves the last list. */
+  refreshClis(everywhere?: boolean): Promise<CliInfo[]>;
+  /**
+   * The last list, detected anew when it is too old, or when a program or a login has come or gone. Before the first
+   * detection null, unless `detectIfNever`.
+   */
   clisFresh(detectIfNever: boolean, maxAgeMs?: number): Promise<CliInfo[] | null>;
   /** A key can make an agent program ready: looks anew, unless they were never looked for. */
   keysChanged(): void;
@@ -32,5 +35,5 @@ export interface Discovery {
 }
 
 /** Assigned, not spread: `clis` is read anew each time. */
-export const createModels = (ctx: StateContext<'cliDetector' | 'models'>): Models =>
+export const createModels = (ctx: StateContext<'cliDetector' | 'cliTracer' | 'models'>): Models =>
   Object.assign(createCliCache(ctx), createDiscovery(ctx));

@@ -33,6 +33,20 @@ test('the list of CLIs is kept for half a minute, and a failed detection leaves 
   expect(models.clis).toBe(first);
 });
 
+test('a program or a login that has come since the last look counts at once, and the window hears of it', async () => {
+  const { state, models, detect, pushed } = setUp();
+  let trace = 'signed out';
+  state.attachCliDetector(detect, async () => trace);
+  detect.mockResolvedValue([aCli({ needsSetup: true })]);
+  await models.refreshClis();
+  trace = 'signed in';
+  detect.mockResolvedValue([aCli()]);
+  expect(await models.clisFresh(false)).toEqual([aCli()]);
+  expect(await models.clisFresh(false, Infinity)).toEqual([aCli()]);
+  expect(detect).toHaveBeenCalledTimes(2);
+  expect(pushed('state:patch')).toEqual([{ clis: [aCli({ needsSetup: true })] }, { clis: [aCli()] }]);
+});
+
 test('nobody is answered from what was found before a key was entered', async () => {
   const { state, models, detect } = setUp();
   state.settings.updateSettings({ geminiApiKey: 'key' });

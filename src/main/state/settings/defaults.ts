@@ -40,6 +40,7 @@ export const defaultSnapshot = (): AppSnapshot => ({
   onboarded: false,
   modelWindows: {},
   discoveredModels: {},
+  clis: [],
   bots: [],
   botConversations: [],
   botDelegations: [],

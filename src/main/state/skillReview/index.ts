@@ -23,7 +23,7 @@ export type RecommendationPatch = Partial<
 
 /** Missions that recommend skills for a project. */
 export interface SkillReviews {
-  createSkillReviewMission(workspaceId: string): Mission;
+  createSkillReviewMission(workspaceId: string): Promise<Mission>;
   startSkillReviewMission(workspaceId: string): Promise<Mission>;
   requireSkillReview(missionId: string): { mission: Mission; review: SkillReview };
   /** A status closes the review, not the mission. */

@@ -21,9 +21,9 @@ export const createSkillReviews = ({ state, now }: StateContext<'missions' | 'wo
     return { mission, review: mission.skillReview };
   };
 
-  const createSkillReviewMission = (workspaceId: string): Mission => {
+  const createSkillReviewMission = async (workspaceId: string): Promise<Mission> => {
     state.workspaces.requireWorkspace(workspaceId);
-    const mission = state.missions.createMission({
+    const mission = await state.missions.createMission({
       workspaceId,
       mode: 'free',
       squadId: null,
@@ -48,7 +48,7 @@ export const createSkillReviews = ({ state, now }: StateContext<'missions' | 'wo
     requireSkillReview,
     createSkillReviewMission,
     startSkillReviewMission: async (workspaceId) =>
-      state.missions.startMission(createSkillReviewMission(workspaceId).id),
+      state.missions.startMission((await createSkillReviewMission(workspaceId)).id),
 
     skillReviewSet(missionId, patch) {
       const { mission, review } = requireSkillReview(missionId);

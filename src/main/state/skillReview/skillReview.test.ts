@@ -14,16 +14,16 @@ const review = (fields: Partial<SkillReview> = {}): SkillReview => ({
 const reviewing = (fields: Partial<SkillReview> = {}) =>
   testState({ missions: [aMission({ skillReview: review(fields) }), aMission({ id: 'plain' })] }, { now: () => 9 });
 
-test('a review is a mission with a fixed brief, named in the language of the user', () => {
+test('a review is a mission with a fixed brief, named in the language of the user', async () => {
   const { state, snapshot, pushed } = testState({ workspaces: [aWorkspace()] });
-  expect(() => state.skillReview.createSkillReviewMission('gone')).toThrow('workspace gone not found');
+  await expect(state.skillReview.createSkillReviewMission('gone')).rejects.toThrow('workspace gone not found');
   snapshot.settings.locale = 'system';
   for (const [systemLocale, name] of [
     ['pt-PT', 'Revisão de skills'],
     ['de-DE', 'Skill review'],
   ] as const) {
     state.systemLocale = systemLocale;
-    const mission = state.skillReview.createSkillReviewMission('w1');
+    const mission = await state.skillReview.createSkillReviewMission('w1');
     expect(mission).toMatchObject({ name, status: 'draft', skillReview: { status: 'running', recommendations: [] } });
     expect(mission.brief).toContain('skill_review_set');
     expect(pushed('mission:update').at(-1)).toBe(mission);

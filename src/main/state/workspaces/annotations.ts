@@ -35,7 +35,7 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     new MaestroError('MAESTRO_UNAVAILABLE', 'That mission has no live maestro to receive the annotations.');
 
   const startMission = async (workspaceId: string, brief: string, first: BrowserAnnotation) => {
-    const mission = state.missions.createMission({
+    const mission = await state.missions.createMission({
       workspaceId,
       mode: 'free',
       squadId: null,

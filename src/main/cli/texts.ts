@@ -1,0 +1,29 @@
+/** What the person has to do before an agent CLI can work. The {{command}} is one that their own terminal finds. */
+import { sentences } from '../common/sentences.ts';
+
+export const say = sentences({
+  claudeLogin: {
+    en: 'Run `{{command}}` in a terminal and log in once.',
+    pt: 'Execute `{{command}}` em um terminal e faça login uma vez.',
+  },
+  claudeWizard: {
+    en: "Authenticated, but the CLI's first-run wizard was not completed. Run `{{command}}` in a terminal once and pick the theme.",
+    pt: 'Login feito, mas o assistente de primeiro uso do CLI não foi concluído. Execute `{{command}}` em um terminal uma vez e escolha o tema.',
+  },
+  codexLogin: {
+    en: 'Run `{{command}} login` in a terminal, or set an OpenAI API key in Settings.',
+    pt: 'Execute `{{command}} login` em um terminal ou defina uma chave de API da OpenAI em Configurações.',
+  },
+  geminiLogin: {
+    en: 'Run `{{command}}` in a terminal and pick a login method, or set a Gemini API key in Settings.',
+    pt: 'Execute `{{command}}` em um terminal e escolha um método de login ou defina uma chave de API do Gemini em Configurações.',
+  },
+  grokLogin: {
+    en: 'Run `{{command}} login` in a terminal (SuperGrok or X Premium+), or set XAI_API_KEY.',
+    pt: 'Execute `{{command}} login` em um terminal (SuperGrok ou X Premium+) ou defina XAI_API_KEY.',
+  },
+  cursorLogin: {
+    en: 'Run `{{command}} login` in a terminal, or set CURSOR_API_KEY.',
+    pt: 'Execute `{{command}} login` em um terminal ou defina CURSOR_API_KEY.',
+  },
+});
