@@ -38,9 +38,9 @@ export const createSquads = ({ state, store }: StateContext<'models'>): Squads =
     throw new SquadError('SQUAD_TEMPLATE_READONLY', say(refusal));
   };
 
-  /** Our own agent CLI stands in for every other, so it counts without a look. */
+  /** Until they were looked for, every CLI counts. */
   const isAgentAdapterUsable = (adapter: AdapterId) =>
-    adapter === 'evu' || (state.models.clis ?? []).some((cli) => cli.adapter === adapter && isCliUsable(cli));
+    state.models.clis?.some((cli) => cli.adapter === adapter && isCliUsable(cli)) ?? true;
 
   return {
     squadById(squadId) {

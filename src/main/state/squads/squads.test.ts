@@ -47,13 +47,20 @@ test('the user makes, changes and deletes squads, but not the built-in ones', ()
   expect(squads.squadById(made.id)).toBeNull();
 });
 
-test('the catalogue shows agents on our own CLI until theirs is found', async () => {
+test('the catalogue shows agents on our own CLI where it is ready and theirs is not', async () => {
   const { state } = testState();
-  const adapterOf = (agentId: string) => state.squads.catalog().agents.find(({ id }) => id === agentId)?.adapter;
-  expect(adapterOf('pilot')).toBe('evu');
-  state.attachCliDetector(async () => [aCli(), aCli({ adapter: 'codex', needsSetup: true })]);
+  const adapters = () => {
+    const { agents } = state.squads.catalog();
+    return ['pilot', 'refactorer'].map((agentId) => agents.find(({ id }) => id === agentId)?.adapter);
+  };
+  expect(adapters()).toEqual(['claude', 'codex']);
+  const clis = [aCli(), aCli({ adapter: 'codex', needsSetup: true }), aCli({ adapter: 'evu', installed: false })];
+  state.attachCliDetector(async () => clis);
   await state.models.refreshClis();
-  expect(['pilot', 'refactorer'].map(adapterOf)).toEqual(['claude', 'evu']);
+  expect(adapters()).toEqual(['claude', 'codex']);
+  clis[2] = aCli({ adapter: 'evu' });
+  await state.models.refreshClis();
+  expect(adapters()).toEqual(['claude', 'evu']);
 });
 
 test('an English window shows no Portuguese sentence of the catalogue', () => {
