@@ -10,7 +10,7 @@ beforeEach(() => {
   mkdirSync(join(home, '.cargo/bin'), { recursive: true });
   vi.stubEnv('HOME', home);
   vi.stubEnv('SHELL', '/bin/bash');
-  vi.stubEnv('PATH', '/bin::/usr/bin:/bin');
+  vi.stubEnv('PATH', './bin:/bin::/usr/bin:/bin');
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -23,8 +23,8 @@ const hydratedPath = async (profile: string, timeoutMs?: number) => {
   return process.env.PATH!.split(':').filter((dir) => !/^\/(?:usr\/local|opt\/homebrew)\/bin$/.test(dir));
 };
 
-test('takes over what the login shell adds, whatever else it prints', async () => {
-  const profile = 'echo hello; trap "echo bye" EXIT; PATH="/usr/bin:/opt/my tools:/bin"\n';
+test('takes over what the login shell adds, whatever else it prints, but no relative folder', async () => {
+  const profile = 'echo hello; trap "echo bye" EXIT; PATH="node_modules/.bin:/usr/bin:/opt/my tools:.:/bin"\n';
   expect(await hydratedPath(profile)).toEqual(['/bin', '/usr/bin', '/opt/my tools', join(home, '.cargo/bin')]);
 });
 

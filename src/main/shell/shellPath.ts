@@ -1,7 +1,7 @@
 /** An app that was started from a menu lacks the folders that the user's shell adds to the PATH, and so most CLIs. */
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 import { run } from '../common/run.ts';
 
 const BEGIN = '__EVU_PATH_BEGIN__';
@@ -25,8 +25,9 @@ export const shellPath = async (timeoutMs = SHELL_TIMEOUT_MS): Promise<string> =
   return new RegExp(`${BEGIN}(.*?)${END}`, 's').exec(stdout)?.[1]!.trim() ?? '';
 };
 
+/** Without relative folders: a project could put a program of its own in the place of the person's. */
 const addToPath = (path: readonly string[]): string => {
-  const folders = [process.env.PATH ?? '', ...path].flatMap((part) => part.split(delimiter)).filter(Boolean);
+  const folders = [process.env.PATH ?? '', ...path].flatMap((part) => part.split(delimiter)).filter(isAbsolute);
   return (process.env.PATH = [...new Set(folders)].join(delimiter));
 };
 
