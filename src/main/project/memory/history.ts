@@ -3,6 +3,9 @@ import type { ProjectMemoryCommit, ProjectMemoryTree } from '@halvek/shared/doma
 import { lookWithGit } from '../git.ts';
 import { MEMORY_PATH, toTree } from './format.ts';
 
+/** Commits and merges among which the versions are searched: the whole of a long history would take minutes. */
+const LOOKED_THROUGH = 2000;
+
 export class ProjectMemoryHistoryService {
   readonly #workspace: string;
 
@@ -12,13 +15,15 @@ export class ProjectMemoryHistoryService {
 
   /** Newest first; empty when there is no history to read. */
   async history(limit = 50): Promise<ProjectMemoryCommit[]> {
-    const shown = [`-${limit}`, '--follow', '-c', '--raw', '--no-abbrev', '--format=%x00%H|%cI|%s'];
+    const shown = [`-${LOOKED_THROUGH}`, '--follow', '-c', '--raw', '--no-abbrev', '--format=%x00%H|%cI|%s'];
     const log = await this.#git('log', ...shown, '--', MEMORY_PATH);
     const versions = log.split('\0').flatMap((entry) => {
       const [, hash, date, message] = /^([^|]+)\|([^|]+)\|(.*)/.exec(entry) ?? [];
       const blob = /^:.* (?!0+ )([\da-f]+) [A-Z]+\d*\t/m.exec(entry)?.[1]; // all zeros once the file is deleted
-      return hash && date && message !== undefined ? [{ blob, commit: { hash, date, message } }] : [];
+      const isOfTheFile = /^:/m.test(entry); // git lists every merge, also of work that has left the file alone
+      return hash && date && message !== undefined && isOfTheFile ? [{ blob, commit: { hash, date, message } }] : [];
     });
+    versions.splice(limit);
     const texts = await this.#read(versions.flatMap(({ blob, commit }) => (blob ? [[blob, commit.hash]] : [])));
     return versions.map(({ blob, commit }) => {
       const { sections } = toTree((blob && texts.get(blob)) ?? '');

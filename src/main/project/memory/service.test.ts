@@ -143,6 +143,14 @@ test.each([
 test('earlier versions come from git, in a subfolder too', async () => {
   const { root, commit, git } = testRepository();
   const history = new ProjectMemoryHistoryService(join(root, 'app'));
+  const mergeOtherWork = () => {
+    git('checkout', '-q', '-b', 'work');
+    commit('app/work.ts', `${Math.random()}`);
+    git('checkout', '-q', '-');
+    git('merge', '-q', '--no-ff', 'work');
+    git('branch', '-q', '-D', 'work');
+  };
+  mergeOtherWork();
   expect(await history.history()).toEqual([]);
   commit('app/.evu/memory/PROJECT.md', '## Stack\n- Node\n### Archived\n- SQLite\n');
   commit('app/.evu/memory/PROJECT.md', '');
@@ -150,6 +158,7 @@ test('earlier versions come from git, in a subfolder too', async () => {
   commit('app/main.ts', ''); // or the folder would go too
   git('rm', '-q', 'app/.evu/memory/PROJECT.md');
   git('commit', '-q', '-m', 'Gone');
+  mergeOtherWork();
   const [gone, ...commits] = await history.history(3);
   expect(gone).toMatchObject({ message: 'Gone', sectionsCount: 0, itemsCount: 0 });
   expect(commits).toMatchObject([
