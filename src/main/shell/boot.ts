@@ -238,7 +238,12 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   stops.clis = clis.stop;
 
-  const usage = wireUsage({ broadcast, mainWindow, evuSummary: hooks.evuUsageSummary });
+  const usage = wireUsage({
+    broadcast,
+    mainWindow,
+    evuSummary: hooks.evuUsageSummary,
+    openaiApiKey: () => state.getSettings().openaiApiKey,
+  });
   stops.usage = usage.stop;
 
   const missions = wireMissions({

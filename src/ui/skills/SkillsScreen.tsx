@@ -11,6 +11,7 @@ import {
   describedBy,
   Field,
   FIELD_CLASS,
+  ipcMessage,
   Modal,
   Problem,
   RequestButton,
@@ -95,7 +96,7 @@ function InstallBox({ reload }: { reload: () => Promise<void> }) {
   const t = useText();
   const words = useInstallerWords();
   const [link, setLink] = useState('');
-  const { busy, outcome, install } = useInstall((error) => (error as Error).message);
+  const { busy, outcome, install } = useInstall(ipcMessage);
   const [left, setLeft] = useState<{ skills: Installed['left']; replace: Replace } | null>(null);
 
   const report = async (result: Installed, replace: Replace): Promise<Outcome> => {

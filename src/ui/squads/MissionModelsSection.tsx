@@ -7,7 +7,7 @@ import { useModelOptions } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { AgentChoice } from './AgentChoice.tsx';
 import { Chip } from './Chip.tsx';
-import { modelUsable, unavailableReason } from './models.ts';
+import { unavailableReason } from './models.ts';
 
 export interface MissionModelsSectionProps {
   squad: Squad;
@@ -34,7 +34,7 @@ export function MissionModelsSection(props: MissionModelsSectionProps) {
     ...Object.values(agentModels),
     ...Object.values(squad.agentModels),
   ]).map((model) => {
-    const reason = modelUsable(model.adapter, clis) ? undefined : unavailableReason(model.adapter, clis);
+    const reason = unavailableReason(model.adapter, clis);
     return { ...model, unavailable: reason && t(reason) };
   });
   const released = models.filter((model) => effectivePool.length === 0 || effectivePool.includes(model.id));

@@ -14,14 +14,9 @@ export const toggleReleased = (missionPool: readonly string[], squadPool: readon
 export const withinPool = (agentModels: Readonly<Record<string, string>>, pool: readonly string[]) =>
   Object.fromEntries(Object.entries(agentModels).filter(([, model]) => pool.length === 0 || pool.includes(model)));
 
-/** Before any CLI was looked for, every model counts as usable. */
-export const modelUsable = (adapter: AdapterId, clis: readonly CliInfo[]): boolean => {
-  const cli = clis.find((info) => info.adapter === adapter);
-  return cli === undefined || isCliUsable(cli);
-};
-
+/** Why this machine can't run the models of a CLI. Before any CLI was looked for, every model counts as usable. */
 export const unavailableReason = (adapter: AdapterId, clis: readonly CliInfo[]) => {
   const cli = clis.find((info) => info.adapter === adapter);
-  if (!cli) return undefined;
-  return cli.needsSetup ? 'modelSetup.needsSetup' : 'modelSetup.notInstalled';
+  if (!cli || isCliUsable(cli)) return undefined;
+  return cli.installed ? 'modelSetup.needsSetup' : 'modelSetup.notInstalled';
 };

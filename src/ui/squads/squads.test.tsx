@@ -7,7 +7,7 @@ import { sampleCatalog, sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { setLocale } from '../texts.ts';
-import { modelUsable, toggleReleased, unavailableReason, withinPool } from './models.ts';
+import { toggleReleased, unavailableReason, withinPool } from './models.ts';
 import { draftOf, toggleAgent, togglePoolModel } from './squadDraft.ts';
 import { SquadPicker } from './SquadPicker.tsx';
 
@@ -67,14 +67,14 @@ test("a mission's pool begins as the squad's, and emptied it is the squad's agai
 const cli = (adapter: CliInfo['adapter'], installed: boolean, needsSetup: boolean) =>
   ({ adapter, installed, needsSetup }) as CliInfo;
 test.each([
-  ['claude', [], true, undefined],
-  ['claude', [cli('codex', true, false)], true, undefined],
-  ['claude', [cli('claude', true, false)], true, 'modelSetup.notInstalled'],
-  ['claude', [cli('claude', true, true)], false, 'modelSetup.needsSetup'],
-  ['claude', [cli('claude', false, false)], false, 'modelSetup.notInstalled'],
-  ['evu', [cli('evu', false, false)], false, 'modelSetup.notInstalled'],
-] as const)('models of %s with %j', (adapter, clis, usable, reason) => {
-  expect([modelUsable(adapter, clis), unavailableReason(adapter, clis)]).toEqual([usable, reason]);
+  ['claude', [], undefined],
+  ['claude', [cli('codex', true, true)], undefined],
+  ['claude', [cli('claude', true, false)], undefined],
+  ['claude', [cli('claude', true, true)], 'modelSetup.needsSetup'],
+  ['claude', [cli('claude', false, false)], 'modelSetup.notInstalled'],
+  ['evu', [cli('evu', false, true)], 'modelSetup.notInstalled'],
+] as const)('models of %s with %j', (adapter, clis, reason) => {
+  expect(unavailableReason(adapter, clis)).toBe(reason);
 });
 
 test('an agent takes its own model and effort along, and a smaller pool unpins models', () => {

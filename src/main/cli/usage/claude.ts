@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { SubscriptionWindow } from '@halvek/shared/domain/subscriptionUsage';
 import { listOf, numberOf, objectOf } from '../../common/jsonFields.ts';
 import { vendorUrl } from '../../common/endpoints.ts';
+import { detectClaudeBilling } from './claudeBilling.ts';
 import { filledText, readClaudeAccount, readJson } from '../logins.ts';
 import { run } from '../../common/run.ts';
 import {
@@ -26,6 +27,7 @@ const RETRY_AFTER_MAX_MS = 1_800_000;
 
 const NO_LOGIN =
   'No Claude Code subscription login found (neither ~/.claude/.credentials.json nor the login Keychain). Run `claude` and log in.';
+const ONLY_KEY = 'Claude Code works with an API key (pay-as-you-go), which has no subscription quota to measure.';
 const REJECTED = 'The Claude Code login was rejected by the usage endpoint. Run `claude` and log in again.';
 const NO_WINDOW = 'The Anthropic usage endpoint answered, but carried no session or weekly window.';
 
@@ -35,12 +37,13 @@ export const createClaudeUsageReader = (home = homedir): UsageReader => {
 
   return async (now) => {
     const { email: account, plan } = await readClaudeAccount(home());
-    const failed = (reason: string, status: 'error' | 'not_logged_in' = 'error') =>
+    const failed = (reason: string, status: 'error' | 'not_logged_in' | 'unsupported' = 'error') =>
       unavailable('claude', now, status, reason, { account, plan });
     const rateLimited = (retryAtMs: number) =>
       failed(`Claude usage is rate limited (HTTP 429), retrying at ${describeClockTime(retryAtMs)}.`);
 
     const token = await readAccessToken(home());
+    if (!token && (await detectClaudeBilling(home())).mode === 'api') return failed(ONLY_KEY, 'unsupported');
     if (!token) return failed(NO_LOGIN, 'not_logged_in');
     if (backoff && now < backoff.retryAtMs) return rateLimited(backoff.retryAtMs);
 

@@ -25,13 +25,24 @@ const NO_LOGIN =
   'Codex CLI is installed but not logged in (no ChatGPT session in ~/.codex/auth.json). Run `codex login`.';
 const NO_WINDOW = 'The codex app-server answered, but carried no primary or secondary rate-limit window.';
 
+const ONLY_KEY = 'Codex works with an API key (pay-as-you-go), which has no subscription quota to measure.';
+
+interface CodexUsageOptions {
+  timeoutMs?: number;
+  /** The key of the settings, which takes the place of a login. */
+  serviceKey?: () => string;
+}
+
 export const createCodexUsageReader =
-  (timeoutMs = APP_SERVER_TIMEOUT_MS): UsageReader =>
+  ({ timeoutMs = APP_SERVER_TIMEOUT_MS, serviceKey = () => '' }: CodexUsageOptions = {}): UsageReader =>
   async (now) => {
     if (!(await commandExists('codex'))) {
       return unavailable('codex', now, 'not_installed', 'The Codex CLI (`codex`) was not found on PATH.');
     }
-    const identity = await readIdentity();
+    const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
+    const key = [login['OPENAI_API_KEY'], serviceKey(), process.env.OPENAI_API_KEY].find(filledText);
+    if (key && !login['tokens']) return unavailable('codex', now, 'unsupported', ONLY_KEY);
+    const identity = identityOf(login);
     let reason: string;
     try {
       return await queryCodexAppServer(now, identity, timeoutMs);
@@ -48,8 +59,7 @@ export const createCodexUsageReader =
 export const readCodexSubscriptionUsage = createCodexUsageReader();
 
 /** What the stored login says of its account. */
-const readIdentity = async (): Promise<AccountIdentity> => {
-  const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
+const identityOf = (login: JsonObject): AccountIdentity => {
   const token = objectOf(jwtPayload(objectOf(login['tokens'])['id_token']));
   return {
     account: filledText(token['email']),

@@ -35,7 +35,8 @@ beforeEach(async () => {
   vendors = await startFakeServices(join(home, 'script.json'));
   const env = { HOME: home, PATH: '/nowhere', EVU_VENDOR_API: vendors.url, FAKE_CLI_SCRIPT: join(home, 'script.json') };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-  const others = 'GROK_AUTH_PATH GROK_HOME CURSOR_AUTH_FILE XDG_CONFIG_HOME CODEX_HOME ANTHROPIC_API_KEY';
+  const others =
+    'GROK_AUTH_PATH GROK_HOME CURSOR_AUTH_FILE XDG_CONFIG_HOME CODEX_HOME ANTHROPIC_API_KEY OPENAI_API_KEY';
   for (const name of others.split(' ')) vi.stubEnv(name, undefined);
 });
 afterEach(() => {
@@ -128,6 +129,18 @@ test.each<[object, object, string | undefined, object]>([
   expect(await detectClaudeBilling(home, key === undefined ? {} : { ANTHROPIC_API_KEY: key })).toEqual(billing);
 });
 
+test('who works with a key is not told to log in', async () => {
+  install('claude', 'codex');
+  const byKey = { status: 'unsupported', reason: expect.stringContaining('works with an API key') };
+  fakeLogin(home, 'claude', 'key');
+  expect(await createClaudeUsageReader()(NOW)).toMatchObject(byKey);
+  expect(await createCodexUsageReader({ serviceKey: () => 'key' })(NOW)).toMatchObject(byKey);
+  fakeLogin(home, 'codex', 'key');
+  expect(await createCodexUsageReader()(NOW)).toMatchObject(byKey);
+  fakeLogin(home, 'codex', 'in');
+  expect(await createCodexUsageReader({ serviceKey: () => 'key' })(NOW)).toMatchObject({ status: 'ok' });
+});
+
 test('Codex tells its quotas itself', async () => {
   expect((await createCodexUsageReader()(NOW)).status).toBe('not_installed');
   install('codex');
@@ -163,7 +176,7 @@ test('Codex tells its quotas itself', async () => {
 test('when Codex hangs, the newest session that noted quotas tells them', async () => {
   install('codex');
   script({ codexAccount: { 'account/read': null } });
-  const read = createCodexUsageReader(700);
+  const read = createCodexUsageReader({ timeoutMs: 700 });
   const timedOut = 'codex app-server call failed: codex app-server timed out after 700ms';
   expect(await read(NOW)).toMatchObject({
     status: 'not_logged_in',

@@ -2,6 +2,7 @@ import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import { onResume } from '../../../runtime/onResume.ts';
 import { usageHandlers } from '../../cli/usage/handlers.ts';
+import { createCodexUsageReader } from '../../cli/usage/codex.ts';
 import { SubscriptionUsageService } from '../../cli/usage/service.ts';
 import type { MainWindow } from '../mainWindow.ts';
 
@@ -12,12 +13,15 @@ interface UsageOptions {
   broadcast: Broadcast;
   mainWindow: MainWindow;
   evuSummary: () => Promise<EvuUsageSummary | null>;
+  /** The key of the settings, with which Codex works without a login. */
+  openaiApiKey: () => string;
 }
 
 /** What the person has used of their subscriptions. */
-export const wireUsage = ({ broadcast, mainWindow, evuSummary }: UsageOptions) => {
+export const wireUsage = ({ broadcast, mainWindow, evuSummary, openaiApiKey }: UsageOptions) => {
   const service = new SubscriptionUsageService({
     onChanged: (usage) => broadcast('subscriptionUsage:changed', usage),
+    readers: { codex: createCodexUsageReader({ serviceKey: openaiApiKey }) },
   });
   const refreshIfStale = () => service.refreshIfStale(STALE_MS);
   let stopHearing: (() => void) | undefined;

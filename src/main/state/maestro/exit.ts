@@ -36,10 +36,13 @@ export const missionFailures = ({ state, now }: StateContext<'announceVoice' | '
       if (status === 'failed') maestroNotResumed(mission);
     },
 
-    maestroGaveUp(mission: Mission, code: number) {
-      failMission(mission, `Maestro exited without finishing the mission (exit code ${code}).`, now());
+    /** `lastLine` of its pane mostly says why. */
+    maestroGaveUp(mission: Mission, code: number, lastLine: string) {
+      const withReason = (sentence: string) => (lastLine ? `${sentence} “${lastLine}”` : sentence);
+      const summary = `Maestro exited without finishing the mission (exit code ${code}).`;
+      failMission(mission, withReason(summary), now());
       state.watchdog?.forget(mission.id);
-      state.notify(say('maestroGaveUp', { code }), 'error', { missionId: mission.id });
+      state.notify(withReason(say('maestroGaveUp', { code })), 'error', { missionId: mission.id });
       state.announceVoice(mission.id, say('maestroGaveUpSpoken', { code }), 'error');
     },
   };

@@ -91,6 +91,16 @@ test('a maestro killed from outside is replaced three times, then the mission fa
   ]);
 });
 
+test('a maestro that gives up leaves the last line of its pane as the reason', async () => {
+  const mission = aMission({ status: 'draft' });
+  const { state, maestro } = maestroState({ missions: [mission] });
+  await state.missions.startMission('m1');
+  for (const text of ['Reading\r\n\u001b[31mThe key was refused.\u001b[0m\r\n', '', '\n'])
+    maestro.run.options.onOutput(JSON.stringify({ text, usage: null }));
+  await maestro.run.exit(1);
+  expect(mission.summary).toBe('Maestro exited without finishing the mission (exit code 1). “The key was refused.”');
+});
+
 test('a maestro is replaced only so often', () => {
   expect(respawnTimes([1, 2, 3], MAESTRO_RESPAWN_WINDOW_MS)).toBeNull();
   expect(respawnTimes([1, 2, 3], MAESTRO_RESPAWN_WINDOW_MS + 1)).toEqual([2, 3, MAESTRO_RESPAWN_WINDOW_MS + 1]);

@@ -1,5 +1,6 @@
 import { createWriteStream } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
 import type { Effort } from '@halvek/shared/domain/adapter';
 import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { isCliUsable } from '@halvek/shared/domain/cliInfo';
@@ -9,6 +10,7 @@ import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatStack } from '@halvek/shared/domain/projectStack';
 import { resolveAgentEffort } from '@halvek/shared/domain/squad';
+import { cutText } from '@halvek/shared/values';
 import { releaseConfigDir } from '../../cli/homes/privateHome.ts';
 import { composeMissionBrief } from '../../maestro/brief/brief.ts';
 import {
@@ -27,6 +29,8 @@ import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
 import type { IntegrationMcp } from './ports.ts';
+
+const MAX_REASON_LENGTH = 300;
 
 /** null when none of the connected services can be used. */
 const usable = <Entry>(mcp: IntegrationMcp<Entry> | undefined) => (mcp?.prompt.length ? mcp : null);
@@ -83,7 +87,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     return times !== null;
   };
 
-  const onExit = (missionId: string, run: number, handle: MaestroHandle, exit: MaestroExit) => {
+  const onExit = (missionId: string, run: number, handle: MaestroHandle, exit: MaestroExit, lastLine: string) => {
     const { code } = exit;
     if (maestros.get(missionId) === handle) maestros.delete(missionId);
     state.missions.keepUnread(missionId, handle.takeUnheard());
@@ -93,7 +97,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       return state.maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
     state.maestroPanes?.setStatus(missionId, 'error');
-    if (!shouldRespawnMaestro(missionId, handle, exit)) return failures.maestroGaveUp(mission, code);
+    if (!shouldRespawnMaestro(missionId, handle, exit)) {
+      return failures.maestroGaveUp(mission, code, code === 0 || exit.isKilled ? '' : lastLine);
+    }
     failures
       .resumeKilled(mission, code)
       .catch((error) => console.error(`[maestro] mission ${missionId} was not resumed:`, error));
@@ -156,18 +162,20 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const outputSink = (maestro: Maestro, missionId: string, paneId: string) => {
     const renderer = maestro.createRenderer();
     const log = outputLog();
+    let lastLine = '';
     const onOutput = (chunk: string) => {
       log?.write(chunk);
       const { text, usage, say: lines = [] } = renderer.render(chunk);
       const shown = keepQuestionLast(nameIds(text, nameOf), state.watchdog?.pendingDecision(missionId));
       if (shown) state.maestroPanes?.push(missionId, shown);
+      lastLine = stripVTControlCharacters(shown).trim().split('\n').at(-1)! || lastLine;
       if (usage) state.costs.applyMaestroUsage(paneId, usage);
       for (const line of lines) {
         state.missions.rememberSaid(missionId, 'maestro', line);
         state.maestroSay?.(missionId, line);
       }
     };
-    return { onOutput, close: () => log?.end() };
+    return { onOutput, lastLine: () => cutText(lastLine, MAX_REASON_LENGTH), close: () => log?.end() };
   };
 
   const integrationsOf = (missionId: string) => {
@@ -267,7 +275,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     void handle.done.then((exit) => {
       ends.delete(handle.done);
       output.close();
-      onExit(missionId, run, handle, exit);
+      onExit(missionId, run, handle, exit, output.lastLine());
     });
     if (!isWanted()) return stop(missionId, handle);
     stopMaestro(missionId); // that of an overlapping start

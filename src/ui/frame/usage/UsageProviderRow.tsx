@@ -55,11 +55,7 @@ function Explanation({ usage: { adapter, status, reason }, t }: { usage: Provide
         {status === 'error' && <TriangleAlert className="icon icon-12 warn mt-0.5" />}
         {t(`usage.statusHint.${status}`, { provider: providerName(t, adapter) })}
       </p>
-      {reason && REASON_VISIBLE_STATUSES.includes(status) && (
-        <p className="cut dim" title={reason}>
-          {reason}
-        </p>
-      )}
+      {reason && REASON_VISIBLE_STATUSES.includes(status) && <p className="dim wrap-anywhere">{reason}</p>}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 export const subscriptions = {
   title: 'Subscriptions',
-  subtitle: 'Providers with an active subscription.',
+  subtitle: 'How much of each plan is used.',
   refresh: 'Refresh',
   notConnected: 'Not connected',
   notConnectedHint: "Log in to the Claude CLI to see this account's usage here.",

@@ -21,7 +21,7 @@ export const usage = {
   statusHint: {
     not_installed: 'The {{provider}} CLI was not found on this machine.',
     not_logged_in: 'Log in to the {{provider}} CLI to see usage here.',
-    unsupported: '{{provider}} does not expose a usage API yet.',
+    unsupported: 'There is no subscription usage to show for {{provider}}.',
     error: 'Halvek could not read {{provider}} usage.',
   },
   pace: {

@@ -3,7 +3,7 @@ import type { Translation } from '../translation.ts';
 
 export const subscriptions: Translation<typeof en> = {
   title: 'Assinaturas',
-  subtitle: 'Provedores com assinatura ativa.',
+  subtitle: 'Quanto de cada plano foi usado.',
   refresh: 'Atualizar',
   notConnected: 'Não conectado',
   notConnectedHint: 'Faça login no CLI do Claude para ver o uso desta conta aqui.',

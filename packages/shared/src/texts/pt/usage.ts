@@ -24,7 +24,7 @@ export const usage: Translation<typeof en> = {
   statusHint: {
     not_installed: 'O CLI do {{provider}} não foi encontrado nesta máquina.',
     not_logged_in: 'Faça login no CLI do {{provider}} para ver o uso aqui.',
-    unsupported: 'O {{provider}} ainda não expõe uma API de uso.',
+    unsupported: 'Não há uso de assinatura para mostrar do {{provider}}.',
     error: 'A Halvek não conseguiu ler o uso do {{provider}}.',
   },
   pace: {
