@@ -13,6 +13,7 @@ import { ClaudeCodeMaestro } from '../../maestro/backends/claudeCode.ts';
 import { createMaestroRegistry } from '../../maestro/registry.ts';
 import type { AppState } from '../../state/index.ts';
 import { HalvekAskError } from './session.ts';
+import { say } from './texts.ts';
 
 /** Before the first detection (`clis` is null) the setting is trusted. */
 export const resolveHalvekBackend = (
@@ -27,13 +28,11 @@ export const resolveHalvekBackend = (
 
 const halvekUnavailableMessage = (clis: readonly CliInfo[]): string => {
   const agents = clis.filter(({ adapter, installed }) => installed && adapter !== 'shell' && adapter !== 'browser');
-  if (agents.length === 0) {
-    return 'Halvek needs an AI CLI to run and none is installed. Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once, then ask again.';
-  }
+  if (agents.length === 0) return say('noCli');
   const hints = agents
     .filter((cli) => cli.needsSetup)
-    .map((cli) => `${cli.adapter}: ${cli.setupHint || 'needs setup'}`);
-  return `Halvek found no usable AI CLI. Installed but not ready — ${hints.join('; ')}. Finish the login (or set the API key in Settings) and ask again.`;
+    .map((cli) => `${cli.adapter}: ${(cli.setupHint || say('needsSetup')).replace(/\.$/, '')}`);
+  return say('noReadyCli', { hints: hints.join('; ') });
 };
 
 /** Never a model of another CLI. Our own gets its faster one, as somebody waits to hear the reply. */

@@ -6,6 +6,15 @@ export const say = sentences({
     en: '{{preferred}} is not usable on this machine — Halvek started on {{label}} instead.',
     pt: '{{preferred}} não pode ser usado nesta máquina — o Halvek iniciou com {{label}}.',
   },
+  noCli: {
+    en: 'Halvek needs an AI CLI to run and none is installed. Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once, then ask again.',
+    pt: 'O Halvek precisa de um CLI de IA e nenhum está instalado. Instale Claude Code, Codex, Gemini CLI, Cursor CLI ou Grok CLI, faça login uma vez e peça de novo.',
+  },
+  noReadyCli: {
+    en: 'Halvek found no usable AI CLI. Installed but not ready — {{hints}}. Finish the login (or set the API key in Settings) and ask again.',
+    pt: 'O Halvek não encontrou um CLI de IA utilizável. Instalado, mas não pronto — {{hints}}. Conclua o login (ou defina a chave de API em Configurações) e peça de novo.',
+  },
+  needsSetup: { en: 'needs setup', pt: 'precisa ser configurado' },
   exited: { en: 'Halvek exited.', pt: 'O Halvek foi encerrado.' },
 
   question: { en: 'Shall I {{deeds}}? Say “confirm”.', pt: 'Posso {{deeds}}? Diga “confirma”.' },
