@@ -23,6 +23,7 @@ export const createSettingsState = ({ state, store }: StateContext<'models' | 'o
     store.changed({ show: [], save: { meta: 'all' } });
     if (patch.evolution) state.observers.evolutionSettingsChanged(before.evolution, after.evolution);
     if (patch.openaiApiKey !== undefined || patch.geminiApiKey !== undefined) state.models.keysChanged();
+    if (patch.locale !== undefined) void state.models.clisFresh(false, Infinity); // their hints are in the old language
     return after;
   },
 });
