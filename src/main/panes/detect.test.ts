@@ -34,6 +34,13 @@ describe('questions', () => {
       'You’ve hit your usage limit.\n\n  Resets at 5pm\n/upgrade\nmore\n❯',
       { kind: 'text', question: 'You’ve hit your usage limit.\nResets at 5pm\n/upgrade', choices: [] },
     ],
+    ["Claude Code's refused login", ' ⎿  Not logged in · Please run /login\n\n❯ Once fixed, resend', { kind: 'text' }],
+    ["Codex's", '■ unexpected status 401 Unauthorized: no key, url: https://x\n\n› Ask Codex', { kind: 'text' }],
+    [
+      "Gemini CLI's",
+      `✕ [API Error: {"error":{"code":401,"message":"no\n  key"}}]${'\n│'.repeat(16)}`,
+      { kind: 'text', question: expect.stringContaining('401') },
+    ],
     ['yes or no', 'Continue? (Y/n) ', { kind: 'confirm', question: 'Continue? (Y/n)', choices: ['yes', 'no'] }],
     ...[
       '[sudo] password for dev:',
@@ -53,6 +60,8 @@ describe('questions', () => {
     ['lines too far apart', menuFrom(1, 2, '\n\n\n\n') + HINT],
     ['a choice too long to be one', `1. a\n2. ${'x'.repeat(121)}\n3. c${HINT}`],
     ['a question that was answered', 'Continue? (y/n) y\nInstalling'],
+    ['a request that is tried again', '• Reconnecting... 2/5\n  └ Unexpected status 401 Unauthorized: no key'],
+    ['a login in an answer', '● Without a token, the script says: Please run /login and try again.'],
     ['half a gate', 'Login with grok.com'],
     ['a password in a sentence', 'Enter the password: it is in the vault'],
   ])('none: %s', (_, screen) => {
