@@ -234,7 +234,6 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ownPath,
     evuProbe: hooks.evuCliProbe,
     mainWindow,
-    onInstalled: () => usage.refresh(),
   });
   stops.clis = clis.stop;
 
@@ -243,6 +242,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     mainWindow,
     evuSummary: hooks.evuUsageSummary,
     openaiApiKey: () => state.getSettings().openaiApiKey,
+    listen,
   });
   stops.usage = usage.stop;
 

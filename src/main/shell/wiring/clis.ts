@@ -16,12 +16,10 @@ interface ClisOptions {
   ownPath: Promise<string>;
   evuProbe: EvuProbe;
   mainWindow: MainWindow;
-  /** The person has had programs installed. */
-  onInstalled: () => void;
 }
 
 /** Finding and installing the agent programs. */
-export const wireClis = ({ state, ownPath, evuProbe, mainWindow, onInstalled }: ClisOptions) => {
+export const wireClis = ({ state, ownPath, evuProbe, mainWindow }: ClisOptions) => {
   const { models } = state;
   state.attachCliDetector(
     async (keys, everywhere) => {
@@ -55,10 +53,7 @@ export const wireClis = ({ state, ownPath, evuProbe, mainWindow, onInstalled }: 
       },
       onDetected: (clis) => void models.refreshDiscoveredModels(clis, true),
       getWindow: mainWindow.get,
-      onInstalled: () => {
-        onInstalled();
-        return models.clisFresh(true, Infinity);
-      },
+      onInstalled: () => models.clisFresh(true, Infinity),
     }),
     start: () => {
       stopWatching = watchFiles(() => [...programFiles(), ...loginFiles(models.clis ?? [])], lookAgain);
