@@ -11,7 +11,10 @@ const LOGINS = {
     },
   },
   codex: { '.codex/auth.json': { auth_mode: 'apikey', OPENAI_API_KEY: KEYS.codex } },
-  gemini: { '.gemini/settings.json': { ...GEMINI_SETTINGS, security: { auth: { selectedType: 'gemini-api-key' } } } },
+  gemini: {
+    '.gemini/.env': `GEMINI_API_KEY=${KEYS.gemini}\n`,
+    '.gemini/settings.json': { ...GEMINI_SETTINGS, security: { auth: { selectedType: 'gemini-api-key' } } },
+  },
 };
 
 test.each([
@@ -40,9 +43,9 @@ test.each([
   else symlinkSync(path.join(checkout, 'test/realClis/node_modules/.bin', name), path.join(global, name));
   await expect(start()).rejects.toThrow(`~/.npm-global/bin/${name}`);
 
-  for (const [file, content] of Object.entries(LOGINS[name])) {
+  for (const [file, content] of Object.entries<string | object>(LOGINS[name])) {
     mkdirSync(path.dirname(path.join(home, file)), { recursive: true });
-    writeFileSync(path.join(home, file), JSON.stringify(content));
+    writeFileSync(path.join(home, file), typeof content === 'string' ? content : JSON.stringify(content));
   }
   const mission = await start();
   expect(mission.maestro).toBe(maestro);
