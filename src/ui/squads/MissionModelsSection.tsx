@@ -74,6 +74,8 @@ export function MissionModelsSection(props: MissionModelsSectionProps) {
               <h3 className="label">{t('squads.missionAgentModels')}</h3>
               {agents.map((agent) => {
                 const usual = resolveAgentModel(agent.id, {}, squad.agentModels, agent.model);
+                const option = findModelOption(usual);
+                const reason = option && unavailableReason(option.adapter, clis);
                 return (
                   <AgentChoice
                     key={agent.id}
@@ -81,7 +83,10 @@ export function MissionModelsSection(props: MissionModelsSectionProps) {
                     fallback={
                       <>
                         {t('squads.missionAgentModelDefault')}{' '}
-                        <span className="faint">({findModelOption(usual)?.label ?? usual})</span>
+                        <span className="faint">
+                          ({option?.label ?? usual}
+                          {reason && ` · ${t(reason)}`})
+                        </span>
                       </>
                     }
                     options={released.map(({ id, label, unavailable }) => ({
