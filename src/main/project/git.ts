@@ -14,6 +14,19 @@ interface GitOptions {
   /** Characters. With more, or after that time, git is ended and the call fails. */
   maxOutput?: number;
   env?: NodeJS.ProcessEnv;
+  input?: string;
+  /** With "latin1", each character of the output is one byte. */
+  encoding?: BufferEncoding;
+}
+
+/** Its message is what git said. */
+export class GitError extends Error {
+  readonly exitCode: number | null;
+
+  constructor(message: string, exitCode: number | null) {
+    super(message);
+    this.exitCode = exitCode;
+  }
 }
 
 /**
@@ -22,7 +35,7 @@ interface GitOptions {
  */
 export const runGit = (folder: string, args: readonly string[], options: GitOptions = {}): Promise<string> =>
   new Promise((resolve, reject) => {
-    const { timeoutMs, maxOutput = Infinity } = options;
+    const { timeoutMs, maxOutput = Infinity, input, encoding = 'utf8' } = options;
     const tooMuch = new AbortController();
     const tooLate = timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs);
     const signal = AbortSignal.any([options.signal, tooLate, tooMuch.signal].filter((one) => one !== undefined));
@@ -30,7 +43,7 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
     const child = spawn('git', ['-C', folder, ...SAFE_SETTINGS, ...args], {
       env: { ...process.env, ...options.env, GIT_TERMINAL_PROMPT: '0' },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: 'pipe',
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
@@ -38,9 +51,10 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
     const { pid } = child;
     if (pid === undefined) return;
     trackGroup(pid);
+    child.stdin.on('error', () => {}).end(input); // git may end before it has read all
 
     let [stdout, stderr] = ['', ''];
-    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    child.stdout.setEncoding(encoding).on('data', (text: string) => {
       stdout += text;
       if (stdout.length > maxOutput) tooMuch.abort(new Error(`git said more than ${maxOutput} characters`));
     });
@@ -58,9 +72,11 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
       forgetGroup(pid);
       if (code === 0) return resolve(stdout);
       const said = [stderr.trim(), stdout.trim()].filter(Boolean).join('\n'); // conflicts are told on standard output
-      reject(new Error(said || `git ${args[0]} ended with ${code ?? ending}`));
+      reject(new GitError(said || `git ${commandOf(args)} ended with ${code ?? ending}`, code));
     });
   });
+
+const commandOf = (args: readonly string[]) => args.find((arg, at) => !arg.startsWith('-') && args[at - 1] !== '-c');
 
 export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
@@ -122,7 +138,7 @@ type GitStatus = {
 const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=normal'];
 
 export const gitStatus = async (folder: string, ...paths: string[]): Promise<GitStatus> =>
-  parseStatus(await git(folder, ...STATUS, '--', ...paths));
+  parseStatus(await git(folder, '--no-optional-locks', ...STATUS, '--', ...paths)); // also on a full disk
 
 /** The same without any program of the repository's: see `lookWithGit`. */
 export const lookAtStatus = async (folder: string): Promise<GitStatus> =>

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { isRunning } from '../../../test/support/isRunning.ts';
@@ -77,7 +77,7 @@ test('a merge that conflicts leaves everything as it was', async () => {
   git('checkout', '-qb', 'user');
   expect(await worktrees.merge('mission/a', 'main')).toMatchObject({
     ok: false,
-    message: expect.stringMatching(/CONFLICT.*merge was undone.*merge "main" into "mission\/a" in /s),
+    message: expect.stringMatching(/CONFLICT.*nothing to resolve there.*merge "main" into "mission\/a" in /s),
   });
   expect(git('status', '--porcelain', '--branch').trim()).toBe('## user');
   expect(await worktrees.merge('mission/a', 'nowhere')).toMatchObject({ ok: false });
@@ -201,9 +201,15 @@ test('merges of one project take turns', async () => {
 
 test('what agents put into their folder for the app stays out of commits', async () => {
   const { root, git, write } = testRepository();
-  await new WorktreeService(root).create('mission/a');
-  for (const path of ['.evu/evidence/test.log', 'web/.evu/skills/review/SKILL.md']) write(path, 'ours');
-  expect(git('status', '--porcelain')).toBe('');
+  write('.gitignore', 'node_modules/');
+  git('add', '.');
+  git('commit', '-qm', 'Ignore modules');
+  write('web/node_modules/left/index.js', 'x');
+  const { path } = await new WorktreeService(root).create('mission/a');
+  for (const name of ['.evu/evidence/test.log', 'web/.evu/skills/review/SKILL.md']) write(name, 'ours');
+  mkdirSync(join(path, 'web'));
+  symlinkSync(join(root, 'web/node_modules'), join(path, 'web/node_modules'));
+  expect(git('status', '--porcelain') + git('-C', path, 'status', '--porcelain')).toBe('');
 });
 
 test('a project in a subfolder of its repository is worked on there, and its worktrees stay out of commits', async () => {

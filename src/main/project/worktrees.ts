@@ -4,6 +4,10 @@ import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join, normalize, posix, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
+import { inTheWay } from './merge/inTheWay.ts';
+import { InTheWay, mergeBranch, MergeRefusal, undoUnfinishedMerge, whenUnlocked } from './merge/mergeBranch.ts';
+import { changesBetween, emptyMerge, LINK, MergeConflict, planMerge } from './merge/plan.ts';
+import { undoMerge } from './merge/undo.ts';
 import { alignSubmodules } from './submodules.ts';
 
 type Worktree = { branch: string; path: string; head: string };
@@ -25,6 +29,9 @@ const OPERATIONS = {
 
 /** All agents of a mission share a folder, so the "git add -A" of one would commit what others put there for the app. */
 const LEFT_BY_AGENTS = ['**/.evu/evidence/', '**/.evu/skills/'];
+
+/** What package managers put beside the code. Other folders the user may want to commit one day. */
+const INSTALLED = /(^|\/)(node_modules|\.?venv)\/$/;
 
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService {
@@ -84,6 +91,7 @@ export class WorktreeService {
       };
       if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
       await this.#exclude([...LEFT_BY_AGENTS, ...(prefix ? [this.#worktreesLine(prefix)] : [])]);
+      await this.#exclude(await this.#installedFolders());
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
@@ -107,7 +115,7 @@ export class WorktreeService {
   async #staleness({ branch, path }: Worktree): Promise<string | null> {
     const missing = Number(await this.#git('rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, '--'));
     if (missing === 0) return null;
-    const present = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
+    const present = await this.#checkedOut();
     return (
       `This branch is from earlier, and lacks ${missing} commit(s) that the project has by now. ` +
       `Have the first executor merge "${present}" into it in ${path} before any other work.`
@@ -141,7 +149,11 @@ export class WorktreeService {
     const holders = (await this.#git('for-each-ref', '--format=%(refname:lstrip=2)', '--contains', ref, 'refs/heads'))
       .split('\n')
       .filter((name) => name && name !== branch && !ofMissions.includes(name));
-    return holders[0] !== undefined && (await this.#leftOut(branch, `refs/heads/${holders[0]}`)) === null;
+    const tip = (await this.#git('rev-parse', ref)).trim();
+    for (const holder of holders.map((name) => `refs/heads/${name}`)) {
+      if (!(await emptyMerge(this.#root, tip, holder))) return (await this.#leftOut(branch, holder)) === null;
+    }
+    return false;
   }
 
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */
@@ -190,9 +202,14 @@ export class WorktreeService {
             'the work belongs, and name that branch with "into": it will then be checked out.',
         );
       }
-      // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
-      const leftOut = await this.#leftOut(from, target);
-      if (leftOut) return result(false, leftOut);
+      const top = await this.#top();
+      try {
+        await undoUnfinishedMerge(top);
+        // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
+        await this.#assertReady(top, from, target);
+      } catch (error) {
+        return result(false, await this.#explain(error as Error, from, target));
+      }
       const changes = await this.#userChanges(this.#root);
       if (changes > 0) {
         return result(
@@ -204,21 +221,89 @@ export class WorktreeService {
       const obstacle = await this.#userObstacle();
       if (obstacle) return result(false, obstacle);
 
-      const before = (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
-      const switches = target !== before || !(await this.#currentBranch()); // a checkout runs hooks, which may fail
+      const before = await this.#checkedOut();
       try {
-        if (switches) await this.#checkOut(target, this.#root, 'checkout', target, '--');
-        if (!(await this.#currentBranch())) {
-          throw new Error(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
-        }
-        await this.#mergeOrUndo(from, target);
+        if (target !== before) await this.#switchTo(top, target, this.#signal);
+        await mergeBranch(top, from, this.#signal);
+        await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
-        if (switches) await this.#git('checkout', before, '--').catch(() => {});
-        return result(false, (error as Error).message);
+        const said = await this.#explain(error as Error, from, target);
+        const left = target === before ? null : await this.#switchTo(top, before).catch((reason: Error) => reason);
+        return result(
+          false,
+          left ? `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}` : said,
+        );
       }
-      const warning = await this.#alignSubmodules(await this.#top(), await this.folderOf(from), false);
+      const warning = await this.#alignSubmodules(top, await this.folderOf(from), false);
       return result(true, `${from} → ${target}${warning ? `. ${warning}` : ''}`);
     });
+  }
+
+  /** Fails with what the agents have to mend in the branch. Nothing of the user's is touched. */
+  async #assertReady(top: string, from: string, target: string): Promise<void> {
+    const leftOut = await this.#leftOut(from, target);
+    if (leftOut) throw new MergeRefusal(leftOut);
+    // A branch that only a remote has, git makes when it is checked out.
+    const refs = [`refs/heads/${target}`, `refs/remotes/*/${target}`];
+    const [ours] = (await this.#git('for-each-ref', '--format=%(objectname)', ...refs)).split('\n');
+    if (!ours) {
+      throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
+    }
+    const theirs = (await this.#git('rev-parse', '--verify', '--quiet', `${from}^{commit}`).catch(() => '')).trim();
+    if (!theirs) throw new MergeRefusal(`There is no branch "${from}".`);
+    const plan = await planMerge(top, ours, theirs);
+    const blocked = await inTheWay(top, [...(await changesBetween(top, 'HEAD', ours)), ...plan.changes]);
+    if (blocked.length > 0) {
+      const links = plan.changes.filter(({ path, after }) => after?.mode === LINK && blocked.includes(path));
+      await this.#exclude(links.map(({ path }) => `/${asPattern(path)}`)); // else they are uncommitted work from then on
+      throw new InTheWay(blocked);
+    }
+    await this.#assertWhole(top, from, target, ours);
+  }
+
+  /** Somebody can have committed a merge without its files: then git takes the branch for merged, and brings no more. */
+  async #assertWhole(top: string, from: string, target: string, holder: string): Promise<void> {
+    const tip = (await this.#git('rev-parse', `${from}^{commit}`)).trim();
+    const commit = (await emptyMerge(top, tip, holder))?.slice(0, 10);
+    if (!commit) return;
+    throw new MergeRefusal(
+      `The commit ${commit} on "${target}" says that it merges "${from}", but has none of its changes, so git will not ` +
+        `bring them any more. Have the executor make new commits of them in ${await this.folderOf(from)}, with ` +
+        `"git rebase --force-rebase ${commit}^", then try again.`,
+    );
+  }
+
+  /** For the maestro: what has become of the merge, and what to do. */
+  async #explain(error: Error, from: string, target: string): Promise<string> {
+    if (error instanceof MergeRefusal) return error.message;
+    const folder = await this.folderOf(from);
+    if (error instanceof MergeConflict) {
+      return (
+        `${error.message.trim()}\nNothing was changed in ${this.#root}, so there is nothing to resolve there. Have the ` +
+        `executor merge "${target}" into "${from}" in ${folder}, resolve the conflicts there and commit, then try again.`
+      );
+    }
+    if (error instanceof InTheWay) {
+      const names = error.paths.slice(0, 10).join(', ') + (error.paths.length > 10 ? ', …' : '');
+      return (
+        'Nothing was merged. The branch has files where only the user has some, which git ignores and the merge would ' +
+        `replace: ${names}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) ` +
+        'and try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
+      );
+    }
+    const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim(); // git names a way to complete it
+    return `${said}\nNothing was merged, and nothing is left to complete in ${this.#root}.`;
+  }
+
+  /** Changes what the user has checked out, or leaves it as it was. */
+  async #switchTo(top: string, target: string, signal?: AbortSignal): Promise<void> {
+    await whenUnlocked(top);
+    const ours = (await this.#git('rev-parse', 'HEAD')).trim();
+    const failure = await runGit(this.#root, ['checkout', target, '--'], { signal }).catch((error: Error) => error);
+    if ((await this.#checkedOut()) === target) return; // all that failed is a hook
+    const changes = await changesBetween(top, ours, target);
+    await undoMerge(top, { ours, theirs: target, changes }, () => whenUnlocked(top));
+    throw failure;
   }
 
   /** When a `post-checkout` hook fails, as that of a missing git-lfs does, git fails too, but has done its work. */
@@ -229,26 +314,6 @@ export class WorktreeService {
       this.#signal?.throwIfAborted();
       const present = await git(folder, 'branch', '--show-current').catch(() => ''); // it may not exist
       if (present.trim() !== branch) throw error;
-    }
-  }
-
-  async #mergeOrUndo(from: string, target: string): Promise<void> {
-    this.#signal?.throwIfAborted();
-    try {
-      // The user's settings for the branch could stop it short of the commit.
-      await this.#change('merge', '--no-ff', '--commit', '--no-edit', from);
-    } catch (error) {
-      const hasConflicts = (await this.#git('ls-files', '--unmerged').catch(() => '')) !== '';
-      // Ended within its first hook, git has changed the files but not yet noted a merge that it could abort.
-      const undo = this.#signal?.aborted ? ['reset', '--merge'] : ['merge', '--abort'];
-      await this.#git(...undo).catch(() => {}); // there may be none
-      if (!hasConflicts) throw error;
-      const { message } = error as Error;
-      throw new Error(
-        `${message}\nThat merge was undone, so there is nothing to resolve in ${this.#root}. Have the executor merge ` +
-          `"${target}" into "${from}" in ${await this.folderOf(from)}, resolve the conflicts there and commit, then try again.`,
-        { cause: error },
-      );
     }
   }
 
@@ -263,7 +328,7 @@ export class WorktreeService {
   /** Beside a subfolder, the worktrees lie in the repository, and the user's `git add -A` would take them in. */
   #worktreesLine(prefix: string): string {
     const folder = posix.join('/', prefix, '..', this.#worktreesName);
-    return `${folder.replace(/[\\*?[\]]/g, '\\$&')}/`;
+    return `${asPattern(folder)}/`;
   }
 
   async #exclude(lines: readonly string[]): Promise<void> {
@@ -274,6 +339,16 @@ export class WorktreeService {
     if (missing.length === 0) return;
     await mkdir(dirname(file), { recursive: true });
     await appendFile(file, `${!text || text.endsWith('\n') ? '' : '\n'}${missing.join('\n')}\n`);
+  }
+
+  /**
+   * To run the tests, agents link the project's `node_modules`. A rule for an ignored folder doesn't cover such a link, and
+   * their "git add -A" would commit it.
+   */
+  async #installedFolders(): Promise<string[]> {
+    const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
+    const paths = (await git(await this.#top(), ...ignored)).split('\0');
+    return paths.flatMap((path) => (INSTALLED.test(path) ? [`/${asPattern(path.slice(0, -1))}`] : []));
   }
 
   /** The project's path in its repository, as "packages/web/"; empty at the top. */
@@ -315,6 +390,11 @@ export class WorktreeService {
   /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
   async #currentBranch(): Promise<string> {
     return (await this.#git('branch', '--show-current')).trim();
+  }
+
+  /** The user's branch, or their commit when they are on none. */
+  async #checkedOut(): Promise<string> {
+    return (await this.#currentBranch()) || (await this.#git('rev-parse', 'HEAD')).trim();
   }
 
   /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
@@ -364,6 +444,9 @@ export class WorktreeService {
 
 /** In the repository's own settings, where git removes it with the branch. */
 const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;
+
+/** For git's file of excluded paths: one that means only itself. */
+const asPattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 
 const assertSafeGitRef = (value: string, label: string): void => {
   if (!value.startsWith('-')) return;

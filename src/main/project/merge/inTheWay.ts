@@ -1,0 +1,40 @@
+import { lstat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { git } from '../git.ts';
+import type { Change } from './plan.ts';
+
+/** "free", "folder", or the path of what else lies there. */
+type Place = 'free' | 'folder' | { path: string };
+
+/**
+ * What the user's git ignores, and lies where the changes put new files. Git spares all else, but would replace an `.env`
+ * or `node_modules` without a word.
+ */
+export const inTheWay = async (top: string, changes: readonly Change[]): Promise<string[]> => {
+  const folders = new Map<string, Promise<Place>>();
+  const look = async (path: string): Promise<Place> => {
+    const found = await lstat(join(top, path)).catch(() => null);
+    if (!found) return 'free';
+    return found.isDirectory() ? 'folder' : { path };
+  };
+  const lookIn = async (path: string): Promise<Place> => {
+    const folder = dirname(path);
+    if (folder === '.') return look(path);
+    if (!folders.has(folder)) folders.set(folder, lookIn(folder));
+    const above = await folders.get(folder)!;
+    return above === 'folder' ? look(path) : above;
+  };
+
+  const taken = new Set<string>();
+  for (const { path, before, after } of changes) {
+    const place = before || !after ? 'free' : await lookIn(path);
+    if (place !== 'free') taken.add(place === 'folder' ? path : place.path);
+  }
+  const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
+  const found: string[] = [];
+  for (const path of taken) {
+    // A disk may take ".env" and ".ENV" for one name.
+    if (await git(top, ...ignored, `:(top,icase,literal)${path}`)) found.push(path);
+  }
+  return found;
+};

@@ -1,0 +1,138 @@
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testRepository } from '../testRepository.ts';
+import { WorktreeService } from '../worktrees.ts';
+
+/** A branch that adds a file, changes one and removes one. */
+const withBranch = async () => {
+  const repository = testRepository();
+  const { root, git, commit } = repository;
+  commit('style/page.css', 'old');
+  commit('old.html', 'old');
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  commit('pages/new.html', 'new', path);
+  commit('style/page.css', 'new', path);
+  git('-C', path, 'rm', '-q', 'old.html');
+  git('-C', path, 'commit', '-qm', 'Remove the old page');
+  return {
+    ...repository,
+    path,
+    worktrees,
+    merge: () => worktrees.merge('mission/a'),
+    hook: (name: string, script: string) =>
+      writeFileSync(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
+    /** Whether a merge waits to be finished, and all that git sees changed. */
+    checkout: () => ({
+      isMerging: existsSync(join(root, '.git/MERGE_HEAD')),
+      changes: git('status', '--porcelain', '--untracked-files=all'),
+      files: git('ls-files').trim().split('\n'),
+    }),
+  };
+};
+const BEFORE = { isMerging: false, changes: '', files: ['README.md', 'old.html', 'style/page.css'] };
+const AFTER = { isMerging: false, changes: '', files: ['README.md', 'pages/new.html', 'style/page.css'] };
+
+test('what only the user has is never replaced, though git ignores it', async () => {
+  const { root, path, git, write, merge, commit } = await withBranch();
+  write('.git/info/exclude', 'node_modules/\n.env\ncache\n');
+  write('node_modules/left/index.js', 'mine'); // newer than the branch
+  write('.env', 'KEY=only-copy');
+  write('cache', 'a file, where the branch has a folder');
+  symlinkSync(join(root, 'node_modules'), join(path, 'node_modules'));
+  for (const [name, text] of Object.entries({ '.env': 'KEY=changeme', 'cache/page.html': 'x' })) {
+    write(`../shop-worktrees/mission-a/${name}`, text);
+  }
+  git('-C', path, 'add', '--force', '.');
+  git('-C', path, 'commit', '-qm', 'Run the tests');
+  expect(await merge()).toMatchObject({ ok: false, message: expect.stringMatching(/: \.env, cache, node_modules\. /) });
+  expect(readFileSync(join(root, '.env'), 'utf8')).toBe('KEY=only-copy');
+
+  git('-C', path, 'rm', '-rq', '--cached', '.env', 'cache', 'node_modules');
+  git('-C', path, 'commit', '-qm', 'Leave them out');
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(existsSync(join(root, 'node_modules/left/index.js'))).toBe(true);
+
+  // What the project itself has may change its kind.
+  git('-C', path, 'rm', '-rq', 'style');
+  commit('style', 'a file now', path);
+  expect(await merge()).toMatchObject({ ok: true });
+});
+
+test('a merge waits while another program changes the checkout', async () => {
+  const { root, merge, checkout } = await withBranch();
+  const lock = join(root, '.git/index.lock');
+  writeFileSync(lock, '');
+  setTimeout(() => rmSync(lock), 500);
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(checkout()).toEqual(AFTER);
+});
+
+test('a merge that could not be undone is told, and undone before the next one', async () => {
+  const { root, merge, checkout, hook } = await withBranch();
+  hook('pre-merge-commit', 'touch .git/index.lock; exit 1');
+  expect(await merge()).toMatchObject({ ok: false, message: expect.stringMatching(/not be undone.*index\.lock/s) });
+  rmSync(join(root, '.git/index.lock'));
+  hook('pre-merge-commit', 'echo "No tests" >&2; exit 1');
+  const { ok, message } = await merge();
+  expect([ok, message]).toEqual([false, expect.stringMatching(/^No tests\nNothing was merged, and nothing is left/)]);
+  expect(checkout()).toEqual(BEFORE);
+});
+
+test('a merge is undone when git was killed while it wrote, and the files are cut', async () => {
+  const { parent, root, path, git, merge, checkout, commit } = await withBranch();
+  const [filter, stop] = [join(parent, 'filter'), join(parent, 'stop')];
+  // A full disk leaves the same behind.
+  const cut = 'printf half > pages/new.html; : > README.md; rm old.html; kill -9 $PPID';
+  writeFileSync(filter, `#!/bin/sh\n[ -f ${stop} ] && { ${cut}; }\ncat\n`, { mode: 0o755 });
+  git('config', 'filter.stop.smudge', filter);
+  commit('.gitattributes', '*.stop filter=stop', path);
+  commit('pages/new.html', 'half and whole', path);
+  commit('README.md', 'The shop', path);
+  commit('z.stop', 'x', path);
+  writeFileSync(stop, '');
+  expect(await merge()).toMatchObject({ ok: false });
+  rmSync(join(root, '.git/index.lock'), { force: true }); // nobody else can know that its owner is dead
+  expect(checkout()).toEqual(BEFORE);
+  rmSync(stop);
+  expect(await merge()).toMatchObject({ ok: true });
+});
+
+test('what the user does while a hook runs is theirs', async () => {
+  const { root, git, merge, hook } = await withBranch();
+  const edit = 'echo mine > README.md; git add README.md; echo idea > idea.txt; echo more >> style/page.css';
+  hook('pre-merge-commit', `${edit}; exit 1`);
+  expect(await merge()).toMatchObject({ ok: false });
+  expect(git('status', '--porcelain')).toBe('M  README.md\n M style/page.css\n?? idea.txt\n');
+  expect(readFileSync(join(root, 'style/page.css'), 'utf8')).toBe('newmore\n');
+});
+
+test('a branch whose merge was committed without its files does not count as merged, and can be brought again', async () => {
+  const { path, git, merge, worktrees, checkout } = await withBranch();
+  git('merge', '-q', '--no-commit', '--no-ff', 'mission/a');
+  git('read-tree', '-u', '--reset', 'HEAD');
+  git('commit', '-qm', 'Finish the merge');
+  expect(await worktrees.isMerged('mission/a')).toBe(false);
+  const { ok, message } = await merge();
+  const [, remedy] = /"git (rebase .*?)"/.exec(message)!;
+  expect(ok).toBe(false);
+  git('-C', path, ...remedy!.split(' '));
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(checkout()).toEqual(AFTER);
+  expect(await worktrees.isMerged('mission/a')).toBe(true);
+});
+
+test('an older git merges as well', async () => {
+  const { parent, merge, checkout, commit } = await withBranch();
+  commit('README.md', 'changed since');
+  const old = '#!/bin/sh\ncase "$*" in *merge-tree*) exit 129;; esac\n';
+  writeFileSync(join(parent, 'git'), `${old}PATH=$\{PATH#*:} exec git "$@"\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${parent}:${process.env['PATH']}`);
+  try {
+    expect(await merge()).toMatchObject({ ok: true });
+  } finally {
+    vi.unstubAllEnvs();
+  }
+  expect(checkout()).toEqual(AFTER);
+});

@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { git, gitStatus, runGit } from '../git.ts';
+import { inTheWay } from './inTheWay.ts';
+import { type MergePlan, planMerge } from './plan.ts';
+import { forgetEmptyMerge, undoMerge } from './undo.ts';
+
+/** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
+const MARK = 'evu-merge';
+/** An editor that looks at the changed files takes the lock for milliseconds, a commit of many files for seconds. */
+const LOCK_PATIENCE_MS = 5000;
+const MOST_TRIES = 5;
+
+/** Its message says all that the maestro has to know. */
+export class MergeRefusal extends Error {}
+
+export class InTheWay extends Error {
+  readonly paths: readonly string[];
+
+  constructor(paths: readonly string[]) {
+    super(`In the way: ${paths.join(', ')}`);
+    this.paths = paths;
+  }
+}
+
+/** Merges into what is checked out. Afterwards the checkout has all of the branch, or is as it was. */
+export const mergeBranch = async (top: string, branch: string, signal?: AbortSignal): Promise<void> => {
+  const mark = join(await gitFolderOf(top), MARK);
+  for (let tries = 1; ; tries++) {
+    await whenUnlocked(top);
+    signal?.throwIfAborted();
+    const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch));
+    const blocked = await inTheWay(top, plan.changes);
+    if (blocked.length > 0) throw new InTheWay(blocked);
+
+    const uncommitted = await changedFiles(top);
+    // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
+    const merge = ['-c', 'merge.autoStash=false', 'merge', '--no-ff', '--commit', '--no-edit', branch];
+    const failure = await writeFile(mark, plan.theirs)
+      .then(() => runGit(top, merge, { signal, env: { LANGUAGE: 'en' } }))
+      .then(
+        () => null,
+        (error: Error) => error,
+      );
+    // The user can have committed the merge themselves, while a hook of ours was running.
+    const isMerged = !failure || (await hasCommit(top, plan.theirs));
+    if (!isMerged) await undo(top, plan, uncommitted);
+    await rm(mark, { force: true });
+    if (isMerged) return;
+    const hasMet = /\.lock'|write index|cannot lock/i.test(failure.message); // another git, for that moment
+    if (tries === MOST_TRIES || !(hasMet || (await commitOf(top, 'HEAD')) !== plan.ours)) throw failure;
+  }
+};
+
+/** Undoes a merge in whose middle the app was killed, or that could not be undone at once. */
+export const undoUnfinishedMerge = async (top: string): Promise<void> => {
+  const mark = join(await gitFolderOf(top), MARK);
+  if (!existsSync(mark)) return;
+  const theirs = await readFile(mark, 'utf8');
+  if (theirs && !(await hasCommit(top, theirs))) {
+    const plan = await planMerge(top, await commitOf(top, 'HEAD'), theirs).catch(() => null); // the user has gone on since
+    if (plan) await undo(top, plan);
+  }
+  await rm(mark, { force: true });
+};
+
+const undo = async (top: string, plan: MergePlan, uncommitted = new Map<string, Buffer>()): Promise<void> => {
+  try {
+    await forgetEmptyMerge(top, plan.theirs);
+    if ((await git(top, 'ls-files', '--unmerged')) !== '') await git(top, 'merge', '--abort');
+    // The user may have committed right before the merge began.
+    const head = await commitOf(top, 'HEAD');
+    const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
+    await undoMerge(top, done, () => whenUnlocked(top));
+    const modified = uncommitted.size > 0 ? (await gitStatus(top)).modified : [];
+    for (const [path, content] of uncommitted) if (!modified.includes(path)) await writeFile(join(top, path), content);
+  } catch (error) {
+    throw new MergeRefusal(
+      `A merge has failed, and what it had written by then could not be undone: ${(error as Error).message}\nUntil that is ` +
+        `done, ${top} has a part of the work: tell the user via user_notify not to commit it. The next git_merge undoes ` +
+        'it first.',
+      { cause: error },
+    );
+  }
+};
+
+/** The project memory need not be committed. When git can't write a file, it resets such changes with everything else. */
+const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
+  const files = new Map<string, Buffer>();
+  for (const path of (await gitStatus(top)).modified) {
+    const content = await readFile(join(top, path)).catch(() => null); // a submodule
+    if (content) files.set(path, content);
+  }
+  return files;
+};
+
+/** Waits for whoever is changing the checkout. */
+export const whenUnlocked = async (top: string): Promise<void> => {
+  const lock = join(await gitFolderOf(top), 'index.lock');
+  for (const deadline = Date.now() + LOCK_PATIENCE_MS; existsSync(lock); await sleep(50)) {
+    if (Date.now() < deadline) continue;
+    throw new Error(
+      `Another program is changing the user's checkout, such as their own "git commit", or has ended in the middle of ` +
+        `that: there is ${lock}. Try again in a minute. If the file is still there then, tell the user via user_notify to ` +
+        'delete it once no git runs in the project.',
+    );
+  }
+};
+
+const gitFolderOf = async (top: string) => (await git(top, 'rev-parse', '--absolute-git-dir')).slice(0, -1);
+
+const commitOf = async (top: string, name: string) =>
+  (await git(top, 'rev-parse', '--verify', `${name}^{commit}`)).trim();
+
+const hasCommit = (top: string, commit: string): Promise<boolean> =>
+  git(top, 'merge-base', '--is-ancestor', commit, 'HEAD').then(
+    () => true,
+    () => false,
+  );

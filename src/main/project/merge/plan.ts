@@ -1,0 +1,99 @@
+/** What a merge would do to a checkout, known before anything there is touched. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { git, GitError, runGit } from '../git.ts';
+
+export const LINK = '120000';
+export const SUBMODULE = '160000';
+
+export interface FileVersion {
+  mode: string;
+  id: string;
+}
+
+/** `null` where there is no such file. */
+export interface Change {
+  path: string;
+  before: FileVersion | null;
+  after: FileVersion | null;
+}
+
+export interface MergePlan {
+  ours: string;
+  theirs: string;
+  changes: Change[];
+}
+
+export class MergeConflict extends Error {}
+
+export const planMerge = async (top: string, ours: string, theirs: string): Promise<MergePlan> => {
+  const merged = await mergedTree(top, ours, theirs);
+  return { ours, theirs, changes: await changesBetween(top, ours, merged) };
+};
+
+export const changesBetween = async (top: string, older: string, newer: string): Promise<Change[]> =>
+  parseChanges(await git(top, 'diff-tree', '-r', '-z', '--no-renames', older, newer));
+
+/** What is staged. */
+export const changesInIndex = async (top: string): Promise<Change[]> =>
+  parseChanges(await git(top, 'diff-index', '--cached', '-z', '--no-renames', 'HEAD', '--'));
+
+/** For each file ":100644 000000 <id> <id> D" and its path, a zero after each. */
+const parseChanges = (raw: string): Change[] => {
+  const fields = raw.split('\0');
+  const version = (mode: string, id: string) => (mode === '000000' ? null : { mode, id });
+  return fields.flatMap((field, at) => {
+    if (at % 2 === 1 || !field) return [];
+    const [before = '', after = '', idBefore = '', idAfter = ''] = field.slice(1).split(' ');
+    return [{ path: fields[at + 1]!, before: version(before, idBefore), after: version(after, idAfter) }];
+  });
+};
+
+const mergedTree = async (top: string, ours: string, theirs: string): Promise<string> => {
+  try {
+    return (await git(top, 'merge-tree', '--write-tree', ours, theirs)).trim();
+  } catch (error) {
+    if (!(error instanceof GitError)) throw error;
+    // First come the tree and the files, then what git says about them.
+    if (error.exitCode === 1) throw new MergeConflict(error.message.replace(/^.*?\n\n/s, ''), { cause: error });
+    return mergedTreeInScratch(top, ours, theirs); // before 2.38, git has no such command
+  }
+};
+
+const mergedTreeInScratch = async (top: string, ours: string, theirs: string): Promise<string> => {
+  const scratch = await mkdtemp(join(tmpdir(), 'merge-'));
+  const index = `${scratch}.index`;
+  try {
+    const gitFolder = (await git(top, 'rev-parse', '--absolute-git-dir')).trim();
+    const env = { GIT_DIR: gitFolder, GIT_WORK_TREE: scratch, GIT_INDEX_FILE: index };
+    const run = (...args: string[]) => runGit(scratch, args, { env });
+    const bases = (await run('merge-base', '--all', ours, theirs)).trim().split('\n');
+    await run('read-tree', ours);
+    await run('merge-recursive', ...bases, '--', ours, theirs).catch((error: Error) => {
+      throw error instanceof GitError && error.exitCode === 1 ? new MergeConflict(error.message) : error;
+    });
+    return (await run('write-tree')).trim();
+  } finally {
+    for (const path of [scratch, index]) await rm(path, { recursive: true, force: true });
+  }
+};
+
+/**
+ * A merge commit that took nothing over, though the branch had something to bring: somebody has committed a merge whose
+ * files were not there. To git, such a branch is merged for ever.
+ */
+export const emptyMerge = async (top: string, theirs: string, holder: string): Promise<string | null> => {
+  const merges = await git(top, 'rev-list', '--merges', '--parents', '--ancestry-path', `${theirs}..${holder}`, '--');
+  const treeOf = async (commit: string) => (await git(top, 'rev-parse', `${commit}^{tree}`)).trim();
+  for (const line of merges.split('\n')) {
+    const [merge, first, ...others] = line.split(' ');
+    if (!merge || !first || !others.includes(theirs)) continue;
+    const before = await treeOf(first);
+    if ((await treeOf(merge)) !== before) continue;
+    // In a conflict, the person may have decided against all of it.
+    const wanted = await mergedTree(top, first, theirs).catch(() => before);
+    if (wanted !== before) return merge;
+  }
+  return null;
+};
