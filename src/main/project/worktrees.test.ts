@@ -32,6 +32,28 @@ test('a branch gets one folder beside the project, and keeps its commits when th
   await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
 });
 
+test('each mission has a branch of its own, whatever name it wants', async () => {
+  const { root, parent, git } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const create = async (
+    mission: string,
+    wanted: string,
+    { branch = null as string | null, taken = [] as string[] } = {},
+  ) => (await worktrees.create(wanted, 'HEAD', { mission, branch, taken })).branch;
+  git('branch', 'feature');
+  git('branch', 'mission/old'); // made before branches had owners
+  mkdirSync(join(parent, 'shop-worktrees/mission-new'), { recursive: true }); // somebody's work, for all we know
+
+  expect(await create('a', 'mission/login')).toBe('mission/login');
+  expect(await create('b', 'mission/login')).toBe('mission/login-2');
+  expect(await create('c', 'mission/login')).toBe('mission/login-3');
+  expect(await create('b', 'mission/login')).toBe('mission/login-2');
+  expect(await create('a', 'feature')).toBe('feature');
+  expect(await create('b', 'feature', { taken: ['feature'] })).toBe('feature-2');
+  expect(await create('a', 'mission/old', { branch: 'mission/old', taken: ['mission/old'] })).toBe('mission/old');
+  expect((await worktrees.create('mission/new')).path).toBe(join(parent, 'shop-worktrees/mission-new-2'));
+});
+
 test('a merge brings the work, and never steps on that of the user or leaves some out', async () => {
   const { root, git, write, commit } = testRepository();
   const worktrees = new WorktreeService(root);
@@ -62,7 +84,7 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   expect(await worktrees.diff('HEAD...mission/a')).toContain('a.html');
   expect(await merge()).toEqual({ ok: true, message: 'mission/a → main', into: 'main' });
   expect(existsSync(join(root, 'a.html'))).toBe(true);
-  // Another mission takes the same name, as each run of a schedule does.
+  // The mission goes on later.
   expect((await worktrees.create('mission/a')).warning).toContain('merge "main" into it in ');
   git('-C', path, 'merge', '-q', 'main');
   expect((await worktrees.create('mission/a')).warning).toBeUndefined();

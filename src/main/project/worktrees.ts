@@ -17,6 +17,15 @@ type NewWorktree = Worktree & {
 };
 type MergeResult = { ok: boolean; message: string; into: string };
 
+/** Whom a branch is made for. */
+interface Owner {
+  mission: string;
+  /** What its record names as its branch. */
+  branch: string | null;
+  /** The branches on which other missions are at work. */
+  taken: readonly string[];
+}
+
 /** What git keeps in its folder while an operation waits for the user. */
 const OPERATIONS = {
   'rebase-merge': 'a rebase',
@@ -72,11 +81,16 @@ export class WorktreeService {
     return resolve(await this.folderOf(branch), prefix);
   }
 
-  async create(branch: string, from = 'HEAD'): Promise<NewWorktree> {
-    assertSafeGitRef(branch, 'branch');
+  /** For an owner, the branch gets another name when the wanted one holds the work of another mission. */
+  async create(wanted: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
+    assertSafeGitRef(wanted, 'branch');
     assertSafeGitRef(from, 'from');
     return inTurn(this.#root, async () => {
-      const path = this.pathFor(branch);
+      const branch = owner ? await this.#ownName(wanted, owner) : wanted;
+      const renaming =
+        branch === wanted
+          ? null
+          : `"${wanted}" is the branch of another mission. This one got "${branch}": name that from now on.`;
       const known = (await this.list()).find((worktree) => worktree.branch === branch);
       const prefix = await this.#prefix();
       const withProject = async (worktree: Worktree) => {
@@ -86,24 +100,27 @@ export class WorktreeService {
         return { ...worktree, cwd };
       };
       const warned = (worktree: NewWorktree, ...warnings: (string | null)[]): NewWorktree => {
-        const warning = warnings.filter(Boolean).join('\n');
+        const warning = [renaming, ...warnings].filter(Boolean).join('\n');
         return warning ? { ...worktree, warning } : worktree;
       };
       if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
+      const path = await this.#freeFolder(branch);
       await this.#exclude([...LEFT_BY_AGENTS, ...(prefix ? [this.#worktreesLine(prefix)] : [])]);
       await this.#exclude(await this.#installedFolders());
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
-        const isOurs = known.path.endsWith(join(this.#worktreesName, basename(path)));
+        const isOurs = dirname(known.path).endsWith('-worktrees');
         if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
         await this.#checkOut(branch, path, 'worktree', 'add', '--force', path, branch);
-      } else if (await this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${branch}`)) {
+      } else if (await this.#hasBranch(branch)) {
         await this.#checkOut(branch, path, 'worktree', 'add', path, branch);
       } else {
-        await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
+        // Before there is a branch: one without an owner is taken for the user's.
+        if (owner) await this.#git('config', ownerKey(branch), owner.mission);
         const begunOn = from === 'HEAD' && (await this.#currentBranch());
         if (begunOn) await this.#git('config', begunOnKey(branch), begunOn);
+        await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
       const submodules = await this.#alignSubmodules(path, await this.#top(), true);
@@ -111,7 +128,33 @@ export class WorktreeService {
     });
   }
 
-  /** A mission may take the name of an earlier one's branch, as each run of a schedule does. */
+  /** The mission that the branch was made for; `null` for one of the user's. */
+  async ownerOf(branch: string): Promise<string | null> {
+    return (await this.#setting(ownerKey(branch))) || null;
+  }
+
+  /** The wanted name, or that with a number. No mission gets what another one has done, not even after its end. */
+  async #ownName(wanted: string, { mission, branch, taken }: Owner): Promise<string> {
+    for (let number = 1; ; number++) {
+      const name = number === 1 ? wanted : `${wanted}-${number}`;
+      if (!(await this.#hasBranch(name))) return name;
+      const owner = await this.ownerOf(name);
+      if (owner === mission || (!owner && name === branch)) return name;
+      const isUsers = !owner && !taken.includes(name) && !(await this.#setting(begunOnKey(name)));
+      if (isUsers && name === wanted) return name;
+    }
+  }
+
+  /** What was left where the branch belongs may be somebody's work. */
+  async #freeFolder(branch: string): Promise<string> {
+    const path = this.pathFor(branch);
+    for (let number = 1; ; number++) {
+      const folder = number === 1 ? path : `${path}-${number}`;
+      if (!existsSync(folder)) return folder;
+    }
+  }
+
+  /** The project may have gone on since the mission last worked. */
   async #staleness({ branch, path }: Worktree): Promise<string | null> {
     const missing = Number(await this.#git('rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, '--'));
     if (missing === 0) return null;
@@ -143,7 +186,7 @@ export class WorktreeService {
   /** Whether a branch of the user's has all work of this one. One that is gone, or was never made, has none. */
   async isMerged(branch: string): Promise<boolean> {
     const ref = `refs/heads/${branch}`;
-    if (!(await this.#succeeds('show-ref', '--verify', '--quiet', ref))) return true;
+    if (!(await this.#hasBranch(branch))) return true;
     const current = await this.#currentBranch();
     const ofMissions = (await this.list()).map((worktree) => worktree.branch).filter((name) => name !== current);
     const holders = (await this.#git('for-each-ref', '--format=%(refname:lstrip=2)', '--contains', ref, 'refs/heads'))
@@ -382,9 +425,17 @@ export class WorktreeService {
 
   /** What the user had checked out when the branch was made. Undefined when that is not known, or no longer there. */
   async #begunOn(branch: string): Promise<string | undefined> {
-    const name = (await this.#git('config', '--get', begunOnKey(branch)).catch(() => '')).slice(0, -1);
-    const isThere = name && (await this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${name}`));
-    return isThere ? name : undefined;
+    const name = await this.#setting(begunOnKey(branch));
+    return name && (await this.#hasBranch(name)) ? name : undefined;
+  }
+
+  /** Empty when there is none. */
+  async #setting(key: string): Promise<string> {
+    return (await this.#git('config', '--get', key).catch(() => '')).slice(0, -1);
+  }
+
+  #hasBranch(name: string): Promise<boolean> {
+    return this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${name}`);
   }
 
   /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
@@ -442,8 +493,9 @@ export class WorktreeService {
   }
 }
 
-/** In the repository's own settings, where git removes it with the branch. */
+/** In the repository's own settings, where git removes them with the branch. */
 const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;
+const ownerKey = (branch: string) => `branch.${branch}.evuMission`;
 
 /** For git's file of excluded paths: one that means only itself. */
 const asPattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');

@@ -1,5 +1,6 @@
 /** The mission's branch: made, looked at, and merged. */
 import { existsSync } from 'node:fs';
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { z } from 'zod';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
@@ -14,6 +15,17 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
       'NO_WORKSPACE',
       `The project folder ${path} does not exist: it was moved, renamed or deleted. Tell the user via user_notify to put it back, or to open it at its new place.`,
     );
+  };
+
+  const ownerOf = (mission: string) => {
+    const own = state.missions.findMission(mission);
+    const others = state
+      .get()
+      .missions.filter(
+        ({ id, workspaceId, status }) =>
+          id !== mission && workspaceId === own?.workspaceId && !MISSION_ENDED.includes(status),
+      );
+    return { mission, branch: own?.worktree ?? null, taken: others.flatMap(({ worktree }) => worktree ?? []) };
   };
 
   return [
@@ -38,9 +50,9 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
           );
         }
         try {
-          const worktree = await service.create(branch);
           const missionId = missionIdFor(ctx, named);
-          if (missionId) state.missions.setMissionWorktree(missionId, branch);
+          const worktree = await service.create(branch, 'HEAD', missionId ? ownerOf(missionId) : undefined);
+          if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
           return { ok: true, ...worktree };
         } catch (error) {
           return fail('WORKTREE_FAILED', (error as Error).message);
@@ -90,7 +102,17 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
       input: z.object({ from: z.string(), into: z.string().optional() }),
       destructive: true,
       async handler({ from, into }, ctx) {
-        const merge = await worktrees(ctx).merge(from, into);
+        const service = worktrees(ctx);
+        const owner = await service.ownerOf(from);
+        if (owner && ctx.missionId && owner !== ctx.missionId) {
+          const own = state.missions.findMission(ctx.missionId)?.worktree;
+          return fail(
+            'MERGE_CONFLICT',
+            `"${from}" is the branch of another mission, and may hold half-done work. ${own ? `Yours is "${own}". ` : ''}` +
+              'When the user asks for that work as well, have an executor merge it into your own branch first.',
+          );
+        }
+        const merge = await service.merge(from, into);
         return merge.ok ? merge : fail('MERGE_CONFLICT', merge.message);
       },
     }),

@@ -32,6 +32,25 @@ test("a mission's branch is made, looked at and merged", async () => {
   expect(await call('git_worktree_create', { branch: '--force' })).toMatchObject({ code: 'WORKTREE_FAILED' });
 });
 
+test("a mission gets no other mission's work, neither to go on with nor to merge", async () => {
+  const { root, commit } = testRepository();
+  const missions = [aMission(), aMission({ id: 'm2' })];
+  const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
+  const of = (missionId: string) => (name: string, args: object) => call(name, args, { missionId });
+  const first = await of('m1')('git_worktree_create', { branch: 'mission/page' });
+  commit('page.html', 'half done', first['path']);
+  expect(await of('m2')('git_worktree_create', { branch: 'mission/page' })).toMatchObject({
+    branch: 'mission/page-2',
+    warning: expect.stringContaining('This one got "mission/page-2"'),
+  });
+  expect(missions.map(({ worktree }) => worktree)).toEqual(['mission/page', 'mission/page-2']);
+  expect(await of('m2')('git_merge', { from: 'mission/page' })).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('Yours is "mission/page-2"'),
+  });
+  expect(await of('m1')('git_merge', { from: 'mission/page' })).toMatchObject({ ok: true });
+});
+
 test('without git the maestro is told how to work', async () => {
   const { parent } = testRepository();
   const missions = [aMission()];
