@@ -218,6 +218,11 @@ export class WorktreeService {
     return JSON.stringify(await lookAtStatus(resolve(this.#root, cwd)), null, 2);
   }
 
+  /** The next start does this for a merge in whose middle the app was killed. */
+  async undoUnfinishedMerge(): Promise<void> {
+    await inTurn(this.#root, async () => undoUnfinishedMerge(await this.#top()));
+  }
+
   /** Merges a branch into another one, by default into that of the workspace. */
   async merge(from: string, into?: string): Promise<MergeResult> {
     return inTurn(this.#root, async () => {

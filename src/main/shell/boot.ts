@@ -332,6 +332,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     plugins.start();
     context.start();
     void phone.start();
+    void missions.start();
     await state.restart.restorePanes();
   };
   return {

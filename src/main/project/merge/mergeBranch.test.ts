@@ -99,6 +99,17 @@ test('a merge is undone when git was killed while it wrote, and the files are cu
   expect(await merge()).toMatchObject({ ok: true });
 });
 
+test('a merge in whose middle the app was killed is undone at the next start', async () => {
+  const { root, git, worktrees, checkout } = await withBranch();
+  await worktrees.undoUnfinishedMerge();
+  git('merge', '-q', '--no-commit', '--no-ff', 'mission/a');
+  await worktrees.undoUnfinishedMerge();
+  expect(checkout().isMerging).toBe(true); // it is the user's
+  writeFileSync(join(root, '.git/evu-merge'), git('rev-parse', 'mission/a').trim());
+  await worktrees.undoUnfinishedMerge();
+  expect(checkout()).toEqual(BEFORE);
+});
+
 test('what the user does while a hook runs is theirs', async () => {
   const { root, git, merge, hook } = await withBranch();
   const edit = 'echo mine > README.md; git add README.md; echo idea > idea.txt; echo more >> style/page.css';

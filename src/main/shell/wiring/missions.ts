@@ -6,6 +6,7 @@ import type { McpBridge } from '../../mcp/bridge.ts';
 import { MissionChatService } from '../../missionChat/chat.ts';
 import type { MaestroPaneService } from '../../panes/echo.ts';
 import type { AppState } from '../../state/index.ts';
+import { undoUnfinishedMerges } from '../../state/missions/branch.ts';
 import { EvidenceWatcher } from '../../supervision/evidence.ts';
 import { attachSupervision } from '../../supervision/supervision.ts';
 import type { Listen } from '../broadcast.ts';
@@ -44,5 +45,5 @@ export const wireMissions = ({ state, bridge, maestroPanes, subscriptionUsage, l
     stopHearing();
     evidence.stop();
   };
-  return { chat, stop };
+  return { chat, start: () => undoUnfinishedMerges(state.get()), stop };
 };

@@ -1,4 +1,5 @@
-import type { Mission } from '@halvek/shared/domain/mission';
+import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import type { Workspace } from '@halvek/shared/domain/workspace';
 import { WorktreeService } from '../../project/worktrees.ts';
 
 /** The mission's own branch, when the project still lacks work of it. */
@@ -21,4 +22,21 @@ export const workBesideBranch = async (
 ): Promise<string | null> => {
   if (!branch || !workspacePath) return null;
   return new WorktreeService(workspacePath).workBeside(branch).catch(() => null); // the repository is gone, or damaged
+};
+
+interface Projects {
+  missions: readonly Pick<Mission, 'workspaceId' | 'worktree' | 'status'>[];
+  workspaces: readonly Pick<Workspace, 'id' | 'path'>[];
+}
+
+/** A killed app can leave the user's checkout in the middle of a mission's merge. */
+export const undoUnfinishedMerges = async ({ missions, workspaces }: Projects): Promise<void> => {
+  const merging = missions.filter(({ worktree, status }) => worktree && !MISSION_ENDED.includes(status));
+  const ids = new Set(merging.map(({ workspaceId }) => workspaceId));
+  for (const { id, path } of workspaces) {
+    if (!ids.has(id)) continue;
+    await new WorktreeService(path).undoUnfinishedMerge().catch((error: unknown) => {
+      console.error(`[missions] a merge in ${path} may be half done:`, error); // the next merge tells the maestro
+    });
+  }
 };
