@@ -42,7 +42,7 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
     signal.throwIfAborted();
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
     const child = spawn('git', ['-C', folder, ...SAFE_SETTINGS, ...args], {
-      env: { ...process.env, ...options.env, GIT_TERMINAL_PROMPT: '0' },
+      env: { ...process.env, ...options.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }, // models read what it says
       stdio: 'pipe',
       detached: process.platform !== 'win32',
       windowsHide: true,

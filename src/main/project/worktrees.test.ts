@@ -234,11 +234,12 @@ test('what agents put into their folder for the app stays out of commits', async
   expect(git('status', '--porcelain') + git('-C', path, 'status', '--porcelain')).toBe('');
 });
 
-test('a project in a subfolder of its repository is worked on there, and its worktrees stay out of commits', async () => {
-  const { root, git, commit, write } = testRepository();
+test('a project in a subfolder of its repository is worked on there, and its worktrees lie beside the repository', async () => {
+  const { parent, root, git, commit, write } = testRepository();
   commit('apps/we[b]/index.html', '1');
   const worktrees = new WorktreeService(join(root, 'apps/we[b]'));
   const { path, cwd } = await worktrees.create('mission/a');
+  expect(path).toBe(join(parent, 'shop-worktrees/mission-a')); // where "apps/*" does not take it for another project
   expect([cwd, await worktrees.projectFolderOf('mission/a')]).toEqual([join(path, 'apps/we[b]'), cwd]);
   expect(git('status', '--porcelain')).toBe('');
   write('apps/we[b]/.evu/memory/PROJECT.md', 'ours');

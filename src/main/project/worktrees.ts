@@ -1,7 +1,7 @@
 /** Missions work on branches of their own, each checked out in a folder beside the project. */
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, readFile } from 'node:fs/promises';
-import { basename, dirname, join, normalize, posix, resolve } from 'node:path';
+import { access, appendFile, constants, mkdir, readFile } from 'node:fs/promises';
+import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { inTheWay } from './merge/inTheWay.ts';
@@ -42,6 +42,9 @@ const LEFT_BY_AGENTS = ['**/.evu/evidence/', '**/.evu/skills/'];
 /** What package managers put beside the code. Other folders the user may want to commit one day. */
 const INSTALLED = /(^|\/)(node_modules|\.?venv)\/$/;
 
+/** Else a stash takes the project memory along, and can't come back once the app has written to it. */
+const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**/.evu/**'`;
+
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService {
   readonly #root: string;
@@ -60,19 +63,26 @@ export class WorktreeService {
     );
   }
 
+  /** What git says when there is a repository in which it won't work: it may be another user's, or damaged. */
+  async refusal(): Promise<string | null> {
+    const said = await this.#git('rev-parse', '--git-dir').catch((error: Error) => error.message);
+    return /^fatal: (?!not a git repository|cannot change to)/m.test(said) ? said : null;
+  }
+
   /** False after `git init`: there is nothing yet that a branch could start from. */
   async hasCommit(): Promise<boolean> {
     return this.#succeeds('rev-parse', '--verify', '--quiet', 'HEAD');
   }
 
-  /** Where the branch's worktree belongs. */
-  pathFor(branch: string): string {
-    return join(dirname(this.#root), this.#worktreesName, branch.replace(/[^A-Za-z0-9._-]/g, '-'));
+  /** Where the branch's worktree belongs: beside the repository, so that no tool of a project in it comes upon another. */
+  async pathFor(branch: string): Promise<string> {
+    const top = await this.#top().catch(() => this.#root); // no repository
+    return join(`${top}-worktrees`, branch.replace(/[^A-Za-z0-9._-]/g, '-'));
   }
 
   /** Where the branch is checked out, be it elsewhere; otherwise where its worktree belongs. */
   async folderOf(branch: string): Promise<string> {
-    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? this.pathFor(branch);
+    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? (await this.pathFor(branch));
   }
 
   /** The project's own folder on that branch: a subfolder of the worktree when it is one of the repository. */
@@ -85,7 +95,7 @@ export class WorktreeService {
   async create(wanted: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
     assertSafeGitRef(wanted, 'branch');
     assertSafeGitRef(from, 'from');
-    return inTurn(this.#root, async () => {
+    return this.#inTurn(async () => {
       const branch = owner ? await this.#ownName(wanted, owner) : wanted;
       const renaming =
         branch === wanted
@@ -104,9 +114,10 @@ export class WorktreeService {
         return warning ? { ...worktree, warning } : worktree;
       };
       if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
+      // Before there is a branch: one without an owner is taken for the user's.
+      if (owner && !(await this.#hasBranch(branch))) await this.#git('config', ownerKey(branch), owner.mission);
       const path = await this.#freeFolder(branch);
-      await this.#exclude([...LEFT_BY_AGENTS, ...(prefix ? [this.#worktreesLine(prefix)] : [])]);
-      await this.#exclude(await this.#installedFolders());
+      await this.#exclude([...LEFT_BY_AGENTS, ...(await this.#installedFolders())]);
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
@@ -116,8 +127,6 @@ export class WorktreeService {
       } else if (await this.#hasBranch(branch)) {
         await this.#checkOut(branch, path, 'worktree', 'add', path, branch);
       } else {
-        // Before there is a branch: one without an owner is taken for the user's.
-        if (owner) await this.#git('config', ownerKey(branch), owner.mission);
         const begunOn = from === 'HEAD' && (await this.#currentBranch());
         if (begunOn) await this.#git('config', begunOnKey(branch), begunOn);
         await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
@@ -133,6 +142,12 @@ export class WorktreeService {
     return (await this.#setting(ownerKey(branch))) || null;
   }
 
+  /** Whether the mission has asked for a branch, or would in vain. */
+  async needsBranch(mission: string): Promise<boolean> {
+    const owners = ['config', '--get-regexp', '^branch\\..*\\.evumission$', `^${mission}$`];
+    return (await this.#succeeds(...owners)) || (await this.refusal()) !== null;
+  }
+
   /** The wanted name, or that with a number. No mission gets what another one has done, not even after its end. */
   async #ownName(wanted: string, { mission, branch, taken }: Owner): Promise<string> {
     for (let number = 1; ; number++) {
@@ -145,9 +160,19 @@ export class WorktreeService {
     }
   }
 
-  /** What was left where the branch belongs may be somebody's work. */
+  /** Beside what was left where the branch belongs: it may be somebody's work. */
   async #freeFolder(branch: string): Promise<string> {
-    const path = this.pathFor(branch);
+    const path = await this.pathFor(branch);
+    const parent = dirname(path);
+    const failure = await mkdir(parent, { recursive: true })
+      .then(() => access(parent, constants.W_OK))
+      .catch((error: Error) => error.message);
+    if (failure) {
+      throw new Error(
+        `The branches of missions are checked out in ${parent}, and nothing can be written there (${failure}). Have the ` +
+          'user allow it, or move the project into a folder of its own.',
+      );
+    }
     for (let number = 1; ; number++) {
       const folder = number === 1 ? path : `${path}-${number}`;
       if (!existsSync(folder)) return folder;
@@ -170,7 +195,7 @@ export class WorktreeService {
     if (changes === 0) return null;
     return (
       `The user has ${changes} file(s) with uncommitted changes in ${this.#root}, which this branch starts without. ` +
-      'Nothing can be merged before they are committed or stashed: tell the user now via user_notify.'
+      `Nothing can be merged before they are committed or stashed: tell the user now via user_notify. ${HOW_TO_STASH}`
     );
   }
 
@@ -220,12 +245,12 @@ export class WorktreeService {
 
   /** The next start does this for a merge in whose middle the app was killed. */
   async undoUnfinishedMerge(): Promise<void> {
-    await inTurn(this.#root, async () => undoUnfinishedMerge(await this.#top()));
+    await this.#inTurn(async () => undoUnfinishedMerge(await this.#top()));
   }
 
   /** Merges a branch into another one, by default into that of the workspace. */
   async merge(from: string, into?: string): Promise<MergeResult> {
-    return inTurn(this.#root, async () => {
+    return this.#inTurn(async () => {
       const target = into ?? (await this.defaultBranch());
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
       if (into === undefined && target === 'HEAD') {
@@ -263,7 +288,7 @@ export class WorktreeService {
         return result(
           false,
           `The working tree has ${changes} file(s) with uncommitted changes. I will not merge over the user's work: ` +
-            'tell them via user_notify to commit or stash, then try again.',
+            `tell them via user_notify to commit or stash, then try again. ${HOW_TO_STASH}`,
         );
       }
       const obstacle = await this.#userObstacle();
@@ -373,12 +398,6 @@ export class WorktreeService {
     );
   }
 
-  /** Beside a subfolder, the worktrees lie in the repository, and the user's `git add -A` would take them in. */
-  #worktreesLine(prefix: string): string {
-    const folder = posix.join('/', prefix, '..', this.#worktreesName);
-    return `${asPattern(folder)}/`;
-  }
-
   async #exclude(lines: readonly string[]): Promise<void> {
     const file = resolve(this.#root, (await this.#git('rev-parse', '--git-path', 'info/exclude')).trim());
     const text = await readFile(file, 'utf8').catch(() => ''); // a repository need not have one
@@ -408,8 +427,9 @@ export class WorktreeService {
     return (await this.#git('rev-parse', '--show-toplevel')).slice(0, -1);
   }
 
-  get #worktreesName(): string {
-    return `${basename(this.#root)}-worktrees`;
+  /** Several projects can lie in one repository, and have its checkout in common. */
+  async #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return inTurn(await this.#top().catch(() => this.#root), work);
   }
 
   /** A step that may be cancelled. What reads or tidies up must run also after that. */

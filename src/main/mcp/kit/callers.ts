@@ -94,6 +94,17 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       return resolveAgentModel(agentId, mission?.agentModels, squad?.agentModels);
     },
 
+    /** Where a pane starts that is told no folder. That is the user's own checkout only in a project without branches. */
+    async paneFolderFor(ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> {
+      const folder = await guards.defaultCwdFor(ctx, workspacePath);
+      if (folder || ctx.missionId === null) return folder;
+      if (!(await new WorktreeService(workspacePath).needsBranch(ctx.missionId))) return undefined;
+      throw new ToolRefusal(
+        'NO_BRANCH',
+        "No pane was opened: this mission's branch could not be made, and an agent would work on the user's own branch, among their unfinished files. Call git_worktree_create again once the user has mended what it named. Only when they allow work in their folder (ask_user), pass it as cwd.",
+      );
+    },
+
     /** Where the caller sees the project's files: an executor in its pane's folder, a maestro in that of its branch. */
     async ownFolder(ctx: ToolCallContext, workspacePath: string): Promise<string> {
       const pane = ctx.paneId === null ? undefined : state.panes.findPane(ctx.paneId);

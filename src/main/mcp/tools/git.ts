@@ -40,6 +40,16 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
       destructive: true,
       async handler({ branch, missionId: named }, ctx) {
         const service = worktrees(ctx);
+        const withoutBranch = (reason: string) =>
+          fail(
+            'WORKTREE_FAILED',
+            `${reason}\nSo this mission has no branch yet. Unless the name is at fault, tell the user via user_notify what is in ` +
+              'the way and how to mend it, and call git_worktree_create again then. Until it succeeds, no agent may work in ' +
+              `the user's folder, among their unfinished files, unless they allow it (ask_user): then pass ` +
+              `${workspaceFor(ctx).path} as cwd, and have the agents commit only their own files, by name.`,
+          );
+        const refusal = await service.refusal();
+        if (refusal) return withoutBranch(refusal);
         const lack = !(await service.isRepo())
           ? 'is not a git repository'
           : !(await service.hasCommit()) && 'is a git repository without a commit yet, so no branch can be made';
@@ -55,7 +65,7 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
           return { ok: true, ...worktree };
         } catch (error) {
-          return fail('WORKTREE_FAILED', (error as Error).message);
+          return withoutBranch((error as Error).message);
         }
       },
     }),

@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
 import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
 import { gitTools } from './git.ts';
 import { projectMemoryTools, sharedMemoryTools } from './memory.ts';
+import { paneCreateTool } from './paneCreate.ts';
 
 test("a mission's branch is made, looked at and merged", async () => {
   const { root, parent, commit, write } = testRepository();
@@ -49,6 +50,29 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
     message: expect.stringContaining('Yours is "mission/page-2"'),
   });
   expect(await of('m1')('git_merge', { from: 'mission/page' })).toMatchObject({ ok: true });
+});
+
+test('without a branch, no pane opens among the unfinished files of the user', async () => {
+  const { root, parent } = testRepository();
+  const fields = { workspaces: [aWorkspace({ path: root })], missions: [aMission()] };
+  const { call } = testTools((kit) => [...gitTools(kit), paneCreateTool(kit)], fields);
+  const create = () => call('git_worktree_create', { branch: 'mission/page' });
+  const openPane = (cwd?: string) => call('pane_create', { adapter: 'shell', cwd });
+  expect(await openPane()).toMatchObject({ ok: true, cwd: root }); // the maestro sees no need for one
+
+  writeFileSync(join(parent, 'shop-worktrees'), ''); // stands for a folder that can't be written to
+  const refusal = { code: 'WORKTREE_FAILED', message: expect.stringMatching(/shop-worktrees.*nothing can be written/) };
+  expect(await create()).toMatchObject(refusal);
+  expect(await openPane()).toMatchObject({ code: 'NO_BRANCH' });
+  expect(await openPane(root)).toMatchObject({ ok: true }); // the user allows it
+
+  rmSync(join(parent, 'shop-worktrees'));
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  expect(await create()).toMatchObject({ code: 'WORKTREE_FAILED', message: expect.stringContaining('safe.directory') });
+  expect(await openPane()).toMatchObject({ code: 'NO_BRANCH' });
+  vi.unstubAllEnvs();
+  const { path } = await create();
+  expect(await openPane()).toMatchObject({ ok: true, cwd: path });
 });
 
 test('without git the maestro is told how to work', async () => {

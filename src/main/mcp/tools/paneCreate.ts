@@ -81,7 +81,7 @@ export const paneCreateTool = (kit: ToolKit) => {
         throw refusal;
       }
 
-      const cwd = request.cwd || (await kit.defaultCwdFor(ctx, workspace.path));
+      const cwd = request.cwd || (await kit.paneFolderFor(ctx, workspace.path));
       kit.workspaceFor(ctx); // the mission may have been deleted meanwhile
       const { mission } = kit.missionSquadFor(ctx);
       if (mission && MISSION_ENDED.includes(mission.status)) {

@@ -39,7 +39,7 @@ export const mergeBranch = async (top: string, branch: string, signal?: AbortSig
     // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
     const merge = ['-c', 'merge.autoStash=false', 'merge', '--no-ff', '--commit', '--no-edit', branch];
     const failure = await writeFile(mark, plan.theirs)
-      .then(() => runGit(top, merge, { signal, env: { LANGUAGE: 'en' } }))
+      .then(() => runGit(top, merge, { signal }))
       .then(
         () => null,
         (error: Error) => error,
