@@ -5,7 +5,15 @@ import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { inTheWay } from './merge/inTheWay.ts';
-import { InTheWay, mergeBranch, MergeRefusal, undoUnfinishedMerge, whenUnlocked } from './merge/mergeBranch.ts';
+import {
+  type Checkout,
+  checkoutOf,
+  InTheWay,
+  mergeBranch,
+  MergeRefusal,
+  undoUnfinishedMerge,
+  whenUnlocked,
+} from './merge/mergeBranch.ts';
 import { changesBetween, emptyMerge, LINK, MergeConflict, planMerge } from './merge/plan.ts';
 import { undoMerge } from './merge/undo.ts';
 import { alignSubmodules } from './submodules.ts';
@@ -245,7 +253,7 @@ export class WorktreeService {
 
   /** The next start does this for a merge in whose middle the app was killed. */
   async undoUnfinishedMerge(): Promise<void> {
-    await this.#inTurn(async () => undoUnfinishedMerge(await this.#top()));
+    await this.#inTurn(async () => undoUnfinishedMerge(await checkoutOf(this.#root)));
   }
 
   /** Merges a branch into another one, by default into that of the workspace. */
@@ -275,9 +283,10 @@ export class WorktreeService {
             'the work belongs, and name that branch with "into": it will then be checked out.',
         );
       }
-      const top = await this.#top();
+      const checkout = await checkoutOf(this.#root);
+      const { top } = checkout;
       try {
-        await undoUnfinishedMerge(top);
+        await undoUnfinishedMerge(checkout);
         // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
         await this.#assertReady(top, from, target);
       } catch (error) {
@@ -296,12 +305,12 @@ export class WorktreeService {
 
       const before = await this.#checkedOut();
       try {
-        if (target !== before) await this.#switchTo(top, target, this.#signal);
-        await mergeBranch(top, from, this.#signal);
-        await this.#assertWhole(top, from, target, 'HEAD');
+        if (target !== before) await this.#switchTo(checkout, target, this.#signal);
+        const isOurs = await mergeBranch(checkout, from, this.#signal);
+        if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
         const said = await this.#explain(error as Error, from, target);
-        const left = target === before ? null : await this.#switchTo(top, before).catch((reason: Error) => reason);
+        const left = target === before ? null : await this.#switchTo(checkout, before).catch((reason: Error) => reason);
         return result(
           false,
           left ? `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}` : said,
@@ -364,18 +373,19 @@ export class WorktreeService {
         'and try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
       );
     }
-    const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim(); // git names a way to complete it
+    // Git names a way to complete the merge, and no more when a hook refuses it without a word.
+    const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim() || 'A hook has refused the merge.';
     return `${said}\nNothing was merged, and nothing is left to complete in ${this.#root}.`;
   }
 
   /** Changes what the user has checked out, or leaves it as it was. */
-  async #switchTo(top: string, target: string, signal?: AbortSignal): Promise<void> {
-    await whenUnlocked(top);
+  async #switchTo(checkout: Checkout, target: string, signal?: AbortSignal): Promise<void> {
+    await whenUnlocked(checkout);
     const ours = (await this.#git('rev-parse', 'HEAD')).trim();
     const failure = await runGit(this.#root, ['checkout', target, '--'], { signal }).catch((error: Error) => error);
     if ((await this.#checkedOut()) === target) return; // all that failed is a hook
-    const changes = await changesBetween(top, ours, target);
-    await undoMerge(top, { ours, theirs: target, changes }, () => whenUnlocked(top));
+    const changes = await changesBetween(checkout.top, ours, target);
+    await undoMerge(checkout.top, { ours, theirs: target, changes }, () => whenUnlocked(checkout));
     throw failure;
   }
 

@@ -9,6 +9,8 @@ import { forgetEmptyMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
 const MARK = 'evu-merge';
+/** All else that the user has changed keeps a merge from beginning. */
+const OURS = ':(top,glob)**/.evu/**';
 /** An editor that looks at the changed files takes the lock for milliseconds, a commit of many files for seconds. */
 const LOCK_PATIENCE_MS = 5000;
 const MOST_TRIES = 5;
@@ -25,11 +27,27 @@ export class InTheWay extends Error {
   }
 }
 
-/** Merges into what is checked out. Afterwards the checkout has all of the branch, or is as it was. */
-export const mergeBranch = async (top: string, branch: string, signal?: AbortSignal): Promise<void> => {
-  const mark = join(await gitFolderOf(top), MARK);
+export interface Checkout {
+  top: string;
+  gitFolder: string;
+}
+
+export const checkoutOf = async (folder: string): Promise<Checkout> => {
+  const [top = '', gitFolder = ''] = (await git(folder, 'rev-parse', '--show-toplevel', '--absolute-git-dir')).split(
+    '\n',
+  );
+  return { top, gitFolder };
+};
+
+/**
+ * Merges into what is checked out. Afterwards the checkout has all of the branch, or is as it was. False: it was the user
+ * who committed the merge, while a hook of ours was running.
+ */
+export const mergeBranch = async (checkout: Checkout, branch: string, signal?: AbortSignal): Promise<boolean> => {
+  const { top, gitFolder } = checkout;
+  const mark = join(gitFolder, MARK);
   for (let tries = 1; ; tries++) {
-    await whenUnlocked(top);
+    await whenUnlocked(checkout);
     signal?.throwIfAborted();
     const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch));
     const blocked = await inTheWay(top, plan.changes);
@@ -44,37 +62,38 @@ export const mergeBranch = async (top: string, branch: string, signal?: AbortSig
         () => null,
         (error: Error) => error,
       );
-    // The user can have committed the merge themselves, while a hook of ours was running.
     const isMerged = !failure || (await hasCommit(top, plan.theirs));
-    if (!isMerged) await undo(top, plan, uncommitted);
+    if (!isMerged) await undo(checkout, plan, uncommitted);
     await rm(mark, { force: true });
-    if (isMerged) return;
+    if (isMerged) return !failure;
     const hasMet = /\.lock'|write index|cannot lock/i.test(failure.message); // another git, for that moment
     if (tries === MOST_TRIES || !(hasMet || (await commitOf(top, 'HEAD')) !== plan.ours)) throw failure;
   }
 };
 
 /** Undoes a merge in whose middle the app was killed, or that could not be undone at once. */
-export const undoUnfinishedMerge = async (top: string): Promise<void> => {
-  const mark = join(await gitFolderOf(top), MARK);
+export const undoUnfinishedMerge = async (checkout: Checkout): Promise<void> => {
+  const { top, gitFolder } = checkout;
+  const mark = join(gitFolder, MARK);
   if (!existsSync(mark)) return;
   const theirs = await readFile(mark, 'utf8');
   if (theirs && !(await hasCommit(top, theirs))) {
     const plan = await planMerge(top, await commitOf(top, 'HEAD'), theirs).catch(() => null); // the user has gone on since
-    if (plan) await undo(top, plan);
+    if (plan) await undo(checkout, plan);
   }
   await rm(mark, { force: true });
 };
 
-const undo = async (top: string, plan: MergePlan, uncommitted = new Map<string, Buffer>()): Promise<void> => {
+const undo = async (checkout: Checkout, plan: MergePlan, uncommitted = new Map<string, Buffer>()): Promise<void> => {
+  const { top } = checkout;
   try {
     await forgetEmptyMerge(top, plan.theirs);
     if ((await git(top, 'ls-files', '--unmerged')) !== '') await git(top, 'merge', '--abort');
     // The user may have committed right before the merge began.
     const head = await commitOf(top, 'HEAD');
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
-    await undoMerge(top, done, () => whenUnlocked(top));
-    const modified = uncommitted.size > 0 ? (await gitStatus(top)).modified : [];
+    await undoMerge(top, done, () => whenUnlocked(checkout));
+    const modified = uncommitted.size > 0 ? (await gitStatus(top, OURS)).modified : [];
     for (const [path, content] of uncommitted) if (!modified.includes(path)) await writeFile(join(top, path), content);
   } catch (error) {
     throw new MergeRefusal(
@@ -89,7 +108,7 @@ const undo = async (top: string, plan: MergePlan, uncommitted = new Map<string, 
 /** The project memory need not be committed. When git can't write a file, it resets such changes with everything else. */
 const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
   const files = new Map<string, Buffer>();
-  for (const path of (await gitStatus(top)).modified) {
+  for (const path of (await gitStatus(top, OURS)).modified) {
     const content = await readFile(join(top, path)).catch(() => null); // a submodule
     if (content) files.set(path, content);
   }
@@ -97,8 +116,8 @@ const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
 };
 
 /** Waits for whoever is changing the checkout. */
-export const whenUnlocked = async (top: string): Promise<void> => {
-  const lock = join(await gitFolderOf(top), 'index.lock');
+export const whenUnlocked = async ({ gitFolder }: Checkout): Promise<void> => {
+  const lock = join(gitFolder, 'index.lock');
   for (const deadline = Date.now() + LOCK_PATIENCE_MS; existsSync(lock); await sleep(50)) {
     if (Date.now() < deadline) continue;
     throw new Error(
@@ -108,8 +127,6 @@ export const whenUnlocked = async (top: string): Promise<void> => {
     );
   }
 };
-
-const gitFolderOf = async (top: string) => (await git(top, 'rev-parse', '--absolute-git-dir')).slice(0, -1);
 
 const commitOf = async (top: string, name: string) =>
   (await git(top, 'rev-parse', '--verify', `${name}^{commit}`)).trim();

@@ -9,17 +9,21 @@ import { type Change, changesInIndex, type FileVersion, type MergePlan, SUBMODUL
  */
 export const undoMerge = async (top: string, plan: MergePlan, unlocked: () => Promise<void>): Promise<void> => {
   const planned = new Map(plan.changes.map((change) => [change.path, change.after]));
-  const staged = (await changesInIndex(top)).filter(({ path, after }) => {
+  const inIndex = await changesInIndex(top);
+  const staged = inIndex.filter(({ path, after }) => {
     const wanted = planned.get(path);
     return wanted !== undefined && wanted?.id === after?.id && wanted?.mode === after?.mode;
   });
-  if (staged.length > 0) await unlocked();
+  if (staged.length > 0) {
+    await unlocked();
+    // Git is quicker, but would also reset what others have staged. It refuses when they have edited a merged file.
+    if (staged.length === inIndex.length && (await succeeds(git(top, 'reset', '--merge')))) return;
+  }
 
   // First of all, as a full disk needs the room for everything else.
-  for (const path of await writtenBy(plan, top)) {
-    await unlink(join(top, path));
-    await removeEmptyFolders(top, dirname(path));
-  }
+  const written = await writtenBy(plan, top);
+  for (const path of written) await unlink(join(top, path));
+  for (const folder of new Set(written.map(dirname))) await removeEmptyFolders(top, folder);
   if (staged.length > 0) await unstage(top, staged);
   await forgetMerge(top, plan.theirs);
 
@@ -55,12 +59,14 @@ const lookAt = (top: string, path: string) => lstat(join(top, path)).catch(() =>
 
 const removeEmptyFolders = async (top: string, folder: string): Promise<void> => {
   if (folder === '.') return;
-  const isGone = await rmdir(join(top, folder)).then(
+  if (await succeeds(rmdir(join(top, folder)))) await removeEmptyFolders(top, dirname(folder));
+};
+
+const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
     () => true,
     () => false,
   );
-  if (isGone) await removeEmptyFolders(top, dirname(folder));
-};
 
 /**
  * The paths at which a file of the merge lies, or the beginning of a file: on a full disk, git also cuts those that it
