@@ -385,7 +385,11 @@ export class WorktreeService {
     const failure = await runGit(this.#root, ['checkout', target, '--'], { signal }).catch((error: Error) => error);
     if ((await this.#checkedOut()) === target) return; // all that failed is a hook
     const changes = await changesBetween(checkout.top, ours, target);
-    await undoMerge(checkout.top, { ours, theirs: target, changes }, () => whenUnlocked(checkout));
+    await undoMerge(
+      checkout.top,
+      { ours, theirs: target, changes },
+      { unlocked: () => whenUnlocked(checkout), isFresh: true },
+    );
     throw failure;
   }
 

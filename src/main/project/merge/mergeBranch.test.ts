@@ -93,7 +93,7 @@ test('a merge is undone when git was killed while it wrote, and the files are cu
   commit('z.stop', 'x', path);
   writeFileSync(stop, '');
   expect(await merge()).toMatchObject({ ok: false });
-  rmSync(join(root, '.git/index.lock'), { force: true }); // nobody else can know that its owner is dead
+  expect(existsSync(join(root, '.git/index.lock'))).toBe(false);
   expect(checkout()).toEqual(BEFORE);
   rmSync(stop);
   expect(await merge()).toMatchObject({ ok: true });
@@ -112,11 +112,11 @@ test('a merge in whose middle the app was killed is undone at the next start', a
 
 test('what the user does while a hook runs is theirs', async () => {
   const { root, git, merge, hook } = await withBranch();
-  const edit = 'echo mine > README.md; git add README.md; echo idea > idea.txt; echo more >> style/page.css';
+  const edit = 'echo mine > README.md; git add README.md; echo idea > idea.txt; printf n > style/page.css';
   hook('pre-merge-commit', `${edit}; exit 1`);
   expect(await merge()).toMatchObject({ ok: false });
   expect(git('status', '--porcelain')).toBe('M  README.md\n M style/page.css\n?? idea.txt\n');
-  expect(readFileSync(join(root, 'style/page.css'), 'utf8')).toBe('newmore\n');
+  expect(readFileSync(join(root, 'style/page.css'), 'utf8')).toBe('n');
 });
 
 test('a branch whose merge was committed without its files does not count as merged, and can be brought again', async () => {

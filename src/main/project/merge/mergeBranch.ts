@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { git, gitStatus, runGit } from '../git.ts';
+import { git, GitError, gitStatus, runGit } from '../git.ts';
 import { inTheWay } from './inTheWay.ts';
 import { type MergePlan, planMerge } from './plan.ts';
 import { forgetEmptyMerge, undoMerge } from './undo.ts';
@@ -11,6 +11,7 @@ import { forgetEmptyMerge, undoMerge } from './undo.ts';
 const MARK = 'evu-merge';
 /** All else that the user has changed keeps a merge from beginning. */
 const OURS = ':(top,glob)**/.evu/**';
+const LOCK = 'index.lock';
 /** An editor that looks at the changed files takes the lock for milliseconds, a commit of many files for seconds. */
 const LOCK_PATIENCE_MS = 5000;
 const MOST_TRIES = 5;
@@ -63,7 +64,8 @@ export const mergeBranch = async (checkout: Checkout, branch: string, signal?: A
         (error: Error) => error,
       );
     const isMerged = !failure || (await hasCommit(top, plan.theirs));
-    if (!isMerged) await undo(checkout, plan, uncommitted);
+    if (!isMerged)
+      await undo(checkout, plan, { uncommitted, wasKilled: failure instanceof GitError && !failure.exitCode });
     await rm(mark, { force: true });
     if (isMerged) return !failure;
     const hasMet = /\.lock'|write index|cannot lock/i.test(failure.message); // another git, for that moment
@@ -84,17 +86,28 @@ export const undoUnfinishedMerge = async (checkout: Checkout): Promise<void> => 
   await rm(mark, { force: true });
 };
 
-const undo = async (checkout: Checkout, plan: MergePlan, uncommitted = new Map<string, Buffer>()): Promise<void> => {
-  const { top } = checkout;
+interface Failed {
+  uncommitted: Map<string, Buffer>;
+  wasKilled: boolean;
+}
+
+/** Without `failed`, somebody may have gone on since. */
+const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promise<void> => {
+  const { top, gitFolder } = checkout;
   try {
     await forgetEmptyMerge(top, plan.theirs);
     if ((await git(top, 'ls-files', '--unmerged')) !== '') await git(top, 'merge', '--abort');
     // The user may have committed right before the merge began.
     const head = await commitOf(top, 'HEAD');
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
-    await undoMerge(top, done, () => whenUnlocked(checkout));
-    const modified = uncommitted.size > 0 ? (await gitStatus(top, OURS)).modified : [];
-    for (const [path, content] of uncommitted) if (!modified.includes(path)) await writeFile(join(top, path), content);
+    const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
+    const heldIndex = await undoMerge(top, done, undoing);
+    if (heldIndex && failed?.wasKilled) await rm(join(gitFolder, LOCK), { force: true });
+    if (!failed?.uncommitted.size) return;
+    const { modified } = await gitStatus(top, OURS);
+    for (const [path, content] of failed.uncommitted) {
+      if (!modified.includes(path)) await writeFile(join(top, path), content);
+    }
   } catch (error) {
     throw new MergeRefusal(
       `A merge has failed, and what it had written by then could not be undone: ${(error as Error).message}\nUntil that is ` +
@@ -117,7 +130,7 @@ const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
 
 /** Waits for whoever is changing the checkout. */
 export const whenUnlocked = async ({ gitFolder }: Checkout): Promise<void> => {
-  const lock = join(gitFolder, 'index.lock');
+  const lock = join(gitFolder, LOCK);
   for (const deadline = Date.now() + LOCK_PATIENCE_MS; existsSync(lock); await sleep(50)) {
     if (Date.now() < deadline) continue;
     throw new Error(
