@@ -253,6 +253,7 @@ export class WorktreeService {
 
   /** The next start does this for a merge in whose middle the app was killed. */
   async undoUnfinishedMerge(): Promise<void> {
+    if (!(await this.isRepo())) return; // any more
     await this.#inTurn(async () => undoUnfinishedMerge(await checkoutOf(this.#root)));
   }
 

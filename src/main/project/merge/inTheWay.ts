@@ -30,11 +30,27 @@ export const inTheWay = async (top: string, changes: readonly Change[]): Promise
     const place = before || !after ? 'free' : await lookIn(path);
     if (place !== 'free') taken.add(place === 'folder' ? path : place.path);
   }
-  const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
   const found: string[] = [];
-  for (const path of taken) {
-    // A disk may take ".env" and ".ENV" for one name.
-    if (await git(top, ...ignored, `:(top,icase,literal)${path}`)) found.push(path);
+  for (let rest = [...taken]; rest.length > 0; rest = rest.slice(AT_ONCE)) {
+    found.push(...(await ignoredAmong(top, rest.slice(0, AT_ONCE))));
   }
   return found;
+};
+
+/** As a command line has an end. */
+const AT_ONCE = 500;
+
+const ignoredAmong = async (top: string, paths: readonly string[]): Promise<string[]> => {
+  const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
+  // A disk may take ".env" and ".ENV" for one name.
+  const said = await git(top, ...ask, ...paths.map((path) => `:(top,icase,literal)${path}`));
+  // A folder that is ignored as a whole stands for all that lies in it.
+  const ignored = said
+    .split('\0')
+    .filter(Boolean)
+    .map((path) => path.toLowerCase().replace(/\/?$/, '/'));
+  return paths.filter((path) => {
+    const place = `${path.toLowerCase()}/`;
+    return ignored.some((one) => place.startsWith(one) || one.startsWith(place));
+  });
 };

@@ -34,10 +34,8 @@ export interface Checkout {
 }
 
 export const checkoutOf = async (folder: string): Promise<Checkout> => {
-  const [top = '', gitFolder = ''] = (await git(folder, 'rev-parse', '--show-toplevel', '--absolute-git-dir')).split(
-    '\n',
-  );
-  return { top, gitFolder };
+  const pathOf = async (what: string) => (await git(folder, 'rev-parse', what)).slice(0, -1); // a path may have line feeds
+  return { top: await pathOf('--show-toplevel'), gitFolder: await pathOf('--absolute-git-dir') };
 };
 
 /**

@@ -65,7 +65,7 @@ const mergedTreeInScratch = async (top: string, ours: string, theirs: string): P
   const scratch = await mkdtemp(join(tmpdir(), 'merge-'));
   const index = `${scratch}.index`;
   try {
-    const gitFolder = (await git(top, 'rev-parse', '--absolute-git-dir')).trim();
+    const gitFolder = (await git(top, 'rev-parse', '--absolute-git-dir')).slice(0, -1);
     const env = { GIT_DIR: gitFolder, GIT_WORK_TREE: scratch, GIT_INDEX_FILE: index };
     const run = (...args: string[]) => runGit(scratch, args, { env });
     const bases = (await run('merge-base', '--all', ours, theirs)).trim().split('\n');
