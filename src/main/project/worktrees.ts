@@ -4,6 +4,7 @@ import { access, appendFile, constants, mkdir, readFile } from 'node:fs/promises
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
+import { explainFailure } from './merge/explainFailure.ts';
 import { inTheWay } from './merge/inTheWay.ts';
 import {
   type Checkout,
@@ -14,7 +15,7 @@ import {
   undoUnfinishedMerge,
   whenUnlocked,
 } from './merge/mergeBranch.ts';
-import { changesBetween, emptyMerge, LINK, MergeConflict, planMerge } from './merge/plan.ts';
+import { changesBetween, emptyMerge, LINK, planMerge } from './merge/plan.ts';
 import { undoMerge } from './merge/undo.ts';
 import { alignSubmodules } from './submodules.ts';
 
@@ -286,12 +287,14 @@ export class WorktreeService {
       }
       const checkout = await checkoutOf(this.#root);
       const { top } = checkout;
+      const explain = async (error: Error) =>
+        explainFailure(error, { from, target, root: this.#root, folder: await this.folderOf(from) });
       try {
         await undoUnfinishedMerge(checkout);
         // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
         await this.#assertReady(top, from, target);
       } catch (error) {
-        return result(false, await this.#explain(error as Error, from, target));
+        return result(false, await explain(error as Error));
       }
       const changes = await this.#userChanges(this.#root);
       if (changes > 0) {
@@ -310,7 +313,7 @@ export class WorktreeService {
         const isOurs = await mergeBranch(checkout, from, this.#signal);
         if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
-        const said = await this.#explain(error as Error, from, target);
+        const said = await explain(error as Error);
         const left = target === before ? null : await this.#switchTo(checkout, before).catch((reason: Error) => reason);
         return result(
           false,
@@ -356,29 +359,6 @@ export class WorktreeService {
     );
   }
 
-  /** For the maestro: what has become of the merge, and what to do. */
-  async #explain(error: Error, from: string, target: string): Promise<string> {
-    if (error instanceof MergeRefusal) return error.message;
-    const folder = await this.folderOf(from);
-    if (error instanceof MergeConflict) {
-      return (
-        `${error.message.trim()}\nNothing was changed in ${this.#root}, so there is nothing to resolve there. Have the ` +
-        `executor merge "${target}" into "${from}" in ${folder}, resolve the conflicts there and commit, then try again.`
-      );
-    }
-    if (error instanceof InTheWay) {
-      const names = error.paths.slice(0, 10).join(', ') + (error.paths.length > 10 ? ', …' : '');
-      return (
-        'Nothing was merged. The branch has files where only the user has some, which git ignores and the merge would ' +
-        `replace: ${names}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) ` +
-        'and try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
-      );
-    }
-    // Git names a way to complete the merge, and no more when a hook refuses it without a word.
-    const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim() || 'A hook has refused the merge.';
-    return `${said}\nNothing was merged, and nothing is left to complete in ${this.#root}.`;
-  }
-
   /** Changes what the user has checked out, or leaves it as it was. */
   async #switchTo(checkout: Checkout, target: string, signal?: AbortSignal): Promise<void> {
     await whenUnlocked(checkout);
@@ -401,7 +381,10 @@ export class WorktreeService {
     } catch (error) {
       this.#signal?.throwIfAborted();
       const present = await git(folder, 'branch', '--show-current').catch(() => ''); // it may not exist
-      if (present.trim() !== branch) throw error;
+      if (present.trim() === branch) return;
+      if (!/smudge filter/.test((error as Error).message)) throw error;
+      const remedy = `The user may have to go online or sign in: "git lfs pull" in ${this.#root} shows whether that helps.`;
+      throw new Error(`${(error as Error).message}\n${remedy}`, { cause: error });
     }
   }
 

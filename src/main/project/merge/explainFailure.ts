@@ -1,0 +1,35 @@
+import { InTheWay, MergeRefusal } from './mergeBranch.ts';
+import { MergeConflict } from './plan.ts';
+
+interface Merge {
+  from: string;
+  target: string;
+  /** The user's project. */
+  root: string;
+  /** Where the branch is checked out. */
+  folder: string;
+}
+
+const MOST_NAMES = 10;
+
+/** For the maestro: what has become of the merge, and what to do. */
+export const explainFailure = (error: Error, { from, target, root, folder }: Merge): string => {
+  if (error instanceof MergeRefusal) return error.message;
+  if (error instanceof MergeConflict) {
+    return (
+      `${error.message.trim()}\nNothing was changed in ${root}, so there is nothing to resolve there. Have the executor ` +
+      `merge "${target}" into "${from}" in ${folder}, resolve the conflicts there and commit, then try again.`
+    );
+  }
+  if (error instanceof InTheWay) {
+    const names = error.paths.slice(0, MOST_NAMES).join(', ') + (error.paths.length > MOST_NAMES ? ', …' : '');
+    return (
+      'Nothing was merged. The branch has files where the user has some that git ignores, and the merge would replace ' +
+      `those: ${names}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) and ` +
+      'try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
+    );
+  }
+  // Git names a way to complete the merge, and no more when a hook refuses it without a word.
+  const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim() || 'A hook has refused the merge.';
+  return `${said}\nNothing was merged, and nothing is left to complete in ${root}.`;
+};
