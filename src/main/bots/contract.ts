@@ -21,6 +21,13 @@ export interface LiveTurn extends BotTurnContext {
   signal: AbortSignal;
 }
 
+/** What a bot has to hear at the start of a turn, beside the message. */
+export interface TurnNews {
+  text: string;
+  /** Called once the turn has answered. */
+  heard?: () => void;
+}
+
 /** null: the bot is not answering anybody, as a stale or forged relay would find. */
 export type FindLiveTurn = (botId: string) => LiveTurn | null;
 
@@ -67,6 +74,8 @@ export interface TurnHook {
 export interface BotSeams {
   /** In the order of their blocks. */
   turnHooks?: (conversationId: string) => readonly TurnHook[] | Promise<readonly TurnHook[]>;
+  /** What other capabilities have to tell it. */
+  news?: (turn: BotTurnContext) => readonly TurnNews[];
   /** The schedules that the state has removed with a bot. */
   afterBotDeleted?: (schedules: readonly BotSchedule[]) => void;
   /** Asked for every bot. */

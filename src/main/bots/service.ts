@@ -15,6 +15,7 @@ import { DelegationImageLedger } from './images/handBack.ts';
 import type { BotRuntimePort } from './runtime/port.ts';
 import { addBotUsage } from './runtime/usage.ts';
 import { IDLE, type Presence, presenceOf } from './turns/presence.ts';
+import { threadRecall } from './turns/recall.ts';
 import { Runs } from './turns/runs.ts';
 import { CalleeTasks } from './turns/tasks.ts';
 import { type BotTurnResult, Turns } from './turns/turns.ts';
@@ -49,6 +50,8 @@ export class BotService {
       records,
       runtime,
       images,
+      recall: threadRecall(records, files),
+      newsFor: (context) => [...router.news(context), ...(seams.news?.(context) ?? [])],
       takeCards: (...turn) => state.web.takeWebAnswerCards(...turn),
       onSealed: (context, result) => this.#sealed(context, result),
       onWaitChanged: (botId) => this.#showPresence(botId),

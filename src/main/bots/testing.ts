@@ -38,8 +38,9 @@ export const testBots = (seams: BotSeams = {}) => {
       },
       async run(input) {
         if (!cli.isAlive) return NOT_RUNNING;
-        const text = input.text(!turn);
+        const isFresh = !turn;
         const open = (turn = new OpenTurn(input, () => cli.stop()));
+        const text = await input.text(isFresh);
         heard.push({ botId: bot.id, text, tell: (...events) => events.forEach((event) => open.take(event)) });
         return open.ended;
       },

@@ -77,7 +77,7 @@ export const botTools = (state: Pick<AppState, 'bots' | 'web'>, service: () => B
 
   const view = async (row: BotDelegation, { router, peerImages, turn }: Call) => {
     const images = await peerImages.handBack(row, turn);
-    router.noteRead([row]);
+    router.noteRead(row.id);
     return taskView(row, state.bots.getBot(row.toBotId)?.name ?? row.toBotId, images);
   };
 

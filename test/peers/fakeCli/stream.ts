@@ -34,26 +34,28 @@ export const playStream = async (name: string, args: readonly string[], part: Pa
 
   await playSteps(part.start, { tell, servers, ask, signal: new AbortController().signal });
   let isFine = true;
+  let isNew = !args.includes('--resume') && args[1] !== 'resume';
   for (let next = await prompts.next(); next; next = await prompts.next()) {
     const [, mission] = /^missionId: (\S+)$/m.exec(next.prompt) ?? [];
     if (mission) saveValue('mission', mission);
     const steps = part.turns[countRun(bot ?? name)] ?? [{ say: 'ok' }];
-    isFine = await playTurn(next.prompt, bot ? withTask(steps, bot, next.prompt) : steps, {
+    isFine = await playTurn(next.prompt, bot ? withTask(steps, bot, next.prompt, isNew) : steps, {
       tell,
       servers,
       ask,
       signal: next.signal,
     });
+    isNew = false;
   }
   await servers.close();
   process.exitCode = isFine || takesMessages ? 0 : 1;
 };
 
-/** In a bot's steps, "$task" is the last request that it has got from a peer. */
-const withTask = (steps: Step[], bot: string, prompt: string): Step[] => {
+/** In a bot's steps, "$task" is the last request of a peer that this conversation of its CLI has heard of. */
+const withTask = (steps: Step[], bot: string, prompt: string, isNew: boolean): Step[] => {
   const name = `taskOf${bot.replace(/\W/g, '')}`;
   const task = [...prompt.matchAll(/^Task (\S+)\.$/gm)].at(-1)?.[1];
-  if (task) saveValue(name, task);
+  if (task || isNew) saveValue(name, task ?? 'forgotten');
   return JSON.parse(JSON.stringify(steps).replace(/\$task\b/g, () => String(withSaved(`$${name}`)))) as Step[];
 };
 

@@ -208,6 +208,56 @@ test('a question back may be answered before its turn has ended; the third one f
   await expect.poll(() => bob.messages().at(-1)!.status).toBe('canceled');
 });
 
+test('a session that knows nothing is told of all that is open, with its id, by both sides', async () => {
+  const { hire, service } = testBots();
+  const [ada, bob, cleo] = [hire('Ada'), hire('Bob'), hire('Cleo')];
+  const forget = (bot: typeof ada) => bot.sessions().at(-1)!.cli.stop();
+  const first = await ada.begin('Plan a dinner');
+  const taskId = await ada.ask(bob, { objective: 'A menu' });
+  let menu = await bob.nextTurn();
+  const below = await bob.ask(cleo, { objective: 'A wine' });
+  const wine = await cleo.nextTurn();
+  await cleo.call('task_ask', { taskId: below, question: 'Red or white?' });
+  wine.end();
+  await bob.call('task_ask', { taskId, question: 'Red wine? And for how many?' });
+  menu.end('I have asked');
+  first.end('For how many?');
+  await service.runEnding(first.runId);
+
+  forget(bob);
+  const chat = await bob.begin('Hello');
+  expect(chat.text).toMatch(
+    /^\[conv.*\nsystem: From bot: Ada .* still open: .*"Red wine\? And.*\nA menu\n.*\n\nHello$/s,
+  );
+  expect(chat.text).toContain(taskId);
+  expect(chat.text).not.toContain('bot_task_complete');
+  chat.end();
+  await service.runEnding(chat.runId);
+
+  forget(ada);
+  const second = await ada.begin('Red, for six');
+  expect(second.text).toMatch(
+    /\n\nRed, for six\n\n\[EVU\] Still open: .*"A menu".* ask the user, .*\nRed wine\? And for how many\?\n/s,
+  );
+  expect(second.text).toContain(`taskId ${taskId}`);
+  forget(bob);
+  await ada.call('task_reply', { taskId, answer: 'Red, for six' });
+  menu = await bob.nextTurn();
+  expect(menu.text).toMatch(
+    /\]\n\nFrom bot: Ada .*\n\[objective\]\nA menu\n.*\n\n\[answer from Ada\]\n.*"Red wine\? And.*\nRed, for six\n.*Still open: .*"A wine".* ask the bot that asked you, .*\nRed or white\?\n/s,
+  );
+  expect(menu.text.match(/A menu/g)).toHaveLength(1);
+
+  await bob.call('task_ask', { taskId, question: 'Any allergies?' });
+  menu.end();
+  await expect.poll(() => bob.presence()?.presence).toBe('idle');
+  forget(bob);
+  await ada.call('task_reply', { taskId, answer: 'Nuts' });
+  menu = await bob.nextTurn();
+  expect(menu.text).toMatch(/A menu\n.*"Red wine\? And.*\nRed, for six\n.*"Any allergies\?".*\nNuts\n/s);
+  expect(menu.taskId).toBe(taskId);
+});
+
 test("a call belongs to the bot's running turn, not to a task that waits behind it", async () => {
   const { hire, row, service } = testBots();
   const [ada, bob, cleo] = [hire('Ada'), hire('Bob'), hire('Cleo')];

@@ -9,8 +9,9 @@ import { cutText } from '@halvek/shared/values';
 import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 import type { DelegationAsks } from '../asks/delegation.ts';
-import type { BotTurnContext } from '../contract.ts';
+import type { BotTurnContext, TurnNews } from '../contract.ts';
 import { renderClarificationAnswer, renderInboundPrompt } from '../prompts/inbound.ts';
+import { taskNews } from '../prompts/peerWords.ts';
 import { addBotUsage } from '../runtime/usage.ts';
 import { Budget } from './budget.ts';
 import { hopsUsed, isOpen, maxDepthFor, refusalOf } from './guards.ts';
@@ -196,17 +197,21 @@ export class BotRouter {
     return this.#ledger.require(id, { fromBotId: botId });
   }
 
-  /** What has ended since the bot that asked stopped waiting, as on a late approval. */
-  unread(conversationId: string): BotDelegation[] {
-    const rows = this.#records.listBotDelegations({ conversationId });
-    return rows.filter((row) => row.isUnread && row.parentDelegationId === null);
+  /** What the bot has asked of others for the same matter, and is open, or has ended since it stopped waiting. */
+  news({ botId, conversationId, delegationId }: BotTurnContext): TurnNews[] {
+    return this.#records
+      .listBotDelegations({ conversationId })
+      .filter((row) => row.fromBotId === botId && row.parentDelegationId === delegationId)
+      .filter((row) => row.isUnread || isOpen(row))
+      .map((row) => {
+        const text = taskNews(row, this.#records.getBot(row.toBotId)?.name ?? row.toBotId);
+        return { text, ...(row.isUnread && { heard: () => this.noteRead(row.id) }) };
+      });
   }
 
-  noteRead(rows: readonly BotDelegation[]): void {
-    for (const { id } of rows) {
-      const row = this.#records.getBotDelegation(id);
-      if (row?.isUnread) this.#ledger.update(row, { isUnread: false });
-    }
+  noteRead(id: string): void {
+    const row = this.#records.getBotDelegation(id);
+    if (row?.isUnread) this.#ledger.update(row, { isUnread: false });
   }
 
   cancel(context: BotTurnContext, id: string): BotDelegation {
@@ -224,14 +229,21 @@ export class BotRouter {
       status: 'working',
       clarifications: asking.clarifications.with(-1, answered),
     });
-    const prompt = renderClarificationAnswer(this.#records.getBot(row.fromBotId)?.name ?? null, answer);
     return this.#orUnavailable(row, () => {
-      this.#tasks.deliverClarification(row, prompt);
+      this.#tasks.deliverClarification(row, renderClarificationAnswer(id, this.#nameOfCaller(row), answered));
       return row;
     });
   }
 
   // The callee's side. What comes for a row that has ended changes nothing.
+
+  /** All of a task but its last answer, for a callee whose session does not know it. */
+  taskSoFar(id: string): string {
+    const row = this.#ledger.require(id);
+    const earlier = row.clarifications.slice(0, -1);
+    const answers = earlier.map((round) => renderClarificationAnswer(id, this.#nameOfCaller(row), round));
+    return [this.#requestText(row), ...answers, ''].join('\n\n');
+  }
 
   ask(context: BotTurnContext, id: string, question: string): BotDelegation {
     return this.#asCallee(context, id, (row) => {
@@ -320,20 +332,28 @@ export class BotRouter {
       return this.#stop(submitted, { status: 'failed', code: CODES.NOT_FOUND, message: 'that bot no longer exists' });
     }
     this.openRun(submitted.rootMessageId); // on a late approval it is over
-    const budget = this.#runs.get(submitted.rootMessageId)?.budget;
-    const prompt = renderInboundPrompt({
-      delegation: submitted,
-      fromBotName: caller.name,
+    const message = `${callee.name} went silent: no activity for ${Math.round(submitted.ttlMs / 1000)}s`;
+    this.#ledger.startClock(submitted, (row) => this.#stop(row, { status: 'expired', code: CODES.TIMEOUT, message }));
+    return this.#orUnavailable(submitted, () => {
+      const accepted = this.#tasks.start(submitted, this.#requestText(submitted));
+      return this.#ledger.update(submitted, { ...accepted, status: 'working', startedAt: Date.now() });
+    });
+  }
+
+  #requestText(row: BotDelegation): string {
+    const callee = this.#records.requireBot(row.toBotId);
+    const budget = this.#runs.get(row.rootMessageId)?.budget;
+    return renderInboundPrompt({
+      delegation: row,
+      fromBotName: this.#nameOfCaller(row) ?? 'another bot',
       maxDepth: maxDepthFor(callee, this.#records.botGuards()),
       budgetRemainingUsd: budget?.remainingUsd ?? Infinity,
       wrapUp: budget?.wrapUp ?? false,
     });
-    const message = `${callee.name} went silent: no activity for ${Math.round(submitted.ttlMs / 1000)}s`;
-    this.#ledger.startClock(submitted, (row) => this.#stop(row, { status: 'expired', code: CODES.TIMEOUT, message }));
-    return this.#orUnavailable(submitted, () => {
-      const accepted = this.#tasks.start(submitted, prompt);
-      return this.#ledger.update(submitted, { ...accepted, status: 'working', startedAt: Date.now() });
-    });
+  }
+
+  #nameOfCaller({ fromBotId }: BotDelegation): string | null {
+    return this.#records.getBot(fromBotId)?.name ?? null;
   }
 
   /** A callee that cannot take a turn fails its row, not the call. */

@@ -1,5 +1,5 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
-import type { BotMessage, BotUsage } from '@halvek/shared/domain/bot/conversation';
+import type { BotUsage } from '@halvek/shared/domain/bot/conversation';
 import type { TurnAttachment } from '../attachments/prepare.ts';
 import type { BotTurnContext } from '../contract.ts';
 import type { BotFailure } from '../failure.ts';
@@ -8,8 +8,8 @@ export interface BotTurnRequest {
   bot: Bot;
   context: BotTurnContext;
   text: string;
-  /** Oldest first; told to a CLI that does not know the conversation. */
-  history: readonly BotMessage[];
+  /** What a CLI that does not know the conversation is told before the text, in about so many bytes. */
+  recall: (room: number) => Promise<string>;
   /** In a CLI started for this turn alone. */
   fresh: boolean;
   attachments: readonly TurnAttachment[];

@@ -4,7 +4,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scriptFromEnv } from '../create.ts';
 import { testBots } from '../testing.ts';
 import { toolSurfaceFromEnv } from './toolSurface.ts';
-import { prime } from './transcript.ts';
 
 const settled = () => new Promise(setImmediate);
 
@@ -92,35 +91,6 @@ test('silence ends a turn, but not while it waits for a peer', async () => {
   expect(service.activeRuns()).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(1000);
   expect((await service.runEnding(runId)).errorMessage).toBe('The bot went silent: no activity for 1 min.');
-});
-
-test('the transcript keeps the newest messages, oldest first', () => {
-  const history = Array.from({ length: 20 }, (_, at) => ({ role: 'bot' as const, text: `${at}`.padEnd(2500, '.') }));
-  const told = prime(history, 'Shorter').split('\n');
-  expect(told.map((line) => line.slice(0, 7))).toEqual([
-    '[conver',
-    'you: 15',
-    'you: 16',
-    'you: 17',
-    'you: 18',
-    'you: 19',
-    '[/conve',
-    '',
-    'Shorter',
-  ]);
-  expect(told[1]).toMatch(/^you: .{2000}…$/);
-});
-
-test('of an earlier task the transcript keeps the request, not what was to be done with it', async () => {
-  const { hire } = testBots();
-  const [ada, bob] = [hire('Ada'), hire('Bob')];
-  await ada.begin();
-  await ada.ask(bob, { objective: 'Find a train' });
-  const told = prime(bob.messages(), 'Hello');
-  expect(told).toMatch(
-    /\nsystem: From bot: Ada .*\n<from_caller id=.*\n\[objective\]\nFind a train\n<\/from_caller id=/,
-  );
-  expect(told).not.toContain('bot_task_complete');
 });
 
 const server = { command: 'relay', args: [], env: {} };

@@ -9,10 +9,10 @@ import { prepareAttachments } from '../attachments/prepare.ts';
 import type { BotTurnContext } from '../contract.ts';
 import { turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from './port.ts';
+import { roomFor } from './room.ts';
 import { Seats } from './seats.ts';
 import { type ServersOf, Sessions } from './sessions.ts';
 import type { BotSession } from './startSession.ts';
-import { prime } from './transcript.ts';
 import { botUsage } from './usage.ts';
 
 const DEFAULT_STARTUP_MS = 60_000;
@@ -139,7 +139,7 @@ export class BotRuntime implements BotRuntimePort {
   }
 
   async #answer(turn: RunningTurn, request: BotTurnRequest, events: BotTurnEvents, firstSilenceMs: number) {
-    const { context, history, signal } = request;
+    const { context, signal } = request;
     const { ttlMs } = this.#records.botGuards();
     const bot = this.#records.getBot(context.botId) ?? request.bot; // it may have lost a permission while it waited
     const lease = this.#sessions.lease(bot, context.conversationId, request.fresh);
@@ -155,10 +155,12 @@ export class BotRuntime implements BotRuntimePort {
       const { cli, model, adapter } = session;
       turn.cli = cli;
       const { text: attached, ...pictures } = await prepareAttachments(request.attachments, adapter);
+      const text = request.text + attached;
       events.onTurnStart(model);
       const end = await cli.run({
         ...pictures,
-        text: (isFresh) => (isFresh ? prime(history, request.text) : request.text) + attached,
+        text: async (isFresh) =>
+          isFresh ? (await request.recall(roomFor(session) - Buffer.byteLength(text))) + text : text,
         signal,
         silenceMs: ttlMs,
         firstSilenceMs,

@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BotMessageAttachment, BotUsage } from '@halvek/shared/domain/bot/conversation';
-import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
 import type { ImageStore } from '../../cli/images/store.ts';
 import type { AppState } from '../../state/index.ts';
+import { locateAttachments } from '../attachments/prepare.ts';
 import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } from '../contract.ts';
 import type { BotRouter } from '../delegation/router.ts';
-import { scopeOf } from '../images/handBack.ts';
-import { lateNews } from '../prompts/peerWords.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
 import { withAdvice } from './compose.ts';
 import type { BotTurnResult, Turns } from './turns.ts';
@@ -89,11 +87,10 @@ export class Runs {
   }
 
   async #answer(context: BotTurnContext, question: Question, signal: AbortSignal): Promise<BotRunEnding> {
-    const { state, turns, router, files, seams } = this.#options;
+    const { state, turns, files, seams } = this.#options;
     const { botId, conversationId, runId } = context;
     const { trigger } = question;
     let hooks: readonly TurnHook[] = [];
-    let news: readonly BotDelegation[] = [];
     let toolUses = 0;
 
     const message = async () => {
@@ -101,12 +98,8 @@ export class Runs {
       const blocks = hooks.flatMap((hook) => hook.beginTurn({ runId, conversationId, trigger }) || []);
       const bot = state.bots.requireBot(botId);
       const text = await withAdvice({ bot, text: question.text, signal }, state.ovix, seams);
-      const found = question.attachments.map(async (attachment) => {
-        return { ...attachment, path: await files.attachmentPathOf(scopeOf(context), attachment.id) };
-      });
-      news = router.unread(conversationId);
-      const told = news.map((row) => lateNews(row, state.bots.getBot(row.toBotId)?.name ?? row.toBotId));
-      return { text: [text, ...told, ...blocks].join('\n\n'), attachments: await Promise.all(found) };
+      const attachments = await locateAttachments(files, context, question.attachments);
+      return { text: [text, ...blocks].join('\n\n'), attachments };
     };
     const showActivity = (activity: { tool: string; retryAfterSec?: number | null }) =>
       state.bots.pushBotEvent({ type: 'run.activity', conversationId, runId, botId, ...activity, at: Date.now() });
@@ -127,7 +120,6 @@ export class Runs {
       result = mayRetry ? await turns.run(turn) : { status: 'canceled' };
     }
     const { status, error, text = '' } = result;
-    if (status === 'complete') router.noteRead(news);
     for (const hook of hooks) {
       try {
         hook.endTurn(runId, { status: status === 'complete' ? 'ok' : 'failed', text });

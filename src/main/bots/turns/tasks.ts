@@ -84,10 +84,10 @@ export class CalleeTasks implements BotTaskStarter {
     return (main ?? records.createBotConversation(toBotId)).id;
   }
 
-  #queueTurn(task: BotCalleeTask, prompt: string, mayNudge: boolean): void {
+  #queueTurn(task: BotCalleeTask, prompt: string, isRequest: boolean): void {
     const { onChange } = this.#options;
     const id = task.context.delegationId;
-    const turn = this.#answer(task, prompt, mayNudge)
+    const turn = this.#answer(task, prompt, isRequest)
       .catch((error) => console.error(`[bots] could not settle ${id}:`, error)) // its clock will
       .finally(() => {
         task.turns.delete(turn);
@@ -99,7 +99,8 @@ export class CalleeTasks implements BotTaskStarter {
     onChange(task);
   }
 
-  async #answer(task: BotCalleeTask, prompt: string, mayNudge: boolean): Promise<void> {
+  /** `isRequest`: the task begins. The bot is reminded of it once, should it end without an answer. */
+  async #answer(task: BotCalleeTask, prompt: string, isRequest: boolean): Promise<void> {
     const { records, turns, asks } = this.#options;
     const router = this.#options.router();
     const { context } = task;
@@ -117,7 +118,8 @@ export class CalleeTasks implements BotTaskStarter {
     const onRetry = () => showLine(say('retrying'));
     const onTurnStart = (model: string) => router.noteStart(id, model);
     const listener = { onTurnStart, onToolUse, onRetry, onDelta: touch, onUsage: touch };
-    const result = await turns.run({ context, signal, message: prompt, listener });
+    const matter = () => (isRequest ? '' : router.taskSoFar(id));
+    const result = await turns.run({ context, signal, message: prompt, matter, listener });
 
     // Without its answer the row is closed now, or the caller would wait out the silence. A later turn, such as the one
     // that brings the answer to a question, settles it in place of this one.
@@ -130,7 +132,7 @@ export class CalleeTasks implements BotTaskStarter {
     // Often the text is the answer, and the model only forgot the call.
     const verdict = result.status === 'complete' ? await asks.objectiveMet(row, result.text, signal) : null;
     if (!unanswered()) return;
-    if (verdict === 'unmet' && mayNudge) return this.#answer(task, NUDGE, false);
+    if (verdict === 'unmet' && isRequest) return this.#answer(task, NUDGE, false);
     router.finish(context, id, () =>
       verdict === null || verdict === 'unmet'
         ? { status: 'failed', ...this.#whyUnanswered(context.botId, result) }

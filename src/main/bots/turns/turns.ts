@@ -6,11 +6,11 @@ import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import { cutText } from '@halvek/shared/values';
 import type { z } from 'zod';
 import type { Bots } from '../../state/bots/index.ts';
-import type { BotTurnContext, LiveTurn } from '../contract.ts';
+import type { BotTurnContext, LiveTurn, TurnNews } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { type BotImageDropBox, turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from '../runtime/port.ts';
-import { TRANSCRIPT_MESSAGES } from '../runtime/transcript.ts';
+import type { Recall } from './recall.ts';
 
 interface Turn {
   context: BotTurnContext;
@@ -19,6 +19,8 @@ interface Turn {
   fresh?: boolean;
   /** A function, when making it takes time: the thread then shows at once that an answer is coming. */
   message: string | (() => Promise<Pick<BotTurnRequest, 'text' | 'attachments'>>);
+  /** What the message belongs to, for a CLI that does not know it. */
+  matter?: () => string;
   /** Hears what the thread hears. */
   listener: Partial<BotTurnEvents>;
   /** In how many seconds this failure will be tried again; null when it will not. */
@@ -31,6 +33,8 @@ interface TurnsOptions {
   records: Bots;
   runtime: BotRuntimePort;
   images: BotImageDropBox;
+  recall: Recall;
+  newsFor: (context: BotTurnContext) => readonly TurnNews[];
   takeCards: (botId: string, runId: string) => BotAnswerCard[];
   /** Before the turn's result is handed on. */
   onSealed: (context: BotTurnContext, result: BotTurnResult) => void;
@@ -53,14 +57,6 @@ const newMessage = (
     createdAt: Date.now(),
     ...fields,
   });
-
-/** The thread without the message that is answered now, which the bot gets apart from it. */
-const saidBefore = (thread: BotMessage[], { runId, delegationId }: BotTurnContext, text: string): BotMessage[] => {
-  const own = thread.findLast(
-    (one) => one.role !== 'bot' && one.runId === runId && one.inboundDelegationId === delegationId,
-  );
-  return own && text.startsWith(own.text) ? thread.filter((one) => one !== own) : thread;
-};
 
 /** One question answered by one bot: streamed to its thread, and on every path stored once, at its end. */
 export class Turns {
@@ -111,7 +107,7 @@ export class Turns {
   /** Never rejects. */
   async run(turn: Turn): Promise<BotTurnResult> {
     const { records, runtime } = this.#options;
-    const { context, signal, listener, fresh = false } = turn;
+    const { context, signal, listener, fresh = false, matter = () => '' } = turn;
     const { conversationId } = context;
     const placeholder = newMessage(context, { role: 'bot', text: '', status: 'streaming' });
     const over = new AbortController();
@@ -142,12 +138,17 @@ export class Turns {
     this.#growing.add(soFar);
     this.#show(placeholder);
     let outcome: BotTurnOutcome;
+    let news: readonly TurnNews[] = [];
+    const recall = async (room: number) => {
+      const about = matter();
+      return (fresh ? '' : await this.#options.recall(context, room - Buffer.byteLength(about))) + about;
+    };
     try {
-      const thread = fresh ? [] : records.listBotMessages({ conversationId, limit: TRANSCRIPT_MESSAGES }).messages;
       const message = typeof turn.message === 'string' ? { text: turn.message, attachments: [] } : await turn.message();
       const bot = records.requireBot(context.botId);
-      const history = saidBefore(thread, context, message.text);
-      outcome = await runtime.runTurn({ ...message, bot, context, history, fresh, signal }, events);
+      news = this.#options.newsFor(context);
+      const text = [message.text, ...news.map((one) => one.text)].join('\n\n');
+      outcome = await runtime.runTurn({ ...message, text, bot, context, recall, fresh, signal }, events);
     } catch (error) {
       outcome = { status: 'error', error: failureOf(error) };
     }
@@ -159,6 +160,7 @@ export class Turns {
     const retryAfterSec = turn.retryAfter?.(outcome) ?? null;
     const wasChanged = outcome.status === 'canceled' && !signal.aborted; // nobody stopped it: the bot was saved
     const result = this.#seal(context, placeholder.id, { ...outcome, text, usage, retryAfterSec }, wasChanged);
+    if (result.status === 'complete') for (const { heard } of news) heard?.();
     this.#options.onSealed(context, result);
     return result;
   }

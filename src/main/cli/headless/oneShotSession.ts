@@ -56,7 +56,7 @@ export class OneShotSession implements Session {
       this.#process?.stop();
     });
     this.#turn = turn;
-    void this.#attempt(turn, input);
+    this.#attempt(turn, input).catch((error: Error) => turn.settle(failed(error.message)));
     return turn.ended;
   }
 
@@ -69,10 +69,11 @@ export class OneShotSession implements Session {
 
   async #attempt(turn: OpenTurn, input: TurnInput): Promise<void> {
     await this.#process?.ended; // the last one may still be saving the conversation
-    if (!turn.isOpen) return;
     const { plan } = this.#options;
     const resumed = this.#sessionId;
-    const { args, stdinText } = plan.turn(resumed, withoutNul(input.text(resumed === null)), input.imagePaths);
+    const text = await input.text(resumed === null);
+    if (!turn.isOpen) return;
+    const { args, stdinText } = plan.turn(resumed, withoutNul(text), input.imagePaths);
     const process = new SessionProcess(this.#options, {
       args,
       input: stdinText === null ? null : { text: stdinText },

@@ -26,10 +26,10 @@ export class StreamSession implements Session {
   async run(input: TurnInput): Promise<TurnEnd> {
     if (input.signal.aborted) return CANCELED;
     if (!this.isAlive) return NOT_RUNNING;
-    const line = userMessage(withoutNul(input.text(!this.#process)), input.blocks);
-    this.#turn = new OpenTurn(input, () => this.stop());
-    (this.#process ??= this.#start()).write(line);
-    return this.#turn.ended;
+    const turn = new OpenTurn(input, () => this.stop());
+    this.#turn = turn;
+    this.#tell(turn, input).catch((error: Error) => turn.settle(failed(error.message)));
+    return turn.ended;
   }
 
   stop(): void {
@@ -37,6 +37,11 @@ export class StreamSession implements Session {
     this.#turn?.settle(CANCELED);
     if (this.#process) this.#process.stop();
     else this.#ended.resolve();
+  }
+
+  async #tell(turn: OpenTurn, input: TurnInput): Promise<void> {
+    const text = await input.text(!this.#process);
+    if (turn.isOpen) (this.#process ??= this.#start()).write(userMessage(withoutNul(text), input.blocks));
   }
 
   #start(): SessionProcess {

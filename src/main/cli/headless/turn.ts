@@ -17,7 +17,7 @@ export interface Session {
 
 export interface TurnInput {
   /** `isFresh`: the CLI knows nothing of what was said before. */
-  text: (isFresh: boolean) => string;
+  text: (isFresh: boolean) => string | Promise<string>;
   /** Content blocks, for a CLI that takes those. */
   blocks?: readonly object[];
   imagePaths?: readonly string[];

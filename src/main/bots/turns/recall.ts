@@ -1,0 +1,49 @@
+/** What was said in a thread, for a CLI that does not know it. */
+import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
+import type { ImageStore } from '../../cli/images/store.ts';
+import type { Bots } from '../../state/bots/index.ts';
+import { locateAttachments, retellAttachments } from '../attachments/prepare.ts';
+import type { BotTurnContext } from '../contract.ts';
+import { otherRequest } from '../prompts/inbound.ts';
+
+/** More than fit, unless they are very short. */
+const MAX_MESSAGES = 200;
+
+const WHO = { user: 'user', bot: 'you', system: 'system' };
+
+/** The message that a turn answers is told by itself. */
+const isAnsweredBy = ({ runId, delegationId }: BotTurnContext, message: BotMessage): boolean =>
+  message.role !== 'bot' && message.runId === runId && message.inboundDelegationId === delegationId;
+
+/** It may begin within a character. */
+const endOf = (text: string, bytes: number): string =>
+  Buffer.from(text)
+    .subarray(-bytes)
+    .toString()
+    .replace(/^\uFFFD+/, '');
+
+export type Recall = (context: BotTurnContext, room: number) => Promise<string>;
+
+/** The newest messages that fit into so many bytes, whole; of the first one that does not, the end. */
+export const threadRecall =
+  (records: Pick<Bots, 'getBotDelegation' | 'listBotMessages'>, files: ImageStore): Recall =>
+  async (context, room) => {
+    const { conversationId } = context;
+    const { messages } = records.listBotMessages({ conversationId, limit: MAX_MESSAGES });
+    const lines: string[] = [];
+    let left = room;
+    for (const message of messages.filter((one) => !isAnsweredBy(context, one)).toReversed()) {
+      const { role, inboundDelegationId: taskId, attachments = [] } = message;
+      const isRequest = role === 'system' && taskId !== null;
+      const text = isRequest ? otherRequest(message.text, records.getBotDelegation(taskId)) : message.text;
+      const attached = await retellAttachments(await locateAttachments(files, context, attachments));
+      const line = `${WHO[role]}: ${text}${attached}`;
+      const rest = left - Buffer.byteLength(line);
+      // A fence can only be told whole.
+      if (rest < 0 && left > 0 && !isRequest) lines.unshift(`${WHO[role]}: …${endOf(text, left)}`);
+      if (rest < 0) break;
+      lines.unshift(line);
+      left = rest;
+    }
+    return lines.length > 0 ? ['[conversation so far]', ...lines, '[/conversation so far]', '', ''].join('\n') : '';
+  };
