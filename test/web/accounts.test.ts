@@ -2,6 +2,7 @@ import { globSync } from 'node:fs';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createToolKit } from '../../src/main/mcp/kit/index.ts';
 import { lacks } from '../support/systemPackages.ts';
+import { loginNews } from '../../src/main/web/tools/news.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
@@ -65,9 +66,30 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       code: 'web/grant-denied',
     });
     expect(state.web.listWebAccounts()).toHaveLength(1);
+  });
 
+  test('a request waits longer than its bot, which is told of the late answer once', async () => {
+    const { web, state, turn } = it;
     it.guards.loginTtlMs = 1;
-    expect(await call('login_wait', await ask('eve'), 'eve')).toMatchObject({ request: { status: 'expired' } });
+    const old = await ask('eve');
+    let request = old;
+    // The bot may ask anew by then, and has one request all the same.
+    await expect.poll(async () => (request = await ask('eve'))).toMatchObject({ ok: true });
+    expect(state.web.getWebLoginRequest(old.requestId)!.status).toBe('expired');
+    const news = () => loginNews(state.web, { ...turn, botId: 'eve' });
+    expect(news()).toMatchObject([{ text: expect.stringContaining(`${request.requestId}, `) }]);
+
+    web.logins.cancel(request.requestId);
+    const [told] = news();
+    expect(told!.text).toContain('The user said no.');
+    told!.heard!();
+    expect(news()).toEqual([]);
+
+    const { requestId } = await ask('eve');
+    const wait = async () => (await it.call('login_wait', { requestId, timeoutMs: 1 }, 'eve')).next;
+    expect(await wait()).toContain('tell the user in the conversation');
+    Object.assign(turn, { delegationId: 'task' });
+    expect(await wait()).toContain('tell the user through the bot that asked you (with bot_task_ask)');
   });
 
   test('the site of an account can be corrected until the first sign-in', () => {

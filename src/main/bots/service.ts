@@ -1,6 +1,7 @@
 import type { Bot, BotUpdateInput } from '@halvek/shared/domain/bot/bot';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
+import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
 import type { ImageStore } from '../cli/images/store.ts';
 import type { BotImageHost } from '../mcp/tools/images.ts';
 import { BotError } from '../state/core/errors.ts';
@@ -69,7 +70,10 @@ export class BotService {
       records,
       tasks,
       asks,
-      onChange: ({ fromBotId }) => this.#showPresence(fromBotId),
+      onChange: ({ id, status, fromBotId }) => {
+        if (status === 'canceled') this.#dropSignIns(({ delegationId }) => delegationId === id);
+        this.#showPresence(fromBotId);
+      },
     });
     this.#options = options;
     this.#turns = turns;
@@ -121,6 +125,7 @@ export class BotService {
     const hops = this.router.cancelRun(runId);
     const { runs, tasks } = this.#workWhere((work) => work.runId === runId);
     for (const { controller } of [...tasks, ...runs]) controller.abort(); // also peers that talk on after their answer
+    this.#dropSignIns((request) => request.runId === runId);
     return { runId, canceled: hops + runs.length > 0 };
   }
 
@@ -205,11 +210,22 @@ export class BotService {
     const stop = () => this.#stopWork((id) => id !== null && threads().includes(id));
     for (let sealed = stop(); sealed; sealed = stop()) await sealed;
     const emptied = threads();
+    this.#dropSignIns((request) => emptied.includes(request.conversationId));
     const result = removeRecords();
     for (const id of emptied) this.uploads.forget(id);
     void runtime.release(botId, conversationId);
     await files.purge({ kind: 'bot', ...scope });
     return result;
+  }
+
+  /** What nobody needs any more must not ask for the person. At the end of the app they stay: the next start sees to them. */
+  #dropSignIns(isDropped: (request: WebLoginRequest) => boolean): void {
+    const { web } = this.#options.state;
+    if (this.#isClosed) return;
+    for (const request of web.listWebLoginRequests()) {
+      if (isWebLoginTerminal(request.status) || !isDropped(request)) continue;
+      web.updateWebLoginRequest(request.id, { status: 'canceled', resolvedBy: 'user' });
+    }
   }
 
   #sealed(context: BotTurnContext, { status, usage, retryAfterSec }: BotTurnResult): void {

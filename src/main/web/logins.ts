@@ -17,9 +17,11 @@ export type WebLogins = ReturnType<typeof webLogins>;
 export const requestNotFound = (requestId: string) =>
   new WebSessionError(CODES.NOT_FOUND, `login request ${requestId} not found`);
 
-/** The requests by which bots ask the person to sign in, or only to allow them. Each ends exactly once. */
+/**
+ * The requests by which bots ask the person to sign in, or only to allow them. Each ends exactly once: when the person
+ * answers, and not because the bot no longer waits. It is told of a late answer with its next message.
+ */
 export const webLogins = ({ state, browser, access }: WebContext, accounts: WebAccounts) => {
-  const timers = new Map<string, NodeJS.Timeout>();
   const waiters = new Set<{ requestId: string; wake: (ended?: WebLoginRequest) => void }>();
 
   const openRequests = (accountId: string, botId?: string) =>
@@ -34,15 +36,17 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     throw new WebSessionError(CODES.LOGIN_SETTLED, `This login request is already ${request.status}.`);
   };
 
+  const isAwaited = (requestId: string) => [...waiters].some((waiter) => waiter.requestId === requestId);
+
   const announceEnd = (request: WebLoginRequest) => {
-    clearTimeout(timers.get(request.id));
-    timers.delete(request.id);
     state.web.pushWebSessionEvent({ type: 'login.resolved', request, at: Date.now() });
     for (const { requestId, wake } of waiters) if (requestId === request.id) wake(request);
     return request;
   };
-  const end = (requestId: string, status: 'canceled' | 'expired', resolvedBy: WebLoginResolver) =>
-    announceEnd(state.web.updateWebLoginRequest(requestId, { status, resolvedBy }));
+  const cancel = (requestId: string, resolvedBy: WebLoginResolver) => {
+    const isUnread = !isAwaited(requestId);
+    return announceEnd(state.web.updateWebLoginRequest(requestId, { status: 'canceled', resolvedBy, isUnread }));
+  };
 
   /** A login in progress is not disturbed: the pane of an open request is shown as it is. */
   const paneFor = async (accountId: string, workspaceId: string, request: WebLoginRequest | null): Promise<string> => {
@@ -60,7 +64,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     request(caller: WebCaller, account: WebAccount, reason: string): WebLoginRequest {
       const isOnlyApproval = access.refuseDenied(caller, account) === 'needed' && account.status === 'active';
       const { botId, conversationId, runId, delegationId } = caller;
-      const request = state.web.createWebLoginRequest({
+      const [earlier] = openRequests(account.id, botId);
+      let request = state.web.createWebLoginRequest({
         accountId: account.id,
         botId,
         conversationId,
@@ -69,11 +74,12 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
         kind: isOnlyApproval ? 'approval' : 'login',
         reason: cutText(reason, MAX_WEB_LOGIN_REASON),
       });
-      const expire = () => {
-        timers.delete(request.id);
-        if (openRequests(account.id).some(({ id }) => id === request.id)) end(request.id, 'expired', 'system');
-      };
-      timers.set(request.id, setTimeout(expire, request.expiresAt - Date.now()));
+      if (earlier) {
+        const { id, kind, status, paneId } = earlier;
+        // The person may be signing in for it just now.
+        if (kind === request.kind) request = state.web.updateWebLoginRequest(request.id, { status, paneId });
+        announceEnd(state.web.updateWebLoginRequest(id, { status: 'expired', resolvedBy: 'system' }));
+      }
       state.web.pushWebSessionEvent({ type: 'login.requested', request, at: Date.now() });
       return request;
     },
@@ -125,7 +131,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       const durability = await browser.durability(before);
       access.requireAccount(accountId);
 
-      const request = state.web.updateWebLoginRequest(requestId, { status: 'confirmed', resolvedBy: by });
+      const isUnread = by === 'user' && !isAwaited(requestId);
+      const request = state.web.updateWebLoginRequest(requestId, { status: 'confirmed', resolvedBy: by, isUnread });
       if (state.web.webAccountGrant(botId, accountId)?.mode !== 'deny')
         state.web.decideWebApproval(botId, accountId, 'always');
       const now = Date.now();
@@ -136,10 +143,10 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       return { request, account };
     },
 
-    cancel: (requestId: string) => end(requestId, 'canceled', 'user'),
+    cancel: (requestId: string) => cancel(requestId, 'user'),
 
     cancelAll(requests: WebLoginRequest[], by: WebLoginResolver): void {
-      for (const { id } of requests) end(id, 'canceled', by);
+      for (const { id } of requests) cancel(id, by);
     },
 
     /** Until the request ends, the time is over, or nobody waits for the answer any more. */
@@ -162,7 +169,6 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
 
     /** The requests stay open: the next start expires them. */
     shutdown(): void {
-      for (const timer of timers.values()) clearTimeout(timer);
       for (const { wake } of waiters) wake();
     },
   };

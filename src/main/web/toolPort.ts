@@ -258,6 +258,7 @@ export const webSessionToolPort = (
 
     async awaitLogin(caller: WebCaller, requestId: string, timeoutMs: number, signal?: AbortSignal) {
       const answer = await logins.wait(ownRequest(caller, requestId), timeoutMs, signal);
+      if (answer.request.isUnread) state.web.updateWebLoginRequest(requestId, { isUnread: false });
       return { ...answer, durability: state.web.getWebAccount(answer.request.accountId)?.durability };
     },
 

@@ -4,11 +4,10 @@ import { Globe } from 'lucide-react';
 import { BotAvatar } from '../bots/BotAvatar.tsx';
 import { StatusBadge } from '../bots/delegation/StatusBadge.tsx';
 import { useText } from '../bots/texts.ts';
-import { Button, Problem, useAction, useTicker } from '../kit/index.ts';
+import { Button, Problem, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { cancelLogin, confirmLogin, openBrowser } from './actions.ts';
 
-const COUNTDOWN_FROM_S = 120;
 const STATUS_WORD = {
   pending: 'awaiting',
   browser_open: 'awaiting',
@@ -45,6 +44,7 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
         </b>
         <StatusBadge status={STATUS_WORD[status]} />
         <span className="dim flex-1">
+          {status === 'expired' && `${words.label} · `}
           {status !== 'pending' &&
             status !== 'browser_open' &&
             t(wasAllowed ? 'webSessions.approval.allowed' : `webSessions.login.${status}`, words)}
@@ -68,15 +68,9 @@ interface OpenRequestProps {
   isNext: boolean;
 }
 
-function OpenRequest({
-  request: { id, accountId, kind, status, reason, expiresAt },
-  account,
-  words,
-  isNext,
-}: OpenRequestProps) {
+function OpenRequest({ request: { id, accountId, kind, status, reason }, account, words, isNext }: OpenRequestProps) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const seconds = Math.ceil((expiresAt - useTicker(1000)) / 1000);
   const isApproval = kind === 'approval';
   const isWaiting = status === 'browser_open';
   const open = () => void run(() => openBrowser(accountId, id));
@@ -97,9 +91,6 @@ function OpenRequest({
           <i className="spinner" />
           {t('webSessions.login.waiting')} {t('webSessions.login.waitingHint')}
         </p>
-      )}
-      {seconds > 0 && seconds <= COUNTDOWN_FROM_S && (
-        <p className="warn tabular-nums">{t('webSessions.login.expiresIn', { seconds })}</p>
       )}
       <Problem>{error}</Problem>
       <div className="row wrap mt-1">

@@ -160,6 +160,26 @@ test('clearing a thread stops its run and its peer, and no CLI remembers it', as
   expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([false, false, true]);
 });
 
+test('Stop, and the end of a thread, take back the sign-ins that were asked for; the end of the app does not', async () => {
+  const { hire, service, state } = testBots();
+  const ada = hire('Ada');
+  const site = (n: number) =>
+    state.web.createWebAccount({ label: 'Club', site: `https://club${n}.example` }, { kind: 'user' });
+  const ask = (n: number, runId: string) =>
+    state.web.createWebLoginRequest({ accountId: site(n).id, botId: ada.id, conversationId: ada.conversationId, runId })
+      .id;
+  const first = await ada.begin();
+  const stopped = ask(1, first.runId);
+  service.cancel(first.runId);
+  await service.runEnding(first.runId);
+  const cleared = ask(2, first.runId);
+  await service.emptyConversation(ada.conversationId, () => state.bots.clearBotConversation(ada.conversationId));
+  const open = ask(3, (await ada.begin()).runId);
+  await service.shutdown();
+  const statuses = [stopped, cleared, open].map((id) => state.web.getWebLoginRequest(id)!.status);
+  expect(statuses).toEqual(['canceled', 'canceled', 'pending']);
+});
+
 test('deleting a bot frees the one that waits for it', async () => {
   const afterBotDeleted = vi.fn<() => void>();
   const { hire, service } = testBots({ afterBotDeleted });

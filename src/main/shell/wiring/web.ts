@@ -8,6 +8,7 @@ import type { AppState } from '../../state/index.ts';
 import { webHandlers } from '../../web/handlers.ts';
 import { webActTools } from '../../web/tools/acting.ts';
 import { webCardTools } from '../../web/tools/cards.ts';
+import { loginNews } from '../../web/tools/news.ts';
 import { webReadingTools } from '../../web/tools/reading.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow.ts';
@@ -63,6 +64,7 @@ export const wireWeb = ({
     ...webCardTools(host, state),
   ];
   const seams: BotSeams = {
+    news: (turn) => loginNews(state.web, turn),
     webServer(bot) {
       if (!guards()?.enabled) return null;
       const [command, ...args] = bridge().serverCommandForWeb(bot.id);

@@ -72,7 +72,7 @@ export interface WebLoginRequests {
   /** A request ends once: a second end is refused. */
   updateWebLoginRequest(
     requestId: string,
-    patch: { status?: WebLoginStatus; paneId?: string | null; resolvedBy?: WebLoginResolver },
+    patch: { status?: WebLoginStatus; paneId?: string | null; resolvedBy?: WebLoginResolver; isUnread?: boolean },
   ): WebLoginRequest;
   /** After a start: the windows and bots that waited are gone. Gives back how many did. */
   expireOpenWebLoginRequests(): number;

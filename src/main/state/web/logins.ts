@@ -21,7 +21,11 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
     createWebLoginRequest(input) {
       state.web.requireWebAccount(input.accountId);
       const { loginTtlMs, maxOpenLogins } = state.web.webSessionGuards();
-      const open = snapshot.webLoginRequests.filter(({ status }) => !isWebLoginTerminal(status));
+      const createdAt = now();
+      // An older one stays on its card, but holds up nobody.
+      const open = snapshot.webLoginRequests.filter(
+        ({ status, expiresAt }) => !isWebLoginTerminal(status) && expiresAt > createdAt,
+      );
       if (open.some(({ botId, accountId }) => botId === input.botId && accountId === input.accountId)) {
         throw new WebSessionError(
           WEB_ERROR_CODES.LOGIN_PENDING,
@@ -34,7 +38,6 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
           `There are already ${maxOpenLogins} logins waiting — finish one first.`,
         );
       }
-      const createdAt = now();
       const request = WebLoginRequest.parse({
         ...input,
         id: randomUUID(),
@@ -53,7 +56,8 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
       if (patch.status && isWebLoginTerminal(old.status)) {
         throw new WebSessionError(WEB_ERROR_CODES.LOGIN_SETTLED, `This login request is already ${old.status}.`);
       }
-      const request: WebLoginRequest = { ...old, ...definedOnly({ status: patch.status, paneId: patch.paneId }) };
+      const { status, paneId, isUnread } = patch;
+      const request: WebLoginRequest = { ...old, ...definedOnly({ status, paneId, isUnread }) };
       // Only the step that ends it: a pane that closes later must not change when and by whom that was.
       if (patch.status && isWebLoginTerminal(patch.status)) {
         request.resolvedAt = now();

@@ -1,9 +1,16 @@
 /** The `next` sentence of the web tools' results: what the model should do now. */
 import type { WebSessionDurability } from '@halvek/shared/domain/web/account';
 import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
+import type { WebCaller } from '../access.ts';
 
 /** By the code of a refusal. */
 export type Advice = Readonly<Partial<Record<string, string>>>;
+
+/** The user does not see what a bot says that works for another one. */
+export const reachingUser = ({ delegationId }: Pick<WebCaller, 'delegationId'>, advice: string): string =>
+  delegationId === null
+    ? advice
+    : advice.replaceAll('in the conversation', 'through the bot that asked you (with bot_task_ask)');
 
 /** For a refusal that brings no advice of its own, which always knows better. */
 export const NEXT_AFTER: Advice = {
@@ -74,7 +81,7 @@ export const NEXT_AFTER_UPLOAD: Advice = {
 };
 
 const SESSION_ONLY_NEXT =
-  ' IMPORTANT: this site signed the user in only for now — it gave no lasting credential, so the sign-in will be gone once Evu is closed and there is nothing the app or the user can do about that. You can work in this account for the rest of today. Say so in the conversation, in your own words and without alarming them: nothing is broken and neither of you did anything wrong, it is simply how that site works, and if it offered a "keep me signed in" option, using it next time is what makes the session last.';
+  ' IMPORTANT: this site signed the user in only for now — it gave no lasting credential, so the sign-in will be gone once Evu is closed and there is nothing the app or the user can do about that. You can work in this account for the rest of today. Say so in your answer, in your own words and without alarming them: nothing is broken and neither of you did anything wrong, it is simply how that site works, and if it offered a "keep me signed in" option, using it next time is what makes the session last.';
 
 export const nextAfterRequest = (
   { status, kind }: WebLoginRequest,
@@ -82,7 +89,7 @@ export const nextAfterRequest = (
   durability: WebSessionDurability | undefined,
 ): string => {
   if (timedOut)
-    return 'Nobody has answered yet. Wait again with web_login_wait, or tell the user in the conversation that you are still waiting on the login.';
+    return 'Nobody has answered yet. Wait again with web_login_wait, or tell the user in the conversation what waits for them, and end your turn: the card stays, and you hear of their answer with your next message.';
   const forToday = durability === 'session-only' ? SESSION_ONLY_NEXT : '';
   switch (status) {
     case 'confirmed':

@@ -9,7 +9,7 @@ import { defineTool, fail, type ToolCallContext, type ToolDefinition } from '../
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../access.ts';
 import type { WebListing, WebSessionToolPort } from '../toolPort.ts';
-import { type Advice, NEXT_AFTER } from './advice.ts';
+import { type Advice, NEXT_AFTER, reachingUser } from './advice.ts';
 import { type FenceKind, safeWebMessage, wrapWebPage } from './fence.ts';
 
 export interface WebToolHost {
@@ -64,15 +64,17 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
         );
 
       const signal = AbortSignal.any([caller.signal, ...(context.signal ? [context.signal] : [])]);
+      const withNext = (next: unknown) => typeof next === 'string' && { next: reachingUser(caller, next) };
       try {
-        return { ok: true, ...(await run(args, { port: await host.port(), caller, context, signal })) };
+        const result: { next?: unknown } = await run(args, { port: await host.port(), caller, context, signal });
+        return { ok: true, ...result, ...withNext(result.next) };
       } catch (error) {
         const refusal = error instanceof WebSessionError ? error : undefined;
         const code = refusal?.code ?? CODES.UNAVAILABLE;
         const next = refusal?.next ?? advice?.[code] ?? NEXT_AFTER[code];
         return {
           ...fail(code, safeWebMessage(error instanceof Error ? error.message : String(error))),
-          ...(next && { next }),
+          ...withNext(next),
         };
       }
     },

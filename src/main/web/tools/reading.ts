@@ -15,7 +15,7 @@ const MAX_AWAIT_MS = 600_000;
 const requestId = z.string().min(1).describe('The requestId from web_login_request');
 
 const loginResult = ({ request, timedOut, durability }: Awaited<ReturnType<WebSessionToolPort['awaitLogin']>>) => {
-  const { id, kind, status, resolvedBy, paneId, reason, createdAt, expiresAt, resolvedAt } = request;
+  const { id, kind, status, resolvedBy, paneId, reason, createdAt, resolvedAt } = request;
   return {
     timedOut,
     request: {
@@ -28,7 +28,6 @@ const loginResult = ({ request, timedOut, durability }: Awaited<ReturnType<WebSe
       browserOpen: paneId !== null,
       reason: neutralizeWebLine(reason, MAX_WEB_LOGIN_REASON),
       createdAt,
-      expiresAt,
       resolvedAt,
     },
     ...(durability && { durability }),
@@ -116,7 +115,7 @@ export const webReadingTools = (host: WebToolHost) => [
     name: 'web_login_wait',
     title: 'Wait for the user to finish logging in',
     description:
-      'Blocks until a login you asked for is done, refused or out of time. `timedOut: true` is NOT a failure — the user is just slow: wait again, or say something in the conversation. Meanwhile they type into the site’s own form in a browser they can see; you never see that, and must never ask for it. `confirmed` means the app re-checked the session itself and it is live. The saved session outlives this turn, so never ask for the same login twice.',
+      'Blocks until a login you asked for is done or refused. `timedOut: true` is NOT a failure — the user is just slow: wait again, or say something in the conversation. Meanwhile they type into the site’s own form in a browser they can see; you never see that, and must never ask for it. `confirmed` means the app re-checked the session itself and it is live. The saved session outlives this turn, so never ask for the same login twice.',
     input: z.object({
       requestId,
       timeoutMs: z

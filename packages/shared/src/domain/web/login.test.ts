@@ -20,5 +20,6 @@ test('a login request of an earlier version', () => {
     paneId: null,
     resolvedAt: null,
     resolvedBy: null,
+    isUnread: false,
   });
 });

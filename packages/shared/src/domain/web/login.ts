@@ -32,8 +32,9 @@ export const WebLoginRequest = z.object({
   status: WebLoginStatus,
   paneId: z.string().nullable().default(null), // the visible browser; may be closed by now
   createdAt: epochMs(),
-  expiresAt: epochMs(),
+  expiresAt: epochMs(), // until then it counts among those that wait, and the bot may not ask anew
   resolvedAt: epochMs().nullable().default(null),
   resolvedBy: WebLoginResolver.nullable().default(null),
+  isUnread: z.boolean().default(false), // it ended when the bot no longer waited: its next turn is told
 });
 export type WebLoginRequest = z.infer<typeof WebLoginRequest>;

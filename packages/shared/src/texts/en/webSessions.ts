@@ -105,7 +105,6 @@ export const webSessions = {
     cancel: 'Not now',
     waiting: 'Waiting for you to log in…',
     waitingHint: 'Type your password into the site itself. Evu never sees it.',
-    expiresIn: 'This ask expires in {{seconds}}s',
     confirmed: 'Signed in to {{label}}.',
     sessionOnlyTitle: 'This one will not last past today',
     sessionOnlyBody:

@@ -108,7 +108,6 @@ export const webSessions: Translation<typeof en> = {
     cancel: 'Agora não',
     waiting: 'Aguardando você entrar…',
     waitingHint: 'Digite sua senha no próprio site. O Evu nunca a vê.',
-    expiresIn: 'Este pedido expira em {{seconds}}s',
     confirmed: 'Logado em {{label}}.',
     sessionOnlyTitle: 'Esta sessão não passa de hoje',
     sessionOnlyBody:
