@@ -77,7 +77,7 @@ test.each([
   ).toBe(found);
 });
 
-test('a search that fits nobody shows the small team, and names whom the person has declined', async () => {
+test('a search that fits nobody shows all others, and names whom the person has declined', async () => {
   const { hire, service, events } = testBots();
   const [ada, bob] = [hire('Ada', ASKS_FIRST), hire('Bob', { capability: { summary: 'Reviews contracts' } })];
   hire('Cleo');
@@ -91,6 +91,11 @@ test('a search that fits nobody shows the small team, and names whom the person 
     hint: expect.stringContaining('declined that you ask Bob'),
   });
   expect(events().at(-1)).toMatchObject({ matches: [], declined: [{ name: 'Bob' }] });
+
+  hire('Abe', { capability: { notFor: ['does not read contracts'] } });
+  for (let at = 0; at < 20; at++) hire(`Peer ${at}`);
+  const { others } = await ada.call('directory_search', { query });
+  expect([others.length, others[0].name, others.at(-1).name]).toEqual([22, 'Cleo', 'Abe']);
 });
 
 test('what a peer answers after a late approval is told with the next message, once', async () => {

@@ -65,18 +65,31 @@ const scoreOf = (peer: Bot, wanted: Set<string>): number => {
   return score;
 };
 
+const byName = (a: Bot, b: Bot) => a.name.localeCompare(b.name) || a.id.localeCompare(b.id);
+
 /** The best first. A query without a word of weight lists them all. */
 export const rankPeers = (peers: readonly Bot[], query: string): Bot[] => {
   const wanted = tokenize(query);
   return peers
     .map((peer) => ({ peer, score: scoreOf(peer, wanted) }))
     .filter(({ score }) => score > 0 || wanted.size === 0)
-    .sort((a, b) => b.score - a.score || a.peer.name.localeCompare(b.peer.name) || a.peer.id.localeCompare(b.peer.id))
+    .sort((a, b) => b.score - a.score || byName(a.peer, b.peer))
     .map(({ peer }) => peer);
 };
 
+/** Who says that it does not do this comes last. */
+export const byLikelihood = (peers: readonly Bot[], query: string): Bot[] => {
+  const { yes = [], no = [] } = Object.groupBy(peers.toSorted(byName), (peer) =>
+    disclaims(peer, query) ? 'no' : 'yes',
+  );
+  return [...yes, ...no];
+};
+
+const disclaims = (peer: Bot, query: string): boolean =>
+  !disclaimedBy(peer).difference(NEGATIONS).isDisjointFrom(tokenize(query));
+
 /** Puts the choice of the decision service first, unless that peer says that it does not do this. */
 export const rerankWithOvix = (ranked: readonly Bot[], chosen: Bot | undefined, query: string): readonly Bot[] => {
-  if (!chosen || !disclaimedBy(chosen).difference(NEGATIONS).isDisjointFrom(tokenize(query))) return ranked;
+  if (!chosen || disclaims(chosen, query)) return ranked;
   return [chosen, ...ranked.filter((peer) => peer !== chosen)];
 };

@@ -16,7 +16,7 @@ import { addBotUsage } from '../runtime/usage.ts';
 import { Budget } from './budget.ts';
 import { hopsUsed, isOpen, maxDepthFor, refusalOf } from './guards.ts';
 import { type Ending, hasNews, Ledger, withLine } from './ledger.ts';
-import { peersOf, rankPeers, rerankWithOvix } from './peers.ts';
+import { byLikelihood, peersOf, rankPeers, rerankWithOvix } from './peers.ts';
 
 /** Runs the turns of the bots that are asked. */
 export interface BotTaskStarter {
@@ -35,8 +35,6 @@ interface RouterOptions {
   asks: DelegationAsks;
   onChange: (row: BotDelegation) => void;
 }
-
-const SMALL_TEAM = 12;
 
 type Failure = Exclude<Ending, { status: 'completed' }>;
 
@@ -105,14 +103,16 @@ export class BotRouter {
 
   // The caller's side.
 
-  /** The `others` of a small team come along: their cards tell a model more than their words tell us. */
+  /** The `others` come along, the likeliest first: their cards tell a model more than their words tell us. */
   async directorySearch(context: BotTurnContext, query: string, limit = 5) {
     const { botId, runId, conversationId } = context;
     const caller = this.#records.requireBot(botId);
     const { peers, declined } = peersOf(caller, this.#records.listBots(), (peerId) => this.#edge(caller, peerId));
     const chosen = await this.#asks.whichPeer(query, caller, peers);
-    const found = rerankWithOvix(rankPeers(peers, query), chosen, query).slice(0, limit);
-    const others = peers.length > SMALL_TEAM ? [] : peers.filter((peer) => !found.includes(peer));
+    const ranked = rerankWithOvix(rankPeers(peers, query), chosen, query);
+    const found = ranked.slice(0, limit);
+    const unranked = peers.filter((peer) => !ranked.includes(peer));
+    const others = [...ranked.slice(limit), ...byLikelihood(unranked, query)];
     const refused = found.length > 0 ? [] : rankPeers(declined, query).slice(0, limit);
     const named = (bots: readonly Bot[]) => bots.map(({ id, name }) => ({ botId: id, name }));
     const matches = named(found);

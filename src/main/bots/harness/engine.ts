@@ -13,7 +13,7 @@ import { BotError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import type { TurnHook } from '../contract.ts';
 import { notFound, requireSchedule, scheduleOfConversation } from '../schedules/find.ts';
-import { appendRun, RunNumbers } from '../schedules/runNumbers.ts';
+import { appendRun, type RunNumbers } from '../schedules/runNumbers.ts';
 import { say } from '../schedules/texts.ts';
 import { compileHarnessBlock } from './block.ts';
 import {
@@ -36,15 +36,16 @@ const cleanText = (text: string) => sanitizeFactText(text) || invalid(say('noTex
 /** The notes of each schedule: every run gets them, and may write back. The person can edit them all. */
 export class HarnessEngine implements TurnHook {
   readonly #state: State;
-  readonly #numbers = new RunNumbers();
+  readonly #numbers: RunNumbers;
   /** By run. */
   readonly #pending = new Map<
     string,
     { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
-  constructor(state: State) {
+  constructor(state: State, numbers: RunNumbers) {
     this.#state = state;
+    this.#numbers = numbers;
   }
 
   get(scheduleId: string): BotHarness {
@@ -91,7 +92,7 @@ export class HarnessEngine implements TurnHook {
         return null;
       }
       const { text, injected } = compileHarnessBlock(harness.facts);
-      const runNumber = this.#pending.get(runId)?.runNumber ?? this.#numbers.reserve(scheduleId, harness.runs);
+      const runNumber = this.#numbers.of(scheduleId, runId);
       this.#pending.set(runId, { scheduleId, runNumber, trigger, injectedFacts: injected });
       this.#save({ ...harness, lastInjected: text });
       return text;
@@ -104,6 +105,7 @@ export class HarnessEngine implements TurnHook {
   endTurn(runId: string, { status, text }: Parameters<TurnHook['endTurn']>[1]): void {
     const turn = this.#pending.get(runId);
     this.#pending.delete(runId);
+    this.#numbers.end(runId);
     if (!turn || !this.#state.bots.getBotSchedule(turn.scheduleId)) return;
     try {
       const harness = this.get(turn.scheduleId); // anew: the person may have pinned or added a note meanwhile
@@ -120,7 +122,7 @@ export class HarnessEngine implements TurnHook {
     try {
       const harness = this.#state.bots.getBotSchedule(scheduleId) && this.get(scheduleId);
       if (!harness?.enabled) return;
-      const runNumber = this.#numbers.reserve(scheduleId, harness.runs);
+      const runNumber = this.#numbers.reserve(scheduleId);
       this.#record(harness, { ...NO_CHANGES, runNumber, at: now(), status, trigger, injectedFacts: 0 });
     } catch (error) {
       console.error('[bots] harness run could not be recorded:', error);

@@ -88,13 +88,18 @@ test('after a kill in mid-run the next one has a number of its own; a long key c
   await track(key, { label: 'Ana' });
   vi.advanceTimersByTime(HOUR);
   const learning = createLearning(state); // of the next start: the run has never ended
-  const digest = learning.turnHooks[1]!.beginTurn({ runId: 'r1', conversationId, trigger: 'schedule' });
+  const [, digest] = learning.turnHooks.map((hook) =>
+    hook.beginTurn({ runId: 'r1', conversationId, trigger: 'schedule' }),
+  );
   const printed = /^- (\S+) · /m.exec(digest!)![1]!;
   expect(state.botJourneys.findBotJourneyEntityByKey(id, normalizeJourneyKey(printed)!)).not.toBeNull();
   const turn = { botId: state.bots.getBotSchedule(id)!.botId, conversationId, runId: 'r1', delegationId: null };
   expect(learning.forBot.botAdvance(turn as LiveTurn, { key: printed, toStage: 'invite' })).toMatchObject({
     stage: 'invite',
   });
+  for (const hook of learning.turnHooks) hook.endTurn('r1', { status: 'ok', text: '' });
+  const runs = [learning.harness.get(id), learning.forPerson.view(id)].map((notes) => notes.runs.at(-1)!.runNumber);
+  expect(runs).toEqual([2, 2]); // the person sees them side by side
 });
 
 test('a step that was recorded by a run that broke off is told until a later run has seen to it', async () => {

@@ -8,7 +8,7 @@ import {
 import type { BotJourneyRepository } from '../../state/core/repository.ts';
 import type { AppState } from '../../state/index.ts';
 import { requireSchedule } from '../schedules/find.ts';
-import { RunNumbers } from '../schedules/runNumbers.ts';
+import type { RunNumbers } from '../schedules/runNumbers.ts';
 import { hashJourneyKey } from './keys.ts';
 
 /** Where the hash of a card that must not be contacted again is kept. No list ever drops one to make room. */
@@ -19,12 +19,13 @@ const LISTS = {
 
 /** A journey's rows. Each change is stored at once, parsed first: the repository takes anything, but would not read it back. */
 export class JourneyRows {
-  readonly runNumbers = new RunNumbers();
+  readonly runNumbers: RunNumbers;
   /** For reading. */
   readonly stored: BotJourneyRepository;
   readonly #bots: AppState['bots'];
 
-  constructor({ bots, botJourneys }: Pick<AppState, 'botJourneys' | 'bots'>) {
+  constructor({ bots, botJourneys }: Pick<AppState, 'botJourneys' | 'bots'>, runNumbers: RunNumbers) {
+    this.runNumbers = runNumbers;
     this.#bots = bots;
     this.stored = botJourneys;
   }

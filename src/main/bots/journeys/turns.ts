@@ -52,11 +52,10 @@ export class JourneyTurns implements TurnHook {
       if (journey.disabledByUser) return null;
       // A retry after a rate limit goes on where it was, so that no cap begins anew.
       const entities = rows.stored.listBotJourneyEntities(scheduleId);
-      const trace = entities.flatMap(({ lastStepRun, timeline }) => [{ runNumber: lastStepRun }, ...timeline]);
       const turn = this.#open.get(runId) ?? {
         scheduleId,
         botId,
-        run: { ...NO_COUNTS, runNumber: rows.runNumbers.reserve(scheduleId, journey.runs, trace), trigger },
+        run: { ...NO_COUNTS, runNumber: rows.runNumbers.of(scheduleId, runId), trigger },
         writes: 0,
         actionsByEntity: new Map(),
       };
@@ -81,6 +80,7 @@ export class JourneyTurns implements TurnHook {
   endTurn(runId: string, { status }: Parameters<TurnHook['endTurn']>[1]): void {
     const turn = this.#open.get(runId);
     this.#open.delete(runId);
+    this.#rows.runNumbers.end(runId);
     if (!turn || !this.#schedules.getBotSchedule(turn.scheduleId)) return;
     try {
       const { enabled, runs } = this.#rows.get(turn.scheduleId);

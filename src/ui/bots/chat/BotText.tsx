@@ -1,8 +1,9 @@
 import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
-import { Check, CircleStop, Copy, TriangleAlert } from 'lucide-react';
+import { CircleStop, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, Markdown, StatusDot, useCopy, useTicker } from '../../kit/index.ts';
+import { Badge, Markdown, StatusDot, useTicker } from '../../kit/index.ts';
 import { GrowingMarkdown } from '../../kit/markdown/GrowingMarkdown.tsx';
+import { CopyButton } from '../CopyButton.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { BotImages } from '../pictures/BotImages.tsx';
 import { useBots } from '../store/bots.ts';
@@ -49,7 +50,12 @@ export function BotText({ message, name, isLast }: BotTextProps) {
       )}
       {!isStreaming && <BotImages message={message} />}
       {cards.length > 0 && <AnswerCards cards={cards} />}
-      {!isStreaming && text && isLast && <Actions text={text} cost={message.usage?.costLabel} />}
+      {!isStreaming && text && isLast && (
+        <div className="row -ml-2">
+          <CopyButton text={text} />
+          {message.usage?.costLabel && <span className="num faint text-11">{message.usage.costLabel}</span>}
+        </div>
+      )}
     </div>
   );
 }
@@ -101,19 +107,5 @@ function HarnessUpdateChip({ chip }: { chip: HarnessChip }) {
       {t('bots.harness.chip.updated')}
       {counts && `: ${counts}`}
     </Badge>
-  );
-}
-
-function Actions({ text, cost }: { text: string; cost: string | undefined }) {
-  const t = useText();
-  const { isCopied, copy } = useCopy();
-  return (
-    <div className="row -ml-2">
-      <Button size="xs" onClick={() => copy(text)}>
-        {isCopied ? <Check className="icon icon-12" /> : <Copy className="icon icon-12" />}
-        {t(isCopied ? 'bots.chat.copied' : 'bots.chat.copy')}
-      </Button>
-      {cost && <span className="num faint text-11">{cost}</span>}
-    </div>
   );
 }

@@ -6,6 +6,7 @@ import { memo, useId, useState } from 'react';
 import { Button, Markdown, RequestButton, useTicker } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
+import { CopyButton } from '../CopyButton.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
@@ -203,11 +204,14 @@ function Answer({ result: { summary, cards } }: { result: BotDelegationResult })
           <div className={`hop-answer ${isLong(summary) && !isWhole ? 'is-clipped' : ''}`}>
             <Markdown text={summary} size="chat" />
           </div>
-          {isLong(summary) && (
-            <Button size="xs" className="-ml-2" onClick={() => setWhole(!isWhole)}>
-              {t(isWhole ? 'bots.delegation.showLess' : 'bots.delegation.showFull')}
-            </Button>
-          )}
+          <div className="row -ml-2">
+            {isLong(summary) && (
+              <Button size="xs" onClick={() => setWhole(!isWhole)}>
+                {t(isWhole ? 'bots.delegation.showLess' : 'bots.delegation.showFull')}
+              </Button>
+            )}
+            <CopyButton text={summary} />
+          </div>
         </HopRow>
       )}
     </>
