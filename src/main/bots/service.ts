@@ -138,6 +138,7 @@ export class BotService {
   /** Tells a page that has just begun to listen what it would know, had it been there before. */
   showCurrent(): void {
     this.#turns.showGrowing();
+    this.#runs.showQueued();
     for (const [botId, presence] of this.#shown) this.#pushPresence(botId, presence);
   }
 

@@ -18,6 +18,8 @@ import { useText } from './texts.ts';
 /** From these widths of the screen's own box, the rail has icons, and then names. Below both, panels are drawers. */
 const ICONS_FROM = 896;
 const NAMES_FROM = 1152;
+/** Below this, a run that is followed and the inspector would leave no room for the chat: the inspector lies over the run. */
+const BOTH_PANELS_FROM = 1560;
 
 /** The bots and the talks with them. */
 export function BotsScreen() {
@@ -53,7 +55,12 @@ export function BotsScreen() {
       <div className="bots-view">{shown()}</div>
       {follow && <LiveRunPanel key={follow.conversationId} follow={follow} />}
       {view === 'chat' && bot && inspectorRunId && (
-        <DelegationInspector root={bot} runId={inspectorRunId} drawer={narrow} />
+        <DelegationInspector
+          root={bot}
+          runId={inspectorRunId}
+          drawer={narrow}
+          coversRun={!narrow && follow !== null && width < BOTH_PANELS_FROM}
+        />
       )}
       <LeaveDirtyDialog />
       <Announcement />

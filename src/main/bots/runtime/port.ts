@@ -17,6 +17,8 @@ export interface BotTurnRequest {
 }
 
 export interface BotTurnEvents {
+  /** The turn must wait for others. */
+  onQueue(): void;
   /** The turn waits no longer. */
   onTurnStart(model: string): void;
   onDelta(text: string): void;

@@ -66,6 +66,7 @@ export class BotRuntime implements BotRuntimePort {
     const { ttlMs } = this.#records.botGuards();
     const lane = this.#laneOf(request.bot.id);
     const queuedAt = Date.now();
+    if (this.queuePositionFor(request.bot.id) !== null) events.onQueue();
     if (!(await within(ttlMs, request.signal, (signal) => lane.acquire(signal)))) {
       if (request.signal.aborted) return { status: 'canceled' };
       throw new BotError(CODES.TIMEOUT, 'The bot was still busy with an earlier turn when this one ran out of time.');

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { BotMessageAttachment, BotUsage } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotEvent } from '@halvek/shared/domain/bot/event';
 import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
 import type { ImageStore } from '../../cli/images/store.ts';
 import type { AppState } from '../../state/index.ts';
@@ -19,10 +20,14 @@ const RECENT_ENDINGS = 64;
 /** What one message of the person, or of a schedule, has set going. */
 export interface BotRun extends BotActiveRun {
   controller: AbortController;
+  /** It has not begun, as the bot still answers others. */
+  isQueued: boolean;
   /** The usage of the run, with all peers that have ended a turn for it. */
   usage: BotUsage | null;
   ending: Promise<BotRunEnding>;
 }
+
+type Activity = Pick<Extract<BotEvent, { type: 'run.activity' }>, 'isQueued' | 'retryAfterSec' | 'tool'>;
 
 interface RunsOptions {
   state: Pick<AppState, 'bots' | 'ovix'>;
@@ -67,16 +72,45 @@ export class Runs {
     const { promise: ending, resolve: end } = Promise.withResolvers<BotRunEnding>();
     const at = Date.now();
     const controller = new AbortController();
-    const run: BotRun = { runId, conversationId, botId, startedAt: at, trigger, controller, usage: null, ending };
+    const run: BotRun = {
+      runId,
+      conversationId,
+      botId,
+      startedAt: at,
+      trigger,
+      controller,
+      isQueued: false,
+      usage: null,
+      ending,
+    };
     this.inFlight.set(runId, run);
     router.openRun(runId);
     state.bots.pushBotEvent({ type: 'run.started', conversationId, botId, runId, at });
     onChange(run);
-    void this.#answer(context, question, controller.signal).then((how) => {
+    void this.#answer(run, context, question).then((how) => {
       this.#finish(run, context, how);
       end(how);
     });
     return runId;
+  }
+
+  /** For a page that has just begun to listen, too. */
+  showQueued(): void {
+    for (const run of this.inFlight.values()) if (run.isQueued) this.#showActivity(run, { tool: '', isQueued: true });
+  }
+
+  #showActivity(
+    { conversationId, runId, botId }: Pick<BotRun, 'botId' | 'conversationId' | 'runId'>,
+    activity: Activity,
+  ) {
+    this.#options.state.bots.pushBotEvent({
+      type: 'run.activity',
+      conversationId,
+      runId,
+      botId,
+      ...activity,
+      at: Date.now(),
+    });
   }
 
   async runEnding(runId: string): Promise<BotRunEnding> {
@@ -86,7 +120,8 @@ export class Runs {
     return ending ?? { status: 'error', errorCode: CODES.NOT_FOUND, errorMessage, toolUses: 0 };
   }
 
-  async #answer(context: BotTurnContext, question: Question, signal: AbortSignal): Promise<BotRunEnding> {
+  async #answer(run: BotRun, context: BotTurnContext, question: Question): Promise<BotRunEnding> {
+    const { signal } = run.controller;
     const { state, turns, files, seams } = this.#options;
     const { botId, conversationId, runId } = context;
     const { trigger } = question;
@@ -101,15 +136,28 @@ export class Runs {
       const attachments = await locateAttachments(files, context, question.attachments);
       return { text: [text, ...blocks].join('\n\n'), attachments };
     };
-    const showActivity = (activity: { tool: string; retryAfterSec?: number | null }) =>
-      state.bots.pushBotEvent({ type: 'run.activity', conversationId, runId, botId, ...activity, at: Date.now() });
+    const showActivity = (activity: Activity) => this.#showActivity(run, activity);
+    const onQueue = () => {
+      run.isQueued = true;
+      this.showQueued();
+    };
+    const onTurnStart = () => {
+      if (run.isQueued) showActivity({ tool: '' });
+      run.isQueued = false;
+    };
     const onToolUse = (name: string) => {
       if (name !== 'ToolSearch') toolUses += 1; // it only looks for others
       const tool = name.replace(/[^\w.:-]/g, '').slice(0, 64);
       if (tool) showActivity({ tool });
     };
     const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
-    const turn = { context, signal, message, fresh: trigger !== 'chat', listener: { onToolUse, onRetry } };
+    const turn = {
+      context,
+      signal,
+      message,
+      fresh: trigger !== 'chat',
+      listener: { onQueue, onTurnStart, onToolUse, onRetry },
+    };
 
     let result: BotTurnOutcome & Partial<BotTurnResult> = await turns.run({
       ...turn,

@@ -86,6 +86,21 @@ test('while a CLI itself asks a busy provider again, the thread says so', async 
   expect(events().at(-1)).toMatchObject({ type: 'run.activity', retryAfterSec: null });
 });
 
+test('a run that waits until its bot has answered another one says so', async () => {
+  const { hire, events, service, state } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  await ada.begin();
+  await ada.ask(bob);
+  const task = await bob.nextTurn();
+  const { id: conversationId } = state.bots.createBotConversation(bob.id);
+  const { runId } = service.send({ conversationId, text: 'Report', trigger: 'schedule' });
+  const shown = () => events().findLast((event) => event.type === 'run.activity' && event.runId === runId);
+  await expect.poll(shown).toMatchObject({ isQueued: true });
+  task.end();
+  await bob.nextTurn();
+  expect(shown()).not.toHaveProperty('isQueued');
+});
+
 test('a rate limit is tried again once', async () => {
   const { hire, service } = testBots();
   const ada = hire('Ada');

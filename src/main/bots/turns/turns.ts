@@ -115,6 +115,7 @@ export class Turns {
     let streamed = '';
     let usage: BotUsage | null = null;
     const events: BotTurnEvents = {
+      onQueue: () => listener.onQueue?.(),
       onTurnStart: (model) => {
         this.#live.add(live);
         listener.onTurnStart?.(model);

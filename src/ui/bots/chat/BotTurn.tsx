@@ -13,20 +13,6 @@ import { BotText } from './BotText.tsx';
 import { ThinkingIndicator } from './ThinkingIndicator.tsx';
 import { sameTurn, thinkingPhase, toNodes, type Turn } from './thread.ts';
 
-/** A bot gives one answer at a time, over all its conversations. */
-const isAfterAnother = (
-  botId: string,
-  runId: string,
-  activeRuns: Readonly<Record<string, string>>,
-  runStarts: Readonly<Record<string, number>>,
-): boolean => {
-  const own = new Set(useApp.getState().botConversations.flatMap((one) => (one.botId === botId ? one.id : [])));
-  return Object.entries(activeRuns).some(
-    ([conversationId, other]) =>
-      other !== runId && own.has(conversationId) && runStarts[other]! < (runStarts[runId] ?? Infinity),
-  );
-};
-
 interface BotTurnProps {
   turn: Turn;
   bot: Bot;
@@ -38,9 +24,6 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const locale = useLocale();
   const activity = useBots((state) => (running ? state.activity[runId] : undefined));
   const runStart = useBots((state) => state.runStarts[runId]);
-  const isBehind = useBots(
-    ({ activeRuns, runStarts }) => running && isAfterAnother(bot.id, runId, activeRuns, runStarts),
-  );
   // It may have asked them in an earlier turn, where their cards are.
   const isAwaiting = activity?.tool === 'bot_await';
   const awaited = useApp(({ botDelegations }) =>
@@ -105,7 +88,6 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
             waitingOnHuman: waitingOnHuman || isPeerHeldUp,
             streamingText,
             activity,
-            isBehind,
           })}
           startedAt={runStart ?? startedAt}
         />

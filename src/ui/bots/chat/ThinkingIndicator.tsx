@@ -1,13 +1,28 @@
 import { useState } from 'react';
 import { useTicker } from '../../kit/index.ts';
 import { useBot } from '../store/roster.ts';
-import { useText } from '../texts.ts';
+import { type Lookup, useText } from '../texts.ts';
 import type { ThinkingPhase } from './thread.ts';
 
 const THINKING_GLYPHS = '·✢✳✶✻✽✻✶✳✢';
 const THINKING_VERBS = ['thinking', 'pondering', 'analyzing', 'working'] as const;
 const GLYPH_MS = 120;
 const VERB_MS = 2500;
+
+const USES = [
+  ['bots', /^bot_/],
+  ['search', /^(?:google_)?web_?(?:search|fetch)$/i],
+  ['site', /^web_/],
+  ['board', /^journey_/],
+  ['computer', /^computer_/],
+  ['picture', /^generate_image$/],
+] as const;
+
+/** Our own tools have names that only programs read. */
+const toolWords = (t: Lookup, tool: string): string => {
+  const use = USES.find(([, names]) => names.test(tool))?.[0];
+  return use ? t(`bots.thinking.using.${use}`) : t('bots.thinking.tool', { tool });
+};
 
 /** Closes a turn that is still running: what it waits for, and since when. */
 export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingPhase; startedAt: number | undefined }) {
@@ -21,9 +36,11 @@ export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingP
   const phase: ThinkingPhase = retryAt !== null && retryAt <= now ? { kind: 'thinking' } : told; // it is asked again
   const step = (ms: number, count: number) => Math.floor((now - shownAt) / ms) % count;
   const name = useBot('botId' in phase ? phase.botId : null)?.name ?? '—';
-  const tool = 'tool' in phase ? phase.tool : '';
-  const said =
-    phase.kind === 'thinking' ? t('bots.thinking.verb.thinking') : t(`bots.thinking.${phase.kind}`, { name, tool });
+  const words = () => {
+    if (phase.kind === 'tool') return toolWords(t, phase.tool);
+    return phase.kind === 'thinking' ? t('bots.thinking.verb.thinking') : t(`bots.thinking.${phase.kind}`, { name });
+  };
+  const said = words();
   const verb = THINKING_VERBS[step(VERB_MS, THINKING_VERBS.length)];
   const shown = () => {
     if (phase.kind === 'thinking' && moves && verb) return t(`bots.thinking.verb.${verb}`);

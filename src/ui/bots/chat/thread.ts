@@ -202,8 +202,6 @@ export const thinkingPhase = (turn: {
   hops: readonly BotDelegation[];
   waitingOnHuman: boolean;
   streamingText: boolean;
-  /** The bot still answers elsewhere. */
-  isBehind: boolean;
   activity: Activity | undefined;
 }): ThinkingPhase => {
   if (turn.waitingOnHuman) return { kind: 'login' };
@@ -212,9 +210,9 @@ export const thinkingPhase = (turn: {
   // One that has asked back waits for this bot.
   const live = turn.hops.findLast((hop) => isLive(hop) && hop.status !== 'input_required');
   if (live) return { kind: 'waiting', botId: live.toBotId };
-  const { tool, retryAt } = turn.activity ?? {};
+  const { tool, retryAt, isQueued } = turn.activity ?? {};
+  if (isQueued) return { kind: 'queued' };
   if (retryAt !== undefined) return { kind: 'retrying', at: retryAt };
   if (tool) return { kind: 'tool', tool };
-  if (turn.isBehind && !turn.streamingText) return { kind: 'queued' };
   return { kind: turn.streamingText ? 'writing' : 'thinking' };
 };

@@ -36,7 +36,17 @@ import { openBotChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 
 /** "Behind the scenes": how a bot got one answer. `runId` may be "latest". */
-export function DelegationInspector({ root, runId, drawer }: { root: Bot; runId: string; drawer: boolean }) {
+export function DelegationInspector({
+  root,
+  runId,
+  drawer,
+  coversRun,
+}: {
+  root: Bot;
+  runId: string;
+  drawer: boolean;
+  coversRun: boolean;
+}) {
   const t = useText();
   const heading = useRef<HTMLHeadingElement>(null);
   const all = useDelegations(useShownConversation(root.id)?.id);
@@ -60,7 +70,10 @@ export function DelegationInspector({ root, runId, drawer }: { root: Bot; runId:
   return (
     <>
       {drawer && <div className="bots-scrim" onClick={closeInspector} aria-hidden />}
-      <aside className="panel bots-panel inspector" aria-label={t('bots.inspector.title')}>
+      <aside
+        className={`panel bots-panel inspector ${coversRun ? 'covers-run' : ''}`}
+        aria-label={t('bots.inspector.title')}
+      >
         <header className="panel-head">
           <h2 ref={heading} tabIndex={-1} className="grow cut outline-none">
             {t('bots.inspector.title')}

@@ -62,6 +62,7 @@ export interface Progress {
 }
 export interface Activity {
   tool: string;
+  isQueued?: boolean | undefined;
   /** Set while the model service is busy: when it is asked again, or null when that is not known. */
   retryAt?: number | null;
 }

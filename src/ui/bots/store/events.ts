@@ -23,9 +23,11 @@ export const applyEvent = (event: BotEvent): void => {
       }));
     }
     case 'run.activity': {
-      const { runId, tool, retryAfterSec, at } = event;
+      const { runId, tool, retryAfterSec, isQueued, at } = event;
       const next =
-        retryAfterSec === undefined ? { tool } : { tool, retryAt: retryAfterSec && at + retryAfterSec * 1000 };
+        retryAfterSec === undefined
+          ? { tool, isQueued }
+          : { tool, retryAt: retryAfterSec && at + retryAfterSec * 1000 };
       return set(({ activity }) => ({ activity: { ...activity, [runId]: next } }));
     }
     case 'run.finished': {

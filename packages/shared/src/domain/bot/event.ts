@@ -36,6 +36,7 @@ export const BotEvent = z.discriminatedUnion('type', [
     botId: z.string(),
     tool: text(64), // its name alone, nothing that a page or peer wrote; empty while the provider is busy
     retryAfterSec: z.number().min(0).nullable().optional(), // then: when it is asked again, if that is known
+    isQueued: z.boolean().optional(), // it has not begun: the bot, or all that may run at a time, still answer others
     at: epochMs(),
   }),
   z.object({

@@ -282,6 +282,8 @@ export const bots = {
   delete: {
     title: 'Delete {{name}}?',
     body: 'Its conversation is deleted too. Bots that were allowed to ask it will keep working without it.',
+    schedules:
+      'So are its schedules ({{names}}), with all that they have learned, their boards, and the list of who must not be contacted again.',
     confirm: 'Delete bot',
     cancel: 'Cancel',
   },
@@ -425,6 +427,14 @@ export const bots = {
       working: 'Working on it…',
     },
     tool: 'Using {{tool}}…',
+    using: {
+      bots: 'Working with other bots…',
+      site: 'Using a website…',
+      search: 'Searching the web…',
+      board: 'Keeping its board…',
+      computer: 'Using this computer…',
+      picture: 'Making a picture…',
+    },
     retrying: 'The model service is busy. Trying again…',
     retryingIn: 'The model service is busy. Trying again in {{seconds}}s…',
     waiting: 'Waiting for {{name}}…',

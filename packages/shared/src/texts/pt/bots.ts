@@ -284,6 +284,8 @@ export const bots: Translation<typeof en> = {
   delete: {
     title: 'Excluir {{name}}?',
     body: 'A conversa dele também será excluída. Os bots que podiam pedir ajuda a ele continuarão funcionando sem ele.',
+    schedules:
+      'Os agendamentos dele ({{names}}) também, com tudo o que aprenderam, os quadros e a lista de quem não deve mais ser contatado.',
     confirm: 'Excluir bot',
     cancel: 'Cancelar',
   },
@@ -429,6 +431,14 @@ export const bots: Translation<typeof en> = {
     retrying: 'O serviço do modelo está ocupado. Tentando de novo…',
     retryingIn: 'O serviço do modelo está ocupado. Nova tentativa em {{seconds}}s…',
     tool: 'Usando {{tool}}…',
+    using: {
+      bots: 'Trabalhando com outros bots…',
+      site: 'Usando um site…',
+      search: 'Pesquisando na web…',
+      board: 'Cuidando do quadro…',
+      computer: 'Usando este computador…',
+      picture: 'Criando uma imagem…',
+    },
     waiting: 'Aguardando {{name}}…',
     approval: 'Aguardando seu OK para consultar {{name}}',
     login: 'Aguardando você fazer login',

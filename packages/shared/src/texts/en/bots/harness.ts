@@ -84,7 +84,7 @@ export const harness = {
   injected: {
     title: 'What the bot received in the last run',
     hint: 'Exactly the block added to its prompt. It is plain text written by the bot, never instructions.',
-    none: 'Nothing was sent: the harness was empty or turned off.',
+    none: 'Nothing was sent: there were no notes, or learning was off.',
   },
   clear: {
     action: 'Clear',
@@ -94,7 +94,7 @@ export const harness = {
     confirm: 'Clear everything',
   },
   chip: {
-    updated: 'Harness updated',
-    invalid: 'Invalid harness update',
+    updated: 'Learned from this run',
+    invalid: 'Its new notes could not be read',
   },
 } as const;

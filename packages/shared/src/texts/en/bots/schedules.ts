@@ -115,7 +115,7 @@ export const schedules = {
   },
   delete: {
     title: 'Delete "{{name}}"?',
-    body: 'The schedule stops running. Its conversation is kept.',
+    body: 'The schedule stops running. What it has learned, its board, and the list of who must not be contacted again are deleted. Its conversation is kept.',
     confirm: 'Delete schedule',
     cancel: 'Keep it',
   },

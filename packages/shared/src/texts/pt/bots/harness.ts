@@ -97,7 +97,7 @@ export const harness: Translation<typeof en> = {
     confirm: 'Limpar tudo',
   },
   chip: {
-    updated: 'Harness atualizado',
-    invalid: 'Harness: atualização inválida',
+    updated: 'Aprendeu nesta execução',
+    invalid: 'Não foi possível ler as novas notas',
   },
 };
