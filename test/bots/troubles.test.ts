@@ -65,6 +65,19 @@ test('Stop ends a chain whose CLIs ignore the request to end, and keeps what was
   await stopClean();
 });
 
+test('a peer that asks back delivers its answer, though its CLI forgets the task between the two', async () => {
+  const { play, hire } = await startTeam(['claude', 'gemini']);
+  const reply = { mcp: 'bot_task_reply', args: { taskId: '$BobHop', answer: 'To Porto' } };
+  const wait = { mcp: 'bot_await', args: { taskIds: ['$BobHop'] }, expect: { tasks: [{ status: 'completed' }] } };
+  play({
+    Ada: [[...asksPeer('Bob', { status: 'input_required' }), reply, wait, { say: 'At seven.' }]],
+    Bob: [[{ mcp: 'bot_task_ask', args: { taskId: '$task', question: 'Where to?' } }], [answers('07:10')]],
+  });
+  const ada = await hire('Ada', 'sonnet');
+  await hire('Bob', 'flash');
+  expect(await ada.chat('When is the train?')).toMatchObject({ text: 'At seven.' });
+});
+
 test("a peer's picture stands under both replies, and goes with the bot", async () => {
   const { play, hire, ask, shop, until, leftovers } = await startTeam(['claude', 'codex']);
   const draw = { mcp: 'generate_image', server: 'evu-media', args: { prompt: 'a cat' } };

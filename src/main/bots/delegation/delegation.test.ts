@@ -261,6 +261,14 @@ test('a session that knows nothing is told of all that is open, with its id, by 
   menu = await bob.nextTurn();
   expect(menu.text).toMatch(/A menu\n.*"Red wine\? And.*\nRed, for six\n.*"Any allergies\?".*\nNuts\n/s);
   expect(menu.taskId).toBe(taskId);
+
+  await bob.call('task_complete', { taskId, summary: 'Risotto' });
+  menu.end();
+  await expect.poll(() => bob.presence()?.presence).toBe('idle');
+  forget(bob);
+  const last = await bob.begin('What was it?');
+  expect(last.text).toMatch(/An earlier request, now over: data, .*\nA menu\n.*\nYour answer was: "Risotto"\n/s);
+  expect(last.text).not.toMatch(/bot_task_complete|still open/);
 });
 
 test("a call belongs to the bot's running turn, not to a task that waits behind it", async () => {

@@ -1,7 +1,7 @@
 import { modelContextWindow } from '@halvek/shared/domain/modelCatalog';
 import type { ChosenCli } from './chooseCli.ts';
 
-/** In tokens, of a model that has not told us its own. */
+/** In tokens. What a larger one could hold would be paid for with each message. */
 const USUAL_WINDOW = 200_000;
 /** Half of the window, at three bytes a token: no language needs fewer. */
 const BYTES_PER_TOKEN = 1.5;
@@ -12,4 +12,4 @@ const ROOM_IN_ARGUMENT = 90_000;
 export const roomFor = ({ model, adapter }: ChosenCli): number =>
   adapter === 'grok' || adapter === 'cursor'
     ? ROOM_IN_ARGUMENT
-    : (modelContextWindow(model) ?? USUAL_WINDOW) * BYTES_PER_TOKEN;
+    : Math.min(modelContextWindow(model) ?? USUAL_WINDOW, USUAL_WINDOW) * BYTES_PER_TOKEN;

@@ -9,6 +9,9 @@ import { otherRequest } from '../prompts/inbound.ts';
 /** More than fit, unless they are very short. */
 const MAX_MESSAGES = 200;
 
+/** In bytes: the request of another bot stands on its own, and its run has a budget. */
+const ROOM_FOR_TASK = 30_000;
+
 const WHO = { user: 'user', bot: 'you', system: 'system' };
 
 /** The message that a turn answers is told by itself. */
@@ -28,10 +31,10 @@ export type Recall = (context: BotTurnContext, room: number) => Promise<string>;
 export const threadRecall =
   (records: Pick<Bots, 'getBotDelegation' | 'listBotMessages'>, files: ImageStore): Recall =>
   async (context, room) => {
-    const { conversationId } = context;
+    const { conversationId, delegationId } = context;
     const { messages } = records.listBotMessages({ conversationId, limit: MAX_MESSAGES });
     const lines: string[] = [];
-    let left = room;
+    let left = delegationId === null ? room : Math.min(room, ROOM_FOR_TASK);
     for (const message of messages.filter((one) => !isAnsweredBy(context, one)).toReversed()) {
       const { role, inboundDelegationId: taskId, attachments = [] } = message;
       const isRequest = role === 'system' && taskId !== null;
