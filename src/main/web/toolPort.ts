@@ -23,6 +23,7 @@ import {
   windowAt,
 } from './elementWindows.ts';
 import { requestNotFound, type WebLogins } from './logins.ts';
+import { noteHeard } from './tools/news.ts';
 import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts';
 
 export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
@@ -258,7 +259,7 @@ export const webSessionToolPort = (
 
     async awaitLogin(caller: WebCaller, requestId: string, timeoutMs: number, signal?: AbortSignal) {
       const answer = await logins.wait(ownRequest(caller, requestId), timeoutMs, signal);
-      if (answer.request.isUnread) state.web.updateWebLoginRequest(requestId, { isUnread: false });
+      noteHeard(state.web, answer.request);
       return { ...answer, durability: state.web.getWebAccount(answer.request.accountId)?.durability };
     },
 

@@ -65,7 +65,7 @@ export const taskNews = (row: BotDelegation, from: string): string => {
   }
   const task = `[EVU] Still open: taskId ${row.id}, which you gave to another bot: ${JSON.stringify(peerText(row.request.objective, 280))}.`;
   if (row.status === 'awaiting_approval') return `${task} The user has yet to allow it, with the buttons on its card.`;
-  if (row.status !== 'input_required') return `${task} Wait for the answer with bot_await.`;
+  if (row.status !== 'input_required') return `${task} If you need the answer now, wait for it with bot_await.`;
   const question = row.clarifications.at(-1)?.question ?? '';
   return `${task} It waits for your answer. ${howToReply(row)}\n${wrapQuestion(row, from, question)}`;
 };
