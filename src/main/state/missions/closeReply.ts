@@ -1,8 +1,9 @@
 /** Whether the user's words say that the mission may be closed, and hold no wish, doubt or question beside that. */
 
-const affirmations =
-  'sim|yes|yep|yeah|ok|okay|sure|of course|go ahead|please do|you can|you may|confirmo|confirmado|claro|com certeza|pode|podem|pode sim';
-const courtesies = 'please|por favor|go ahead and|obrigado|obrigada|valeu|thanks|thank you|thx';
+/** Only these say yes by themselves. "Ok" or "go ahead" may also mean that the work is to go on. */
+const affirmations = 'sim|yes|yep|yeah|sure|confirmo|confirmado';
+const courtesies =
+  'please|por favor|ok|okay|pode|podem|you can|go ahead and|obrigado|obrigada|valeu|thanks|thank you|thx';
 const verbs = 'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|close|finish';
 const object = '(?:(?:a|the|essa|esta|this) )?(?:missao|mission|it|isso|tudo)';
 
