@@ -80,6 +80,8 @@ export interface MaestroStartOptions {
 /** Asked when a turn has ended: whether the maestro is to go on. */
 export interface MaestroKeepAlive {
   turnEnded(): MaestroTurnState;
+  /** What has happened that the maestro has not heard of, as its next prompt. Each thing is told once. */
+  news(): string | null;
   /** It does nothing until the next message. */
   rests(): void;
   /** Tells the user that the maestro has stopped advancing. */
@@ -100,6 +102,10 @@ export interface MaestroHandle {
   hasUnheard(): boolean;
   /** Hands those messages over: they are given once. Also after the end, for the maestro that follows. */
   takeUnheard(): string[];
+  /** Whether it does nothing until it is told something. */
+  isResting(): boolean;
+  /** Something has happened: a maestro that rests goes on when it is news to it. */
+  heed(): void;
   /** No further message will come: the CLI may end after its turn. */
   endInput(): void;
   stop(): void;

@@ -33,6 +33,10 @@ export const say = sentences({
     en: 'the {{label}} maestro ended {{turns}} turns in a row without any action — on hold until the next message.',
     pt: 'maestro {{label}} encerrou {{turns}} turnos seguidos sem nenhuma ação — em espera até a próxima mensagem.',
   },
+  hearsNews: {
+    en: 'the {{label}} maestro goes on: there is news…',
+    pt: 'o maestro {{label}} continua: há novidades…',
+  },
   continuing: {
     en: "the {{label}} maestro's turn ended with the mission open — continuing…",
     pt: 'turno do maestro {{label}} terminou com a missão aberta — continuando…',

@@ -20,6 +20,7 @@ type Uses =
   | 'ctxHook'
   | 'evoHook'
   | 'evoHookService'
+  | 'maestros'
   | 'pluginHost'
   | 'watchdog';
 
@@ -117,11 +118,14 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
       state.ctxHook((hooks) => hooks.onPaneClosed({ workspaceId, missionId, pane, cardIds, at: now() }));
       state.ctxHook(() => state.contextEngine?.forgetPane(id));
       // Agent evolution learns at the next start of a pane that goes with its whole mission or workspace.
-      if (alone) state.evoHook((evidence) => evidence.onPaneClosed(pane));
+      if (!alone) return;
+      state.evoHook((evidence) => evidence.onPaneClosed(pane));
+      state.maestros.news.paneClosed(pane);
     },
 
     paneStatusChanged(pane: Pane, previous: PaneStatus): void {
       state.evoHook((evidence) => evidence.onPaneStatus(pane, previous, pane.status));
+      state.maestros.news.paneChanged(pane, previous);
     },
 
     paneMetricsChanged(pane: Pane, previous: PaneMetrics): void {
@@ -153,6 +157,7 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
       tellContextEngine(missionId, (hooks, workspaceId) =>
         hooks.onReport({ workspaceId, missionId, paneId, cardId, status, summary, needsDecision, at }),
       );
+      state.maestros.heed(missionId);
     },
 
     columnsSet(missionId: string): void {

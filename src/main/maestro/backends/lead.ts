@@ -30,6 +30,8 @@ const releaseWhenDone = (run: MaestroHandle, configDir: string): MaestroHandle =
   send: (text) => run.send(text),
   hasUnheard: () => run.hasUnheard(),
   takeUnheard: () => run.takeUnheard(),
+  isResting: () => run.isResting(),
+  heed: () => run.heed(),
   endInput: () => run.endInput(),
   stop: () => run.stop(),
   done: run.done.finally(() => releaseConfigDir(configDir)),

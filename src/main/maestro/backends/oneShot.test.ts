@@ -27,6 +27,7 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
   install('cli', CLI);
   let output = '';
   const stalled = vi.fn<() => void>();
+  const news: string[] = [];
   const run = startOneShot({
     label: 'Codex',
     command: { file: 'cli', args: [] },
@@ -37,12 +38,17 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
     sessionIdOf: ({ session }) => (typeof session === 'string' ? session : null),
     resume: (id, text) => ({ args: ['resume', id, text], stdinText: null }),
     onOutput: (text) => (output += text),
-    keepAlive: { turnEnded: () => turns.shift() ?? WAITING, rests: () => {}, stalled },
+    keepAlive: {
+      turnEnded: () => turns.shift() ?? WAITING,
+      news: () => news.shift() ?? null,
+      rests: () => {},
+      stalled,
+    },
     ...changes,
   });
   const shows = (text: string) => expect.poll(() => output).toContain(text);
   const goOn = () => writeFileSync(join(workspace, 'go'), '');
-  return { run, logged, stalled, shows, goOn, output: () => output };
+  return { run, logged, stalled, news, shows, goOn, output: () => output };
 };
 
 const MARKER = '[USER MESSAGE DURING MISSION]';
@@ -60,6 +66,17 @@ test('an idle maestro is told to go on three times, and a message wakes it', asy
   run.endInput();
   expect((await run.done).code).toBe(0);
   expect(run.send('Late')).toBe(false);
+});
+
+test('while agents work and the user is asked, only news begins another turn', async () => {
+  const { run, logged, news, shows } = play(['tool'], [{ ...WORKING, awaitingUser: true }]);
+  await shows('aguardando a resposta do usuário');
+  run.heed();
+  news.push('A pane rests', 'A report');
+  run.heed(); // the second one comes up at the end of the turn that the first has begun
+  await expect.poll(logged).toEqual([['tool'], ['resume', 's1', 'A pane rests'], ['resume', 's1', 'A report']]);
+  run.stop();
+  await run.done;
 });
 
 test('messages of one turn arrive together after it', async () => {

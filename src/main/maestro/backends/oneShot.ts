@@ -9,7 +9,7 @@ import type { CliRequest } from '../../panes/sessionUsage.ts';
 import { noticeLine, type NoticeLevel, usageLine } from '../render/notice.ts';
 import { say } from '../texts.ts';
 import { endRun } from './endRun.ts';
-import { CONTINUE_NUDGE, TurnEnds } from './turnEnds.ts';
+import { TurnEnds } from './turnEnds.ts';
 
 /** How a maestro runs that is one process for each turn. The fields of `Launch` are those of the first one. */
 export interface OneShotSpec extends Launch {
@@ -98,6 +98,15 @@ class OneShotRun implements MaestroHandle {
     return this.#queue.splice(0);
   }
 
+  isResting(): boolean {
+    return this.#state === 'parked';
+  }
+
+  heed(): void {
+    const news = this.#state === 'parked' && !this.#isLast && this.#turnEnds?.news();
+    if (news) this.#resume(news.prompt, news.notice);
+  }
+
   endInput(): void {
     this.#isLast = true;
     if (this.#state === 'parked') this.#finish({ code: this.#lastCode });
@@ -168,8 +177,8 @@ class OneShotRun implements MaestroHandle {
   }
 
   #followTurn(turnEnds: TurnEnds): void {
-    const { goesOn, level, notice } = turnEnds.next(this.#hasUsedTools);
-    if (goesOn) this.#resume(CONTINUE_NUDGE, notice);
+    const { prompt, level, notice } = turnEnds.next(this.#hasUsedTools);
+    if (prompt) this.#resume(prompt, notice);
     else this.#park(level, notice);
   }
 

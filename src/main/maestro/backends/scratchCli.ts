@@ -95,6 +95,7 @@ export const startOptions = (onOutput: (chunk: string) => void = () => {}): Maes
   resuming: false,
   keepAlive: {
     turnEnded: () => ({ awaitingUser: false, livePanes: false, openWork: false }),
+    news: () => null,
     rests: () => {},
     stalled: () => {},
   },

@@ -106,16 +106,22 @@ test('a message does not break off our tools: their results hand it over, or it 
   handle.endInput();
 });
 
-test('a maestro that ends its turn with work left is told to go on, until nothing is left', async () => {
+test('a maestro that ends its turn with work left is told to go on until nothing is left, and then by news', async () => {
   const { install, logged, workspace } = scratch();
   install('claude', WAITING_CLI);
   writeFileSync(join(workspace, 'go'), '');
   const turns = [{ awaitingUser: false, livePanes: true, openWork: true }];
   const rests = vi.fn<() => void>();
   const turnEnded = () => turns.shift() ?? { awaitingUser: false, livePanes: false, openWork: false };
-  const { handle } = await start(new ClaudeCodeMaestro(), workspace, { turnEnded, rests });
+  const news: string[] = [];
+  const keepAlive = { turnEnded, rests, news: () => news.shift() ?? null };
+  const { handle } = await start(new ClaudeCodeMaestro(), workspace, keepAlive);
   await expect.poll(() => rests.mock.calls.length, { timeout: 8000 }).toBe(1);
   expect(logged().slice(1)).toEqual([CONTINUE_NUDGE]);
+  handle.heed();
+  news.push('A pane rests');
+  handle.heed();
+  await expect.poll(() => logged().slice(2)).toEqual(['A pane rests']);
   handle.endInput();
 });
 

@@ -7,7 +7,7 @@ import { userMessage } from '../../cli/headless/claude.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine } from '../render/notice.ts';
 import { endRun } from './endRun.ts';
-import { CONTINUE_NUDGE, TurnEnds } from './turnEnds.ts';
+import { TurnEnds } from './turnEnds.ts';
 
 interface StreamCli {
   label: string;
@@ -31,6 +31,8 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
   const { promise: done, resolve: settle } = Promise.withResolvers<MaestroExit>();
   const turnEnds = new TurnEnds(options.keepAlive, cli.label);
   let isInTurn = false;
+  /** Its last turn was followed, and nothing has begun another. */
+  let isResting = false;
   let isLast = false;
   let interrupts = 0;
   let hasUsedTools = false;
@@ -43,7 +45,7 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
   const write = (text: string) => {
     clearTimeout(restTimer);
     const isWritten = cliProcess.write(userMessage(text));
-    if (isWritten) isInTurn = true;
+    if (isWritten) [isInTurn, isResting] = [true, false];
     return isWritten;
   };
 
@@ -55,17 +57,18 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
 
   const followTurn = () => {
     if (isLast) return;
-    const { goesOn, level, notice } = turnEnds.next(hasUsedTools);
+    const { prompt, level, notice } = turnEnds.next(hasUsedTools);
     hasUsedTools = false;
-    if (goesOn || level === 'warn') output.addLines(noticeLine(level, notice));
-    if (goesOn) write(CONTINUE_NUDGE);
+    if (prompt || level === 'warn') output.addLines(noticeLine(level, notice));
+    isResting = !prompt;
+    if (prompt) write(prompt);
   };
 
   const track = (event: JsonObject) => {
     const { type } = event;
     if (type === 'system' || type === 'assistant' || type === 'user') clearTimeout(restTimer);
     if (type === 'assistant' || type === 'user') {
-      isInTurn = true;
+      [isInTurn, isResting] = [true, false];
       if (event['parent_tool_use_id']) return; // of an agent inside the CLI
       const { content } = objectOf(event['message']);
       for (const part of Array.isArray(content) ? content.map(objectOf) : []) {
@@ -106,6 +109,13 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
     },
     hasUnheard: () => unheard.length > 0,
     takeUnheard: () => unheard.splice(0),
+    isResting: () => isResting,
+    heed() {
+      const news = isResting && !isLast && turnEnds.news();
+      if (!news) return;
+      output.addLines(noticeLine(news.level, news.notice));
+      write(news.prompt);
+    },
     endInput() {
       isLast = true;
       cliProcess.endInput();

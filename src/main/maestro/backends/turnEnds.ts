@@ -1,4 +1,5 @@
 /** What follows when a maestro has ended its turn, but not its mission. */
+import { asAppMessage } from '../brief/brief.ts';
 import type { MaestroKeepAlive, MaestroTurnState } from '../contract.ts';
 import type { NoticeLevel } from '../render/notice.ts';
 import { say } from '../texts.ts';
@@ -6,17 +7,17 @@ import { say } from '../texts.ts';
 /** So often in a row, a maestro that does nothing is told to go on. */
 const MAX_IDLE_RESUMES = 3;
 
-export const CONTINUE_NUDGE =
-  '[EVU APP — automatic message, not from the user] Your previous turn ended but the mission is still open. Continue ' +
-  'it: call pane_wait_any while executor panes work, and act on what comes back. If you need a decision from the user, ' +
-  'call ask_user; while the answer is pending keep the live panes moving with pane_wait_any, and end your turn only when ' +
-  'nothing else is running — the app resumes you when the answer arrives. When everything is delivered, ask the user to ' +
-  'close (ask_user closeMission:true) or call mission_finish once they confirmed. Do not end a turn without calling a ' +
-  'tool unless you are waiting on the user.';
+export const CONTINUE_NUDGE = asAppMessage(
+  'Your previous turn ended but the mission is still open. Continue it: call pane_wait_any while executor panes work, ' +
+    'and act on what comes back. If you need a decision from the user, call ask_user and end your turn: the app resumes ' +
+    'you with the answer, and with whatever happens before. When everything is delivered, ask the user to close ' +
+    '(ask_user closeMission:true) or call mission_finish once they confirmed. Do not end a turn without calling a tool ' +
+    'unless you are waiting on the user.',
+);
 
 interface NextStep {
-  /** Whether the maestro is told to continue. Otherwise it rests until the next message. */
-  goesOn: boolean;
+  /** What the maestro is told to go on with. null: it rests until there is news. */
+  prompt: string | null;
   level: NoticeLevel;
   notice: string;
 }
@@ -36,16 +37,32 @@ export class TurnEnds {
     this.#idleTurns = 0;
   }
 
+  /** Why a maestro that rests goes on. */
+  news(): (NextStep & { prompt: string }) | null {
+    try {
+      const prompt = this.#keepAlive.news();
+      if (!prompt) return null;
+      this.#idleTurns = 0;
+      return { prompt, level: 'info', notice: say('hearsNews', { label: this.#label }) };
+    } catch (error) {
+      console.error('[maestro] what has happened is unknown, so its maestro hears nothing of it:', error);
+      return null;
+    }
+  }
+
   next(hasUsedTools: boolean): NextStep {
+    const news = this.news();
+    if (news) return news;
     this.#idleTurns = hasUsedTools ? 0 : this.#idleTurns + 1;
     const { awaitingUser, livePanes, openWork } = this.#turnState();
     const label = this.#label;
-    if (awaitingUser && !livePanes) return rest('info', say('awaitingUser', { label }));
+    // Each turn costs money, and only the answer or news can bring the mission on.
+    if (awaitingUser) return rest('info', say('awaitingUser', { label }));
     const hasWork = livePanes || openWork;
     if (hasWork && this.#idleTurns <= MAX_IDLE_RESUMES) {
-      return { goesOn: true, level: 'info', notice: say('continuing', { label }) };
+      return { prompt: CONTINUE_NUDGE, level: 'info', notice: say('continuing', { label }) };
     }
-    if (!awaitingUser) this.#tell('rests');
+    this.#tell('rests');
     if (!hasWork) return rest('info', say('parked', { label }));
     this.#tell('stalled');
     return rest('warn', say('parkedIdle', { label, turns: this.#idleTurns }));
@@ -69,4 +86,4 @@ export class TurnEnds {
   }
 }
 
-const rest = (level: NoticeLevel, notice: string): NextStep => ({ goesOn: false, level, notice });
+const rest = (level: NoticeLevel, notice: string): NextStep => ({ prompt: null, level, notice });

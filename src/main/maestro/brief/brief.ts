@@ -3,6 +3,7 @@
 /** Stands before every later message, so that the maestro knows the user's words from ours. */
 export const MID_MISSION_MARKER = '[USER MESSAGE DURING MISSION]';
 export const asUserMessage = (text: string): string => `${MID_MISSION_MARKER} ${text}`;
+export const asAppMessage = (text: string): string => `[EVU APP — automatic message, not from the user] ${text}`;
 /** The maestro's standing instructions refer to this heading. */
 export const E2E_HEADING = 'END-TO-END TEST FLOW REQUESTED';
 

@@ -5,7 +5,6 @@ import type { ToolCallContext } from '../tool.ts';
 import { callerGuards } from './callers.ts';
 import { cardGuards } from './cards.ts';
 import { memoryGates } from './memoryGate.ts';
-import { paneNews } from './paneNews.ts';
 import { contextGuards } from './projectContext.ts';
 import type { ToolServices } from './services.ts';
 
@@ -15,16 +14,14 @@ export type ToolKit = ReturnType<typeof createToolKit>;
 export const createToolKit = (state: AppState, services: ToolServices = {}) => {
   const callers = callerGuards(state);
   const engine = services.contextEngine ?? null;
-  const news = paneNews(state);
   return {
     state,
     services,
     engine,
     /** Whether the tools of the context engine exist; a later change of its setting counts from the next start. */
     contextAtStart: engine?.enabled === true,
-    news,
-    /** An idle pane that has more to do all the same. */
-    goesOn: (paneId: string) => state.panes.waitingPrompts(paneId) > 0 || news.isBeingSent(paneId),
+    /** What the caller has heard of its panes. */
+    news: state.maestros.news,
     ...callers,
     ...cardGuards(state, callers),
     ...contextGuards(state, engine),

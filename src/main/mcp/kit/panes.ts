@@ -1,11 +1,8 @@
 /** How tools read panes and the programs behind them. */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
-import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PendingPrompt } from '../../panes/contract.ts';
 
-/** A pane in one of these does not work. */
-export const PANE_IDLE: ReadonlySet<PaneStatus> = new Set(['idle', 'done', 'waiting_for_input', 'error']);
 /** How long a working executor may be silent before it counts as stalled. */
 export const STALL_SILENCE_MS = 5 * 60_000;
 /** How often the waiting tools look at the panes. */

@@ -3,7 +3,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
-import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { describePending, PANE_POLL_MS } from '../kit/panes.ts';
 import { recycleMessage } from '../kit/projectContext.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { userWaits } from '../kit/unheard.ts';
@@ -26,9 +26,9 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const readyAmong = (paneIds: readonly string[]) =>
     paneIds.flatMap((paneId) => {
       const pane = compact(paneId);
-      if (pane.status !== 'gone' && !PANE_IDLE.has(pane.status)) return [];
-      if (pane.status === 'idle' && kit.goesOn(paneId)) return [];
-      if (pane.status !== 'waiting_for_input') return [pane];
+      const standing = kit.news.standing(paneId);
+      if (standing === 'works') return [];
+      if (standing !== 'asks') return [pane];
       const pending = state.panes.pendingPrompt(paneId);
       const asked = pending ? describePending(pending) : { question: '(question not captured)', choices: [] };
       return [{ ...pane, needsAnswer: true, ...asked }];
@@ -45,9 +45,9 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       securityLoad: state.board.boardSecurityLoad(missionId),
       silentMs: (paneId) => state.panes.paneSilentMs(paneId),
       isAtWorkOn: ({ id, assigneePaneId }) =>
+        assigneePaneId !== null &&
         kit.news.wasSent(id, assigneePaneId) &&
-        (!PANE_IDLE.has(state.panes.findPane(assigneePaneId)?.status ?? 'done') ||
-          state.panes.waitingPrompts(assigneePaneId!) > 0),
+        kit.news.standing(assigneePaneId) === 'works',
     };
   };
 
@@ -145,9 +145,10 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const pressure = await contextOf(ctx);
 
         const isAtRest = () => readyAmong(watched).length === watched.length;
+        const isAsked = () => readyAmong(watched).some((pane) => 'needsAnswer' in pane && kit.news.isNews(pane.paneId));
         const needsMaestro = () =>
           userWaits(state, ctx) ||
-          readyAmong(watched).some((pane) => 'needsAnswer' in pane || kit.news.isNews(pane.paneId)) ||
+          readyAmong(watched).some(({ paneId }) => kit.news.isNews(paneId)) ||
           (isAtRest() && kit.news.isRestNews(watched)) ||
           (missionId !== null &&
             (state.inbox.inboxUnread(missionId).length > 0 ||
@@ -160,12 +161,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           isNeeded = needsMaestro();
         }
         const settled = isNeeded && watched.length > 0 ? Math.min(clock.now() + settleMs, deadline) : 0;
-        while (
-          clock.now() < settled &&
-          !signal?.aborted &&
-          !userWaits(state, ctx) &&
-          !readyAmong(watched).some((pane) => 'needsAnswer' in pane)
-        ) {
+        while (clock.now() < settled && !signal?.aborted && !userWaits(state, ctx) && !isAsked()) {
           await pauseUntil(settled);
         }
 
@@ -183,7 +179,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           ...pressure,
           ignored: [...wanted].filter((id) => !watched.includes(id)),
         };
-        if (isAtRest() && !shown.ready.some((pane) => 'needsAnswer' in pane)) {
+        if (isAtRest() && !isAsked()) {
           const hint =
             'None of these panes is working, so there is nothing to wait for: give out work, or end your turn if only the user can go on.';
           return { ...shown, timedOut: !isNeeded, hint };
@@ -192,7 +188,11 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         return {
           ...shown,
           timedOut: true,
-          hint: 'Everyone is still busy — this is normal. Cost and reports above are already current. Act on `fleet.nudge` if it is present; otherwise just call pane_wait_any again.',
+          hint: `Everyone is still busy — this is normal. Cost and reports above are already current. Act on \`fleet.nudge\` if it is present; otherwise ${
+            state.missions.awaitsUser(missionId)
+              ? 'end your turn: the answer to your question begins the next one, and so does whatever happens before.'
+              : 'just call pane_wait_any again.'
+          }`,
         };
       },
     }),

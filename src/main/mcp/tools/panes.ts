@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { stripAnsi } from '../../panes/detect.ts';
 import { showsAll } from '../../panes/lastAnswer.ts';
 import type { ToolKit } from '../kit/index.ts';
-import { describePending, PANE_IDLE, PANE_POLL_MS } from '../kit/panes.ts';
+import { describePending, PANE_POLL_MS } from '../kit/panes.ts';
 import { userWaits } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -107,7 +107,9 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           const pane = state.panes.findPane(paneId);
           if (!pane) return fail('NO_PANE', `Pane "${paneId}" is gone.`);
           const { status, metrics } = pane;
-          if (PANE_IDLE.has(status) && !(status === 'idle' && kit.goesOn(paneId))) {
+          const standing = kit.news.standing(paneId);
+          // Who has heard of a question that only the person can answer, waits for that.
+          if (standing !== 'works' && !(standing === 'asks' && !kit.news.isNews(paneId))) {
             const unknown = { needsAnswer: true, question: '(question not captured)', choices: [] };
             const question = status === 'waiting_for_input' && (questionOf(paneId) ?? unknown);
             kit.news.tell(paneId);
@@ -136,7 +138,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       }),
       destructive: true,
       async handler({ paneId, choice, text }, ctx) {
-        kit.guardPane(ctx, paneId, { writes: true });
+        const pane = kit.guardPane(ctx, paneId, { writes: true });
         if (choice === undefined && text === undefined) return fail('NO_ANSWER', 'Provide `choice` or `text`.');
         if (state.panes.pendingPrompt(paneId)?.kind === 'password') {
           return fail(
@@ -144,6 +146,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             'This pane is waiting for a PASSWORD, which only the human types in the UI — it never passes through the maestro. Do not answer; wait with pane_wait until the user unblocks the pane.',
           );
         }
+        kit.news.willAnswer(pane);
         const result = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
         if (result === 'taken') return { ok: true, answered: true };
         if (result === 'ignored') {
@@ -185,7 +188,11 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             'This page holds text that the user has typed and not saved, so it stays open, also with force=true. Leave it to them.',
           );
         }
-        if (force || PANE_IDLE.has(status)) return { ok: true, closed: await state.panes.closePane(paneId) };
+        if (force || kit.news.standing(paneId) !== 'works') {
+          const closed = await state.panes.closePane(paneId);
+          kit.news.tell(paneId);
+          return { ok: true, closed };
+        }
         return fail(
           'PANE_BUSY',
           `Pane is still working (status "${status}") — closing it now discards the work and the report. pane_wait_any returns as soon as ANY pane is ready, so close only the ids it listed in \`ready\`. If this pane is genuinely stuck and you are replacing it, call again with force=true.`,

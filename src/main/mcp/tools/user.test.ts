@@ -30,6 +30,14 @@ describe('ask_user', () => {
     expect(snapshot.missions[0]!.closeAskedAt).not.toBeNull();
   });
 
+  test('only the last question is open: the answer to another closes no mission', async () => {
+    const { call, state, snapshot } = testTools(userTools, fields());
+    await call('ask_user', { question: 'Close it?', closeMission: true });
+    await call('ask_user', { question: 'Shall I also update the README?' });
+    state.missions.recordCloseAnswer('m1', 'yes');
+    expect(snapshot.missions[0]).toMatchObject({ closeAskedAt: null, closeConfirmedAt: null });
+  });
+
   test('needs a mission', async () => {
     const { call } = testTools(userTools, fields());
     expect(await call('ask_user', { question: 'Who?' }, {})).toMatchObject({ code: 'NO_MISSION' });

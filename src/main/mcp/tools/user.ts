@@ -2,7 +2,6 @@
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
-import { PANE_IDLE } from '../kit/panes.ts';
 import { userWaits } from '../kit/unheard.ts';
 import { say } from '../texts.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -61,7 +60,7 @@ export const userTools = ({ state, services }: ToolKit) => [
     name: 'ask_user',
     title: 'Ask the user for a decision (spoken)',
     description:
-      'Escalates a decision to the user: the question is shown, spoken and tracked as a pending decision, of which the user is reminded once while the mission stays stopped on it. Call it whenever work cannot go on without the user (an ambiguous brief, a destructive choice, credentials, scope) instead of stalling silently. The answer arrives as a message marked [USER MESSAGE DURING MISSION]. While you wait, keep the other panes moving with pane_wait_any. Keep the question short and self-contained, and list the options when there are clear alternatives.',
+      'Escalates a decision to the user: the question is shown, spoken and tracked as a pending decision, of which the user is reminded once while the mission stays stopped on it. Call it whenever work cannot go on without the user (an ambiguous brief, a destructive choice, credentials, scope) instead of stalling silently. The answer arrives as a message marked [USER MESSAGE DURING MISSION]. Do not wait for it in a call: end your turn once there is nothing else to do, also while panes work. The app wakes you with the answer, and with whatever happens before. Keep the question short and self-contained, and list the options when there are clear alternatives.',
     input: z.object({
       question: text(1, 1000).describe("The decision that you need, in the user's language"),
       choices: z.array(z.string().min(1)).max(6).optional().describe('Clear alternatives'),
@@ -90,21 +89,13 @@ export const userTools = ({ state, services }: ToolKit) => [
       const asked = shown.length > 0 ? say('withChoices', { question, choices: shown.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
       state.missions.rememberSaid(missionId, 'maestro', asked);
-      state.watchdog?.askUser(missionId, question);
-      state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
-      if (closeMission) state.missions.markMissionCloseAsked(missionId);
+      state.missions.userAsked(missionId, question, { closes: closeMission === true });
       state.announceVoice(missionId, say('askSpoken', { asked }), 'warn');
-      const isAnyoneBusy = state
-        .get()
-        .panes.some((pane) => pane.missionId === missionId && pane.engine !== 'maestro' && !PANE_IDLE.has(pane.status));
-      const meanwhile = isAnyoneBusy
-        ? 'Do not block: pane_wait_any the live panes meanwhile, and act on the answer as soon as it comes.'
-        : 'No pane is working: if nothing else can be done before the answer, end your turn, and the answer begins the next one.';
       return {
         ok: true,
         asked: true,
         spoken: state.getSettings().maestroVoiceEnabled,
-        hint: `The user was notified (and heard it, if the Halvek voice is on). The reply arrives as a [USER MESSAGE DURING MISSION]. ${meanwhile}`,
+        hint: 'The user was notified (and heard it, if the Halvek voice is on). The reply arrives as a [USER MESSAGE DURING MISSION]. Give out what can go on without it, then end your turn: the reply begins the next one, and so does a report or a pane that finishes or asks something.',
       };
     },
   }),

@@ -20,6 +20,8 @@ class FakeRun implements MaestroHandle {
   readonly unheard: string[] = [];
   isStopped = false;
   isInputEnded = false;
+  /** A test sets it where the turn has ended. */
+  rests = false;
   readonly done: Promise<MaestroExit>;
   #end!: (exit: MaestroExit) => void;
 
@@ -37,6 +39,13 @@ class FakeRun implements MaestroHandle {
   }
   takeUnheard(): string[] {
     return this.unheard.splice(0);
+  }
+  isResting(): boolean {
+    return this.rests;
+  }
+  heed(): void {
+    const news = this.rests && this.options.keepAlive.news();
+    if (news) this.received.push(news);
   }
   endInput(): void {
     this.isInputEnded = true;

@@ -1,6 +1,7 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MaestroExit, MaestroHandle, MaestroRegistry } from '../../maestro/contract.ts';
 import type { WholeContext } from '../core/context.ts';
+import type { MaestroNews } from './news.ts';
 import type { BridgePort, MaestroPanesPort } from './ports.ts';
 import { createMaestroRuns } from './run.ts';
 import { createMaestroChoice, type MaestroChoice } from './select.ts';
@@ -9,6 +10,8 @@ import { createMaestroChoice, type MaestroChoice } from './select.ts';
 export interface Maestros extends MaestroChoice, MaestroRuns {}
 
 export interface MaestroRuns {
+  /** What each maestro has heard of its panes, and so what is news to it. */
+  readonly news: MaestroNews;
   /** Until then every start of a mission fails. */
   attachOrchestration(
     registry: MaestroRegistry,
@@ -29,6 +32,10 @@ export interface MaestroRuns {
   hasUnheard(missionId: string): boolean;
   /** Those messages, for the one who hands them over. */
   takeUnheard(missionId: string): string[];
+  /** Whether the mission has a maestro that does nothing until it is told something. */
+  isResting(missionId: string): boolean;
+  /** Something has happened in the mission: a maestro that rests goes on soon, when it is news to it. */
+  heed(missionId: string): void;
   /** Stops all, and waits until they are gone, but no longer than this. */
   stopAllMaestros(waitMs: number): Promise<void>;
 }

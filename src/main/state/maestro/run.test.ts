@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Mission } from '@halvek/shared/domain/mission';
 import { expect, test, vi } from 'vitest';
-import { aCard, aColumn, aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
+import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import { MAESTRO_RESPAWN_WINDOW_MS, respawnTimes } from './exit.ts';
 import { maestroState } from './fakeMaestro.ts';
 import { speakPortuguese } from '../testLanguage.ts';
@@ -237,31 +237,6 @@ test('the failure of an automatic resume that the user has paused leaves the mis
   await maestro.run.exit(143);
   await logged.promise;
   expect(mission.status).toBe('paused');
-});
-
-test('while the user is asked something only work in progress keeps the maestro going', async () => {
-  const executor = aPane({ id: 'p1', missionId: 'm1' });
-  const { state, maestro, panes } = maestroState({
-    missions: [aMission()],
-    panes: [executor],
-    boardColumns: [aColumn()],
-    boardCards: [aCard()],
-  });
-  await state.missions.startMission('m1');
-  const { keepAlive } = maestro.run.options;
-  expect(keepAlive.turnEnded()).toEqual({ awaitingUser: false, livePanes: true, openWork: true });
-  state.missions.markMissionCloseAsked('m1');
-  for (const [status, livePanes] of [
-    ['idle', false],
-    ['thinking', true],
-    ['done', false],
-    ['waiting_for_input', true],
-  ] as const) {
-    executor.status = status;
-    expect({ status, ...keepAlive.turnEnded() }).toMatchObject({ status, livePanes });
-  }
-  panes.prompts.set('p1', { question: '', choices: [], kind: 'password' });
-  expect(keepAlive.turnEnded().livePanes).toBe(false);
 });
 
 test('the raw output goes to the file that was asked for', async () => {

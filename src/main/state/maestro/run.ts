@@ -20,7 +20,6 @@ import {
   type MaestroHandle,
   type MaestroRegistry,
   type MaestroStartOptions,
-  type MaestroTurnState,
 } from '../../maestro/contract.ts';
 import { keepQuestionLast } from '../../maestro/render/openQuestion.ts';
 import { nameIds } from '../../maestro/render/steps.ts';
@@ -28,9 +27,12 @@ import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
+import { createMaestroNews } from './news.ts';
 import type { IntegrationMcp } from './ports.ts';
 
 const MAX_REASON_LENGTH = 300;
+/** Others may be about to land, and an agent that has just come to rest may go on by itself. */
+const HEED_MS = 1000;
 
 /** null when none of the connected services can be used. */
 const usable = <Entry>(mcp: IntegrationMcp<Entry> | undefined) => (mcp?.prompt.length ? mcp : null);
@@ -47,6 +49,7 @@ const outputLog = () => {
 export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const { state, store, now } = ctx;
   const failures = missionFailures(ctx);
+  const news = createMaestroNews(ctx);
 
   let registry: MaestroRegistry | null = null;
   let isClosing = false;
@@ -60,6 +63,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const runNumbers = new Map<string, number>();
   /** The last run of each mission that was stopped. It may still be starting, and a resumed mission is "paused" then. */
   const stoppedRuns = new Map<string, number>();
+
+  /** Missions in which something has just happened. */
+  const heeding = new Set<string>();
 
   const mayStart = (missionId: string, run: number) =>
     !isClosing &&
@@ -192,19 +198,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     return state.contextEngine ? state.contextEngine.bootMemory(workspaceId, workspacePath, summary) : summary;
   };
 
-  /** While the user is asked something, idle panes are no reason to go on: each turn would cost money for nothing. */
-  const turnEnded = (missionId: string): MaestroTurnState => {
-    const turn = state.missions.maestroTurnState(missionId);
-    if (!turn.awaitingUser) return turn;
-    const isBusy = ({ id, missionId: owner, engine, status, closedAt }: Pane) =>
-      owner === missionId &&
-      engine !== 'maestro' &&
-      engine !== 'browser' &&
-      closedAt === null &&
-      (['starting', 'thinking', 'tool_use'].includes(status) ||
-        // Only the user can type a password.
-        (status === 'waiting_for_input' && state.panes.pendingPrompt(id)?.kind !== 'password'));
-    return { ...turn, livePanes: store.snapshot.panes.some(isBusy) || state.inbox.inboxUnread(missionId).length > 0 };
+  const takeNews = (missionId: string) => {
+    const prompt = news.take(missionId);
+    if (prompt && !state.missions.awaitsUser(missionId)) state.maestroPanes?.setStatus(missionId, 'thinking');
+    return prompt;
   };
 
   const launch = async (
@@ -260,12 +257,14 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       scheduled: mission.scheduled,
       resuming,
       keepAlive: {
-        turnEnded: () => turnEnded(missionId),
+        turnEnded: () => state.missions.maestroTurnState(missionId),
+        news: () => takeNews(missionId),
         rests: () => state.maestroPanes?.setStatus(missionId, 'idle'),
         stalled: () => state.missions.maestroStalled(missionId),
       },
       onOutput: output.onOutput,
     };
+    news.begin(missionId);
     const handle = await maestro.start(start, config).catch(async (error: unknown) => {
       output.close();
       await releaseConfigDir(config.configDir); // it holds the relay's token
@@ -287,12 +286,24 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   };
 
   return {
+    news,
     stopMaestro,
     shouldRespawnMaestro,
     maestroNotResumed: failures.maestroNotResumed,
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
     hasUnheard: (missionId) => maestros.get(missionId)?.hasUnheard() ?? false,
     takeUnheard: (missionId) => maestros.get(missionId)?.takeUnheard() ?? [],
+    isResting: (missionId) => maestros.get(missionId)?.isResting() ?? false,
+    heed(missionId) {
+      if (!maestros.has(missionId) || heeding.has(missionId)) return;
+      heeding.add(missionId);
+      const look = () => {
+        heeding.delete(missionId);
+        news.noteRest(missionId);
+        maestros.get(missionId)?.heed();
+      };
+      setTimeout(look, HEED_MS).unref();
+    },
 
     attachOrchestration(backends, bridge, panes, systemLocale) {
       registry = backends;

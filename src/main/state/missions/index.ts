@@ -69,6 +69,12 @@ export interface MissionMessages {
   closeMissionByUser(missionId: string): Promise<Mission>;
   confirmMissionClose(missionId: string): Mission;
   markMissionCloseAsked(missionId: string): void;
+  /** The maestro has asked the person. Only its last question counts: an earlier one, whether to close, is withdrawn. */
+  userAsked(missionId: string, question: string, options?: { closes?: boolean }): void;
+  /** What the maestro has asked was answered elsewhere. Returns that question. */
+  withdrawQuestion(missionId: string): string | null;
+  /** Whether the maestro has asked the person something, and has no answer yet. */
+  awaitsUser(missionId: string | null | undefined): boolean;
   recordCloseAnswer(missionId: string, text: string): void;
   revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
   isCloseConfirmation(text: string): boolean;

@@ -77,6 +77,16 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     }
   };
 
+  const awaitsUser: MissionMessages['awaitsUser'] = (missionId) => {
+    const mission = state.missions.findMission(missionId);
+    return mission !== undefined && (mission.closeAskedAt !== null || !!state.watchdog?.pendingDecision(mission.id));
+  };
+
+  const markMissionCloseAsked = (missionId: string) => {
+    const mission = state.missions.findMission(missionId);
+    if (mission) setClose(mission, { closeAskedAt: now(), closeConfirmedAt: null });
+  };
+
   const confirmMissionClose = (missionId: string) => {
     const mission = state.missions.requireMission(missionId);
     return state.missions.missionChanged(Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: now() }));
@@ -137,17 +147,30 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       return isStillOpen ? state.missions.finishMission(missionId, unmerged) : mission;
     },
 
-    markMissionCloseAsked(missionId) {
+    awaitsUser,
+    markMissionCloseAsked,
+
+    userAsked(missionId, question, { closes = false } = {}) {
       const mission = state.missions.findMission(missionId);
-      if (mission) setClose(mission, { closeAskedAt: now(), closeConfirmedAt: null });
+      if (closes) markMissionCloseAsked(missionId);
+      else if (mission && mission.closeAskedAt !== null) setClose(mission, { closeAskedAt: null });
+      state.watchdog?.askUser(missionId, question);
+      state.maestros.news.userAsked(missionId, { closes });
+      state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
+    },
+
+    withdrawQuestion(missionId) {
+      const question = state.watchdog?.pendingDecision(missionId) ?? null;
+      if (question === null) return null;
+      state.watchdog?.touch(missionId, 'user');
+      state.maestroPanes?.setStatus(missionId, state.maestros.isResting(missionId) ? 'idle' : 'thinking');
+      return question;
     },
 
     maestroTurnState(missionId) {
       const { panes, boardColumns, boardCards } = store.snapshot;
       return {
-        awaitingUser:
-          Boolean(state.watchdog?.pendingDecision(missionId)) ||
-          (state.missions.findMission(missionId)?.closeAskedAt ?? null) !== null,
+        awaitingUser: awaitsUser(missionId),
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),

@@ -20,9 +20,9 @@ export const parallelDispatch: PromptSection = () => `PARALLEL DISPATCH — YOU 
   compact status of every watched pane. Handle whoever came back (pane_answer
   for a blocked one; pane_read and QA dispatch for a delivered one), then call
   pane_wait_any again with the panes still running.
-- Wait for every pane that is WORKING, developers and reviewers in one call. If
-  nothing is working and you wait for the user, end your turn: the answer
-  starts the next one.
+- Wait for every pane that is WORKING, developers and reviewers in one call. While
+  the user has a question of yours to answer, end your turn instead: the app
+  starts the next one when there is something for you to do.
 - NEVER block on one pane while others are live: pane_wait is for exactly one
   live pane; with two or more, pane_wait_any is the only waiting call. Sitting
   in pane_wait on one executor while another is idle, delivered or waiting for

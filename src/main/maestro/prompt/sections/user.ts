@@ -11,8 +11,9 @@ export const decisionsAndStalls: PromptSection = () => `DECISIONS AND STALLS —
   on the board or a question typed in your own pane: a mission stopped on an
   unheard question is a stalled mission.
 - The answer arrives as a message that begins with "${MID_MISSION_MARKER}".
-  While waiting, do not block: keep the other panes moving with pane_wait_any,
-  and act on the answer as soon as it comes.
+  Do not wait for it in a call: give out what can go on without it, then end
+  your turn, also while panes work. The answer starts the next one, and so does
+  a report, or a pane that finishes or asks something.
 - Executor reports with status blocked or with needsDecision are spoken to the
   user automatically. That does not relieve you of deciding: answer the
   executor (pane_send or pane_answer) when the decision is yours, and use

@@ -1,0 +1,98 @@
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { aMission, aPane } from '../testing.ts';
+import { maestroState } from './fakeMaestro.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A maestro that rests, and its agents "dev" and "qa". */
+const resting = async () => {
+  const panes = ['dev', 'qa'].map((id) => aPane({ id, label: id, missionId: 'm1', status: 'thinking' }));
+  const made = maestroState({ missions: [aMission()], panes });
+  const { state, maestro } = made;
+  const questions = new Map<string, string>();
+  state.watchdog = {
+    start() {},
+    stop() {},
+    forget() {},
+    askUser: (missionId, question) => void questions.set(missionId, question),
+    touch(missionId, source) {
+      if (source === 'user') questions.delete(missionId);
+    },
+    pendingDecision: (missionId) => questions.get(missionId) ?? null,
+  };
+  await state.missions.startMission('m1');
+  maestro.run.rests = true;
+  const become = (paneId: string, ...statuses: PaneStatus[]) => {
+    for (const status of statuses) state.panes.onPaneEvent({ type: 'status', paneId, status });
+  };
+  /** What the maestro is woken with by what the test does. */
+  const hears = async (happens: () => unknown) => {
+    const { length } = maestro.run.received;
+    await happens();
+    await vi.advanceTimersByTimeAsync(2000);
+    return maestro.run.received.slice(length).join('\n');
+  };
+  return { ...made, become, hears };
+};
+
+test('a maestro that rests is woken once by each report, and by each pane that finishes, asks or dies', async () => {
+  const { state, become, hears } = await resting();
+  const report = { missionId: 'm1', paneId: 'dev', status: 'progress', summary: 'Half' } as const;
+  expect(await hears(() => state.inbox.inboxPush(report))).toContain('reports that wait for you: 1');
+  expect(await hears(() => become('dev', 'idle'))).toContain('dev (dev) has come to rest');
+  expect(await hears(() => become('dev', 'idle', 'thinking'))).toBe('');
+  expect(await hears(() => become('dev', 'idle', 'thinking', 'idle'))).toContain('dev (dev) has come to rest');
+  expect(await hears(() => become('qa', 'waiting_for_input'))).toContain('qa (qa) asks something');
+  expect(await hears(() => become('qa', 'error'))).toContain('qa (qa) has ended');
+  expect(await hears(() => state.panes.closePane('dev'))).toContain('dev (dev) was closed');
+});
+
+test('who has reported does not wake it by coming to rest, but by what it does later', async () => {
+  const { state, become, hears } = await resting();
+  state.maestros.news.settle('dev');
+  expect(await hears(() => become('dev', 'idle'))).toBe('');
+  expect(await hears(() => become('dev', 'thinking', 'idle'))).toContain('dev (dev) has come to rest');
+  state.maestros.news.settle('qa');
+  expect(await hears(() => become('qa', 'waiting_for_input'))).toContain('asks');
+  expect(await hears(() => become('qa', 'thinking', 'idle'))).toContain('qa (qa) has come to rest');
+});
+
+test('a question that the person answers in the pane itself is closed, and the maestro hears of it', async () => {
+  const { state, echo, become, hears } = await resting();
+  become('dev', 'waiting_for_input');
+  state.maestros.news.tell('dev');
+  state.missions.userAsked('m1', 'May the table go?');
+  expect(state.missions.maestroTurnState('m1').awaitingUser).toBe(true);
+  expect(echo.statuses.at(-1)).toBe('waiting_for_input');
+  expect(await hears(() => become('dev', 'thinking'))).toBe('');
+  expect(state.missions.maestroTurnState('m1').awaitingUser).toBe(false);
+  expect(echo.statuses.at(-1)).toBe('idle');
+  expect(await hears(() => become('dev', 'idle'))).toContain('your question is closed: "May the table go?"');
+});
+
+test('a question about something else stays, also when the maestro answers the pane itself', async () => {
+  const { state, snapshot, become } = await resting();
+  state.missions.userAsked('m1', 'Which colour?'); // before the pane asks anything
+  become('dev', 'waiting_for_input', 'thinking');
+  expect(state.missions.awaitsUser('m1')).toBe(true);
+
+  become('dev', 'waiting_for_input');
+  state.maestros.news.tell('dev');
+  state.missions.userAsked('m1', 'Which colour?');
+  state.maestros.news.willAnswer(snapshot.panes[0]!);
+  become('dev', 'thinking');
+  expect(state.missions.awaitsUser('m1')).toBe(true);
+});
+
+test('a new maestro has heard of nothing', async () => {
+  const { state, become, hears } = await resting();
+  expect(await hears(() => become('dev', 'idle'))).not.toBe('');
+  expect(state.maestros.news.isNews('dev')).toBe(true); // until it has looked
+  state.maestros.news.tell('dev');
+  expect(state.maestros.news.isNews('dev')).toBe(false);
+  state.missions.pauseMission('m1');
+  await state.missions.resumeMission('m1');
+  expect(state.maestros.news.isNews('dev')).toBe(true);
+});

@@ -1,0 +1,180 @@
+import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
+import { asAppMessage } from '../../maestro/brief/brief.ts';
+import type { StateContext } from '../core/context.ts';
+import { isNews, type Standing, standingOf } from '../panes/standing.ts';
+
+type Uses = 'inbox' | 'maestroPanes' | 'maestros' | 'missions' | 'panes' | 'watchdog';
+
+/** What a maestro knows of its panes. It is not woken to hear it again. */
+export type MaestroNews = ReturnType<typeof createMaestroNews>;
+
+const HAPPENED: Record<Exclude<Standing, 'works'>, string> = {
+  rests: 'has come to rest',
+  asks: 'asks something',
+  ended: 'has ended: its program is gone',
+};
+
+export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
+  const told = new Map<string, string>();
+  /** Their coming to rest says nothing new: they were given no work yet, or have reported how it ended. */
+  const settled = new Set<string>();
+  /** The pane that was last sent a card. */
+  const sentTo = new Map<string, string>();
+  /** By pane, how many prompts are on their way to it. */
+  const onTheWay = new Map<string, number>();
+  /** By mission, all of the news with which its maestro was last woken. */
+  const wokenFor = new Map<string, ReadonlySet<string>>();
+  /** By mission, the panes whose question its maestro has passed on to the person. */
+  const passedOn = new Map<string, Set<string>>();
+  /** By mission, the question that the person has answered in that pane itself. */
+  const answeredThere = new Map<string, string>();
+  /** Panes that others than their maestro have closed. */
+  const gone = new Map<string, Readonly<Pane>>();
+
+  const looksOf = (paneId: string) =>
+    `${state.panes.findPane(paneId)?.status} ${state.panes.paneStatusChanges(paneId)}`;
+  const keyOf = (paneIds: readonly string[]) => `all ${[...paneIds].sort().join(' ')}`;
+  const looksOfAll = (paneIds: readonly string[]) => paneIds.map(looksOf).sort().join();
+  const isKnown = (paneId: string) => told.get(paneId) === looksOf(paneId);
+  const tell = (paneId: string) => {
+    if (state.panes.findPane(paneId)) return void told.set(paneId, looksOf(paneId));
+    told.delete(paneId);
+    gone.delete(paneId);
+  };
+  const goneFrom = (missionId: string) => [...gone.values()].filter((pane) => pane.missionId === missionId);
+
+  const executorsOf = (missionId: string) =>
+    store.snapshot.panes.filter(
+      (pane) =>
+        pane.missionId === missionId &&
+        pane.engine !== 'maestro' &&
+        pane.engine !== 'browser' &&
+        pane.closedAt === null,
+    );
+
+  const standing = (paneId: string): Standing =>
+    standingOf(
+      state.panes.findPane(paneId)?.status,
+      state.panes.waitingPrompts(paneId) > 0 || (onTheWay.get(paneId) ?? 0) > 0,
+    );
+
+  const isForPerson = (paneId: string) =>
+    state.panes.pendingPrompt(paneId)?.kind === 'password' ||
+    state.missions.awaitsUser(state.panes.findPane(paneId)?.missionId);
+
+  const isPaneNews = (paneId: string) =>
+    isNews({
+      standing: standing(paneId),
+      isKnown: isKnown(paneId),
+      isExpectedToRest: settled.has(paneId),
+      isForPerson: isForPerson(paneId),
+    });
+
+  return {
+    standing,
+    /** Whether the maestro has to hear of the pane as it is now. */
+    isNews: isPaneNews,
+    tell,
+    /** Whether it is new that all of these rest. */
+    isRestNews: (paneIds: readonly string[]) => told.get(keyOf(paneIds)) !== looksOfAll(paneIds),
+    tellRest: (paneIds: readonly string[]) => void told.set(keyOf(paneIds), looksOfAll(paneIds)),
+
+    /** Some programs make the calls of a model at the same time: a wait must not find the pane at rest before it begins. */
+    async whileSending<T>(paneId: string, send: () => Promise<T>): Promise<T> {
+      onTheWay.set(paneId, (onTheWay.get(paneId) ?? 0) + 1);
+      try {
+        return await send();
+      } finally {
+        onTheWay.set(paneId, onTheWay.get(paneId)! - 1);
+      }
+    },
+    /** It has nothing to do yet, or has reported how its work ends. */
+    settle: (paneId: string) => void settled.add(paneId),
+    /** Before a prompt is sent: an agent may be done with it before the sending returns. */
+    willWork(paneId: string, cardId?: string) {
+      if (settled.delete(paneId)) tell(paneId);
+      if (cardId) sentTo.set(cardId, paneId);
+    },
+    /** A prompt that waited in line has its turn: what the pane has reported until now was about earlier work. */
+    works: (paneId: string) => void settled.delete(paneId),
+    wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
+
+    /** A new maestro has heard of nothing. */
+    begin(missionId: string) {
+      for (const facts of [wokenFor, passedOn, answeredThere]) facts.delete(missionId);
+      for (const { id } of goneFrom(missionId)) gone.delete(id);
+      const ids = executorsOf(missionId).map(({ id }) => id);
+      for (const id of ids) {
+        told.delete(id);
+        settled.delete(id);
+      }
+      told.delete(keyOf(ids));
+    },
+
+    /** What has happened that a maestro at rest has not heard of, as its next prompt. Each thing wakes it once. */
+    take(missionId: string): string | null {
+      const panes = executorsOf(missionId).filter(({ id }) => isPaneNews(id));
+      const closed = goneFrom(missionId);
+      const reports = state.inbox.inboxUnread(missionId);
+      const before = wokenFor.get(missionId);
+      const news = new Set([
+        ...[...panes, ...closed].map(({ id }) => `${id} ${looksOf(id)}`),
+        ...reports.map(({ id }) => id),
+      ]);
+      wokenFor.set(missionId, news);
+      for (const { id } of closed) gone.delete(id);
+      if ([...news].every((one) => before?.has(one))) return null;
+      const happened = [
+        ...panes.map(({ id, label }) => `${label} (${id}) ${HAPPENED[standing(id) as keyof typeof HAPPENED]}`),
+        ...closed.map(({ id, label }) => `${label} (${id}) was closed`),
+        ...(reports.length > 0 ? [`reports that wait for you: ${reports.length}`] : []),
+      ];
+      const question = answeredThere.get(missionId);
+      answeredThere.delete(missionId);
+      return asAppMessage(
+        [
+          `There is news: ${happened.join('; ')}. Call pane_wait_any for the details, and act on them.`,
+          ...(question === undefined
+            ? []
+            : [`The user has answered in the pane itself, so your question is closed: "${question}"`]),
+          ...(state.missions.awaitsUser(missionId)
+            ? [
+                'Your question to the user is still open: do not repeat it, and end your turn when only its answer is missing.',
+              ]
+            : []),
+        ].join(' '),
+      );
+    },
+
+    /** The maestro has asked the person. What it knows a pane to ask, it passes on. */
+    userAsked(missionId: string, { closes }: { closes: boolean }) {
+      const asking = executorsOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
+      passedOn.set(missionId, new Set(asking.map(({ id }) => id)));
+    },
+    /** The maestro answers the pane itself, so its question to the person may be about something else. */
+    willAnswer: ({ id, missionId }: Readonly<Pane>) => void passedOn.get(missionId ?? '')?.delete(id),
+
+    paneChanged({ id, missionId, status }: Pane, previous: PaneStatus) {
+      if (previous === 'waiting_for_input' && status !== previous) {
+        settled.delete(id); // what it reported was about the time before the answer
+        const asked = passedOn.get(missionId ?? '');
+        const question = asked?.delete(id) && asked.size === 0 && state.missions.withdrawQuestion(missionId!);
+        if (question) answeredThere.set(missionId!, question);
+      }
+      if (missionId !== null && standing(id) !== 'works') state.maestros.heed(missionId);
+    },
+
+    paneClosed(pane: Pane) {
+      const { id, missionId, engine } = pane;
+      if (missionId === null || engine === 'maestro' || engine === 'browser') return;
+      if (!state.maestros.liveMaestro(missionId)) return;
+      gone.set(id, pane);
+      state.maestros.heed(missionId);
+    },
+
+    /** Who has reported and then come to rest was heard of: what it does later is news again. */
+    noteRest(missionId: string) {
+      for (const { id } of executorsOf(missionId)) if (standing(id) === 'rests' && settled.delete(id)) tell(id);
+    },
+  };
+};
