@@ -76,9 +76,12 @@ export const missionReplies = (
     'mission:start': ({ missionId }) => change(missionId, { status: 'planning' }),
     'mission:archive': ({ missionId }) => change(missionId, { archived: true }),
     'mission:setBudget': ({ missionId, maxUsd }) => change(missionId, { maxUsd }),
-    'mission:sendMessage': ({ missionId }) => {
-      const { usd, maxUsd } = state.missions.find(({ id }) => id === missionId)!;
-      if (maxUsd !== null && usd >= maxUsd) return { accepted: false, blocked: 'budget' };
+    'mission:sendMessage': ({ missionId, text }) => {
+      const { usd, maxUsd, unheard } = state.missions.find(({ id }) => id === missionId)!;
+      if (maxUsd !== null && usd >= maxUsd) {
+        change(missionId, { unheard: [...unheard, text] });
+        return { accepted: true, blocked: 'budget' };
+      }
       change(missionId, { status: 'planning', summary: null });
       return { accepted: true, reopened: true };
     },

@@ -33,6 +33,7 @@ test('a mission of an earlier version still loads', () => {
     abortedByBudget: false,
     closeAskedAt: null,
     closeConfirmedAt: null,
+    unheard: [],
     skillReview: null,
     e2e: false,
     scheduled: false,

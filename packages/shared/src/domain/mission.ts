@@ -65,6 +65,7 @@ export const Mission = z.object({
   abortedByBudget: z.boolean().default(false),
   closeAskedAt: epochMs().nullable().default(null), // the maestro asked the user whether to close
   closeConfirmedAt: epochMs().nullable().default(null), // the user said yes; the maestro can't write it
+  unheard: z.array(z.string()).default([]), // what the user has written and no maestro has heard yet, the oldest first
   skillReview: SkillReview.nullable().default(null),
   e2e: z.boolean().default(false), // a visible end-to-end test was asked for
   scheduled: z.boolean().default(false), // repeats on purpose, so an identical brief is no reason to skip it

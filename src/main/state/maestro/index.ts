@@ -19,8 +19,11 @@ export interface MaestroRuns {
     maestroPanes: MaestroPanesPort | null,
     systemLocale: string,
   ): void;
-  /** Starts the mission's agent CLI. `resumeText` tells it where the work stands. When it can't, the mission fails. */
-  runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean): Promise<Mission>;
+  /**
+   * Starts the mission's agent CLI. `resumeText` tells it where the work stands, and so many of the user's unheard
+   * messages; it hears the others at once. When it can't start, the mission fails.
+   */
+  runMaestroMission(mission: Mission, resumeText?: string, resuming?: boolean, told?: number): Promise<Mission>;
   /** Tells the user of a mission that has failed in a start that nobody waits for. */
   maestroNotResumed(mission: Mission): void;
   /** Ends the mission's maestro, or its start, and never resumes it by itself. */

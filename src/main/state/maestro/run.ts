@@ -75,7 +75,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
 
   const stop = (missionId: string, handle: MaestroHandle) => {
     maestrosStoppedByApp.add(handle);
-    state.missions.keepUnread(missionId, handle.takeUnheard());
+    state.missions.keepUnheard(missionId, handle.takeUnheard());
     handle.stop();
   };
 
@@ -96,7 +96,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const onExit = (missionId: string, run: number, handle: MaestroHandle, exit: MaestroExit, lastLine: string) => {
     const { code } = exit;
     if (maestros.get(missionId) === handle) maestros.delete(missionId);
-    state.missions.keepUnread(missionId, handle.takeUnheard());
+    state.missions.keepUnheard(missionId, handle.takeUnheard());
     if (isClosing || runNumbers.get(missionId) !== run) return;
     const mission = state.missions.findMission(missionId);
     if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
@@ -207,7 +207,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   const launch = async (
     mission: Mission,
     { bridge, workspace, squad, maestro, model, env }: Awaited<ReturnType<typeof prepare>>,
-    { run, resumeText, resuming }: { run: number; resumeText: string; resuming: boolean },
+    { run, resumeText, resuming, told }: { run: number; resumeText: string; resuming: boolean; told: number },
   ): Promise<void> => {
     const missionId = mission.id;
     /** A pause, an end or a newer start during one of the waits ends this one. */
@@ -279,6 +279,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     if (!isWanted()) return stop(missionId, handle);
     stopMaestro(missionId); // that of an overlapping start
     maestros.set(missionId, handle);
+    if (mission.unheard.length > 0) {
+      mission.unheard = mission.unheard.slice(told).filter((text) => !handle.send(text));
+      state.missions.missionChanged(mission);
+    }
     if (resumeText && store.snapshot.tasks.some((task) => task.missionId === missionId)) {
       mission.status = 'running';
       state.missions.missionChanged(mission);
@@ -318,7 +322,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       });
     },
 
-    async runMaestroMission(mission, resumeText = '', resuming = false) {
+    async runMaestroMission(mission, resumeText = '', resuming = false, told = 0) {
       const { id: missionId } = mission;
       const run = (runNumbers.get(missionId) ?? 0) + 1;
       runNumbers.set(missionId, run);
@@ -329,7 +333,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
         const prepared = await prepare(mission);
         if (!isWanted()) return mission;
         state.missions.missionChanged(mission); // it may have another backend now
-        await launch(mission, prepared, { run, resumeText, resuming });
+        await launch(mission, prepared, { run, resumeText, resuming, told });
       } catch (error) {
         if (!isWanted()) {
           console.error(`[maestro] a start of mission ${missionId} failed that was no longer wanted:`, error);

@@ -53,6 +53,7 @@ export const newMission = (
     abortedByBudget: false,
     closeAskedAt: null,
     closeConfirmedAt: null,
+    unheard: [],
     skillReview: null,
     e2e: input.e2e,
     scheduled: input.scheduled ?? false,

@@ -30,7 +30,7 @@ export interface MissionLifecycle {
   setMissionMaestro(missionId: string, maestro: Mission['maestro']): void;
   setMissionWorktree(missionId: string, branch: string): void;
   setMissionBudget(missionId: string, maxUsd: number | null): Mission;
-  /** Also resumes a mission that its budget had stopped, when the new ceiling leaves room. */
+  /** When the new ceiling leaves room, also resumes a mission that its budget had stopped, or that has a message waiting. */
   setMissionBudgetAndResume(missionId: string, maxUsd: number | null): Promise<Mission>;
   /** Cancels the waiting steps of a scripted mission. */
   clearTimers(missionId: string): void;
@@ -51,10 +51,11 @@ export interface MissionEnd {
 }
 
 interface UserMessageResult {
+  /** The maestro has it, or hears it as the first thing when the mission goes on. */
   accepted: boolean;
   /** The mission was over and runs again. */
   reopened?: true;
-  /** The mission's budget is spent; `message` tells the user. */
+  /** The mission goes on only with a higher ceiling; `message` tells the user. */
   blocked?: 'budget';
   message?: string;
 }
@@ -106,7 +107,7 @@ export interface MissionResume {
   /** What that branch itself still lacks, and what to do about it. */
   workBesideBranch(missionId: string): Promise<string | null>;
   /** Messages of the user that a maestro did not hear any more: the next one begins with them. */
-  keepUnread(missionId: string, messages: readonly string[]): void;
+  keepUnheard(missionId: string, messages: readonly string[]): void;
   /** For the maestros that follow; kept in memory only. */
   rememberSaid(missionId: string, from: 'user' | 'maestro', text: string): void;
   forgetSaid(missionId: string): void;

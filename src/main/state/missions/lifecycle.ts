@@ -114,7 +114,8 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
     async setMissionBudgetAndResume(missionId, maxUsd) {
       const mission = setMissionBudget(missionId, maxUsd);
       const hasRoom = maxUsd === null || maxUsd > mission.usd;
-      return missionStoppedByBudget(mission) && hasRoom ? state.missions.resumeMission(missionId) : mission;
+      const waits = mission.unheard.length > 0 && state.missions.missionReopenable(missionId);
+      return hasRoom && (missionStoppedByBudget(mission) || waits) ? state.missions.resumeMission(missionId) : mission;
     },
   };
 };

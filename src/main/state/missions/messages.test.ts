@@ -82,13 +82,44 @@ test('the message that reopens a mission outlives a start that fails or is pause
   expect(maestro.run.options.brief).toContain('user: Add a footer\n  user: A blue one');
 });
 
-test('a finished mission without budget stays closed and says why', async () => {
-  const { state, snapshot, pushed } = maestroState({ missions: [aMission({ status: 'done', usd: 2, maxUsd: 2 })] });
+test.each([
+  ['stopped by its budget', { status: 'aborted', abortedByBudget: true }, 'MISSION RESUME'],
+  ['finished', { status: 'done', closeConfirmedAt: 1 }, 'MISSION REOPENED'],
+] as const)('a message to a mission that is %s waits for a higher ceiling', async (_, fields, header) => {
+  const { state, snapshot, maestro, pushed } = maestroState({ missions: [aMission({ ...fields, usd: 2, maxUsd: 2 })] });
   snapshot.settings.locale = 'en';
   const message = 'Budget cap reached — raise the cap to continue.';
-  expect(await state.missions.sendUserMessage('m1', 'More')).toEqual({ accepted: false, blocked: 'budget', message });
+  expect(await state.missions.sendUserMessage('m1', 'More')).toEqual({ accepted: true, blocked: 'budget', message });
   expect(pushed('user:notify')).toMatchObject([{ message, level: 'warn', missionId: 'm1' }]);
-  expect(snapshot.missions[0]?.status).toBe('done');
+  expect(snapshot.missions).toMatchObject([{ status: fields.status, unheard: ['More'] }]);
+
+  await state.missions.setMissionBudgetAndResume('m1', 2);
+  expect(maestro.runs).toEqual([]);
+  await state.missions.setMissionBudgetAndResume('m1', 5);
+  expect(maestro.run.options.brief).toMatch(new RegExp(`${header} .*\nUser message: More$`));
+  expect(snapshot.missions).toMatchObject([{ status: 'planning', unheard: [], closeConfirmedAt: null }]);
+});
+
+test('what is written while a mission is paused or starts again is heard first, also after a restart', async () => {
+  const before = maestroState({ missions: [aMission()] });
+  await before.state.missions.startMission('m1');
+  before.state.missions.pauseMission('m1');
+  expect(await before.state.missions.sendUserMessage('m1', 'Use tabs')).toEqual({ accepted: true });
+  expect(before.echo.text).toContain('Use tabs');
+  await before.state.shutdown();
+
+  const { state, maestro, echo, snapshot } = maestroState(before.repo.stored);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  maestro.gate = promise;
+  const resumed = state.missions.resumeMission('m1');
+  await expect.poll(() => maestro.gate === undefined).toBe(true);
+  expect(await state.missions.sendUserMessage('m1', 'And a footer')).toEqual({ accepted: true });
+  resolve();
+  await resumed;
+  expect(maestro.run.options.brief).toContain('User message: Use tabs');
+  expect(maestro.run.received).toEqual(['And a footer']);
+  expect(echo.text).toContain('Use tabs');
+  expect(snapshot.missions[0]?.unheard).toEqual([]);
 });
 
 test('scripted missions and skill reviews are not reopened', async () => {

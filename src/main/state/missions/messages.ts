@@ -40,6 +40,12 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     );
   };
 
+  /** Paused, or between two maestros. */
+  const standsStill = (missionId: string) => {
+    const mission = state.missions.findMission(missionId);
+    return mission !== undefined && mission.maestro !== 'mock' && MISSION_LIVE_STATUSES.includes(mission.status);
+  };
+
   const reopenBlockedByBudget = (missionId: string) => {
     const mission = state.missions.findMission(missionId);
     return mission !== undefined && mission.maxUsd !== null && mission.usd >= mission.maxUsd;
@@ -93,27 +99,36 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
   };
 
   /** In the maestro's pane, where the answer will stand too, and to whoever follows the mission from elsewhere. */
-  const showMessage = (missionId: string, text: string, attachments: readonly Attachment[]) => {
-    state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
+  const showMessage = (missionId: string, text: string, attachments: readonly Attachment[], how?: string) => {
+    state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n'), how));
     state.userSay?.(missionId, text, attachments);
   };
 
   const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
     const body = text + formatAttachments(attachments);
+    /** The first thing that the maestro hears when the mission goes on. */
+    const keep = () => {
+      state.missions.keepUnheard(missionId, [body]);
+      state.missions.rememberSaid(missionId, 'user', body);
+      showMessage(missionId, text, attachments, say('untilItGoesOn'));
+    };
     if (missionReopenable(missionId)) {
       if (reopenBlockedByBudget(missionId)) {
+        revokeCloseConfirmation(missionId);
+        keep();
         const message = budgetBlockedMessage();
         state.notify(message, 'warn', { missionId });
-        return { accepted: false, blocked: 'budget', message };
+        return { accepted: true, blocked: 'budget', message };
       }
       await state.missions.reopenMissionWithMessage(missionId, body);
       showMessage(missionId, text, attachments);
       return { accepted: true, reopened: true };
     }
     recordCloseAnswer(missionId, text);
-    const accepted = deliverToMaestro(missionId, body);
-    if (accepted) showMessage(missionId, text, attachments);
-    return { accepted };
+    if (deliverToMaestro(missionId, body)) showMessage(missionId, text, attachments);
+    else if (standsStill(missionId)) keep();
+    else return { accepted: false };
+    return { accepted: true };
   };
 
   return {

@@ -1,19 +1,25 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
+import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
 import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
 import { executorPaneAlive, externalKillText, resumeText, type Stop } from './resumeText.ts';
 
-type Uses = 'contextEngine' | 'maestros' | 'missionTalk' | 'missions' | 'panes' | 'tasks' | 'workspaces';
+type Uses =
+  | 'contextEngine'
+  | 'maestroPanes'
+  | 'maestros'
+  | 'missionTalk'
+  | 'missions'
+  | 'panes'
+  | 'tasks'
+  | 'workspaces';
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store }: StateContext<Uses>): MissionResume => {
-  /** What no maestro has read yet, by missions: a start can fail, and a run can end before it hears a message. */
-  const unread = new Map<string, string[]>();
-
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
   /** Work that ended with the old run has to be done again. */
@@ -63,8 +69,11 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
   const externalKillResumeContext = (missionId: string, code: number) =>
     externalKillText(state.missions.requireMission(missionId), store.snapshot, code);
 
-  const keepUnread: MissionResume['keepUnread'] = (missionId, messages) => {
-    if (messages.length > 0) unread.set(missionId, [...(unread.get(missionId) ?? []), ...messages]);
+  const keepUnheard: MissionResume['keepUnheard'] = (missionId, messages) => {
+    const mission = state.missions.findMission(missionId);
+    if (!mission || messages.length === 0) return;
+    mission.unheard = [...mission.unheard, ...messages];
+    state.missions.missionChanged(mission);
   };
 
   const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) => {
@@ -79,21 +88,24 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
   const resumeMission: MissionResume['resumeMission'] = async (missionId, { userMessage, externalKill } = {}) => {
     const mission = state.missions.requireMission(missionId);
     const { boardColumns, boardCards } = store.snapshot;
+    const hasMessage = userMessage !== undefined || mission.unheard.length > 0;
     const mayResume =
-      userMessage === undefined
-        ? missionResumable(mission, boardColumns, boardCards)
-        : mission.status === 'paused' || state.missions.missionReopenable(missionId);
+      userMessage === undefined && missionResumable(mission, boardColumns, boardCards)
+        ? true
+        : hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
     if (!mayResume) return mission;
 
     if (userMessage !== undefined) {
-      keepUnread(missionId, [userMessage]);
+      keepUnheard(missionId, [userMessage]);
       rememberSaid(missionId, 'user', userMessage);
     }
-    const message = unread.get(missionId)?.join('\n\n');
+    const told = [...mission.unheard];
+    const message = told.length > 0 ? told.join('\n\n') : undefined;
     const stop: Stop = {
       budget: missionStoppedByBudget(mission),
       userMessage: message,
-      isReopened: userMessage !== undefined && MISSION_ENDED.includes(mission.status),
+      isReopened:
+        userMessage !== undefined ? MISSION_ENDED.includes(mission.status) : hasMessage && mission.status === 'done',
     };
 
     if (mission.status !== 'paused') {
@@ -117,8 +129,12 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     const standing = externalKill
       ? join(externalKillResumeContext(missionId, externalKill.code), message && `User message: ${message}`)
       : standingOf(mission, stop);
-    await state.maestros.runMaestroMission(mission, join(standing, memoryOf(mission, message)), true);
-    if (state.maestros.liveMaestro(missionId)) unread.delete(missionId);
+    await state.maestros.runMaestroMission(mission, join(standing, memoryOf(mission, message)), true, told.length);
+    if (state.maestros.liveMaestro(missionId)) {
+      // Its pane is a new one. The message that has only just been written is shown there by whoever took it.
+      const earlier = userMessage === undefined ? told : told.slice(0, -1);
+      for (const text of earlier) state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
+    }
     return mission;
   };
 
@@ -132,10 +148,9 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     reopenMissionWithMessage: (missionId, text) => resumeMission(missionId, { userMessage: text }),
     resumeContext,
     externalKillResumeContext,
-    keepUnread,
+    keepUnheard,
     rememberSaid,
     forgetSaid(missionId) {
-      unread.delete(missionId);
       state.missionTalk.deleteMissionTalk(missionId);
     },
     nextTurnContext(missionId, next) {

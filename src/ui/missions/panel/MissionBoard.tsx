@@ -70,6 +70,7 @@ function Panel({ mission }: { mission: Mission }) {
           </Part>
         )}
       </div>
+      {mission.unheard.length > 0 && <Unheard messages={mission.unheard} />}
       {flags.closeAsked && <CloseQuestion missionId={mission.id} />}
       {flags.reopenable && <ReopenMessage missionId={mission.id} />}
       <Actions mission={mission} flags={flags} />
@@ -83,6 +84,21 @@ function Part({ title, children }: { title: string; children: ReactNode }) {
       <h3 className="label">{title}</h3>
       {children}
     </section>
+  );
+}
+
+/** What the person has written while no maestro was there. */
+function Unheard({ messages }: { messages: readonly string[] }) {
+  const t = useText();
+  return (
+    <div className="panel-foot" role="status">
+      <h3 className="label">{t('missions.unheard')}</h3>
+      {messages.map((text, at) => (
+        <p key={at} className="cut muted" title={text}>
+          {text}
+        </p>
+      ))}
+    </div>
   );
 }
 

@@ -15,8 +15,7 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
     useDrafts.setState((drafts) => ({ [missionId]: change(drafts[missionId] ?? '') }));
   const { submit, sending } = useSendOnce(text, setText, async (part) => {
     const reply = await evu.mission.sendMessage(missionId, part.trim());
-    if (reply.accepted) setBlocked(false);
-    else if (reply.blocked === 'budget') setBlocked(true);
+    setBlocked(reply.blocked === 'budget');
     return reply.accepted;
   });
   const { error, run } = useAction();

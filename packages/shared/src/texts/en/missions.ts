@@ -25,6 +25,7 @@ export const missions = {
   messagePlaceholder: 'Message the maestro — a closed mission reopens',
   messageSend: 'Send',
   messageBudget: 'Budget cap reached — raise the cap to continue.',
+  unheard: 'Waits for the maestro',
   budget: 'Budget cap',
   noCap: 'No cap',
   delete: 'Delete',

@@ -28,6 +28,7 @@ export const missions: Translation<typeof en> = {
   messagePlaceholder: 'Mensagem ao maestro — uma missão encerrada é reaberta',
   messageSend: 'Enviar',
   messageBudget: 'Teto atingido — aumente o teto para continuar.',
+  unheard: 'Aguardando o maestro',
   budget: 'Teto de custo',
   noCap: 'Sem teto',
   delete: 'Deletar',
