@@ -41,8 +41,9 @@ test('prompts for a pane that works wait for their turn, and those of a paused m
   expect(state.inbox.inboxUnread('m1')).toEqual([]);
 });
 
-test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<boolean>]>([
+test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<unknown>]>([
   ['the pane was closed', (state) => state.panes.closePane('p1')],
+  ['the mission was stopped', (state) => state.missions.abortMission('m1', undefined, true)],
   ['the user has stopped the agent', (state) => state.panes.interruptPane('p1')],
 ])('a prompt that never gets its turn is reported: %s', async (why, end) => {
   const { state, heard, send } = await atWork();

@@ -45,8 +45,9 @@ export const paneLine = ({
         await sleep(REST_MS, undefined, { ref: false });
         const pane = state.panes.findPane(paneId);
         const mission = state.missions.findMission(missionId);
-        if (mission && MISSION_ENDED.includes(mission.status)) return;
         if (!pane) return reportLost(first, line, 'the pane was closed');
+        // Who goes on with the mission plans anew, and may give the work to another.
+        if (mission && MISSION_ENDED.includes(mission.status)) return reportLost(pane, line, 'the mission was stopped');
         const next = line[0];
         if (!next) return;
         const isPaused = mission && !BUSY_MISSION.includes(mission.status); // nothing new begins then
