@@ -3,6 +3,7 @@ import type { BoardCard } from '@halvek/shared/domain/board';
 import { BOARD_GATES, gateOf } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { withoutDefaults } from '@halvek/shared/schema';
@@ -78,6 +79,11 @@ export const paneSendTool = (kit: ToolKit) => {
       );
       state.evolutionFeed.noteMaestroPaneMessage(paneId);
     };
+    // It may have been paused or stopped while the prompt was put together.
+    const mission = state.missions.findMission(pane.missionId);
+    if (mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))) {
+      return fail('MISSION_PAUSED', `The mission is ${mission.status}, so the pane was given nothing.`);
+    }
     kit.news.willWork(paneId, wish?.cardId);
     const delivery = interrupt
       ? await state.panes.sendToPane(paneId, prompt, options)

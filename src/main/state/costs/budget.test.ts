@@ -40,11 +40,14 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   expect(snapshot.panes).toHaveLength(5);
 });
 
-test.each(['pauseMission', 'abortMission'] as const)('%s stops the executors, and keeps their panes', async (end) => {
+test.each([
+  ['pauseMission', []],
+  ['abortMission', ['p1']],
+] as const)('%s interrupts %j, and keeps the panes', async (end, interrupted) => {
   const { state, snapshot, panes } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1' })] });
   snapshot.panes[0]!.status = 'thinking';
   await state.missions[end]('m1');
-  expect(panes.interrupted).toEqual(['p1']);
+  expect(panes.interrupted).toEqual(interrupted);
   expect(panes.closed).toEqual([]);
 });
 

@@ -21,7 +21,7 @@ export interface MissionLifecycle {
   createMission(input: MissionCreateInput): Promise<Mission>;
   /** A running mission is left as it is. A failed start shows in the mission's status, not as an error. */
   startMission(missionId: string): Promise<Mission>;
-  /** Stops the maestro. The mission's executors go on. */
+  /** Nothing new begins: the maestro is stopped, and the executors end the turn that they are in. */
   pauseMission(missionId: string): Mission;
   archiveMission(missionId: string): Mission;
   /** null: no such mission, or a blank name. */

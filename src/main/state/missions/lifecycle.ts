@@ -6,7 +6,7 @@ import { newMission } from './create.ts';
 import type { MissionLifecycle } from './index.ts';
 import { runScriptedMission } from './scripted.ts';
 
-type Uses = 'costs' | 'maestros' | 'missions' | 'models' | 'observers' | 'panes' | 'squads' | 'tasks' | 'workspaces';
+type Uses = 'maestros' | 'missions' | 'models' | 'observers' | 'panes' | 'squads' | 'tasks' | 'workspaces';
 
 const MAX_NAME_LENGTH = 80;
 
@@ -79,7 +79,6 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
       state.maestros.stopMaestro(missionId);
       clearTimers(missionId);
       mission.status = 'paused';
-      void state.costs.haltExecutorSpend(missionId);
       return missionChanged(mission);
     },
 

@@ -44,7 +44,9 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
   const standingOf = (mission: Mission, stop: Stop) =>
     resumeText(mission, tasksOf(mission.id), {
       ...stop,
-      executors: store.snapshot.panes.filter((pane) => pane.missionId === mission.id && executorPaneAlive(pane)),
+      executors: store.snapshot.panes
+        .filter((pane) => pane.missionId === mission.id && executorPaneAlive(pane))
+        .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id) })),
     });
 
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');
@@ -89,11 +91,9 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
     const mission = state.missions.requireMission(missionId);
     const { boardColumns, boardCards } = store.snapshot;
     const hasMessage = userMessage !== undefined || mission.unheard.length > 0;
-    const mayResume =
-      userMessage === undefined && missionResumable(mission, boardColumns, boardCards)
-        ? true
-        : hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
-    if (!mayResume) return mission;
+    const isResumable = userMessage === undefined && missionResumable(mission, boardColumns, boardCards);
+    const mayReopen = hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
+    if (!isResumable && !mayReopen) return mission;
 
     if (userMessage !== undefined) {
       keepUnheard(missionId, [userMessage]);

@@ -24,10 +24,11 @@ test('a resumed maestro gets the plan, done tasks first', () => {
 
 test('the reason of the stop changes the text', () => {
   expect(resumeText(mission, tasks, { budget: true })).toContain('were only interrupted (not closed)');
-  const executors = [aPane({ id: 'p1', agentId: 'pilot' })];
+  const executors = [aPane({ id: 'p1', agentId: 'pilot' }), { ...aPane({ id: 'p2' }), promptsInLine: 1 }];
   const resumed = resumeText(mission, tasks, { executors });
-  expect(resumed).toContain('An idle one was interrupted');
-  expect(resumed).toContain('  ● pane p1 — pane-811 (pilot, idle)');
+  expect(resumed).toContain('An idle one has ended its turn, or was interrupted');
+  expect(resumed).toContain('  ● pane p1 — pane-811 (pilot, idle)\n');
+  expect(resumed).toContain('(claude, idle) — 1 prompt(s) of yours wait in its line');
   expect(resumeText(mission, tasks, { executors, isNextTurn: true })).not.toContain('interrupted');
   const reopened = resumeText(mission, tasks, { budget: true, userMessage: 'Add a footer', isReopened: true });
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);

@@ -15,6 +15,9 @@ const worktreeLine = ({ worktree }: Pick<Mission, 'worktree'>) =>
 const inOrder = (tasks: readonly Task[]) => tasks.toSorted((a, b) => a.order - b.order);
 const lines = (...parts: string[]) => parts.filter(Boolean).join('\n');
 
+/** With what waits for its turn: the mission's next maestro must not send that again. */
+type Executor = Pane & { promptsInLine?: number };
+
 export interface Stop {
   /** The mission had stopped because its budget was spent. */
   budget?: boolean;
@@ -27,7 +30,7 @@ export interface Stop {
   /** The branch that is still to be merged, when nothing else is left. */
   unmerged?: string | null;
   /** The executors that have outlived the maestro: a second one on the same work would spoil both. */
-  executors?: readonly Pane[];
+  executors?: readonly Executor[];
 }
 
 const reason = ({ budget, isReopened, isNextTurn }: Stop) => {
@@ -52,15 +55,18 @@ const workLine = ({ budget, executors = [], isNextTurn, unmerged }: Stop) => {
     return 'Executor panes from before were only interrupted (not closed): their worktrees and board cards are intact. Check the board, then re-dispatch to the existing panes (or create new ones) for the pending cards.';
   }
   return executors.length > 0
-    ? 'Wait for the executors below that work. An idle one was interrupted in whatever it was doing: tell it to go on with its unfinished card, or give it a pending task, before you create new executors.'
+    ? 'Wait for the executors below that work. An idle one has ended its turn, or was interrupted in it: see by its card, its report or pane_read how far it came. Then tell it to go on, or give it a pending task, before you create new executors.'
     : 'The old panes died with the process — create new executors for the pending tasks.';
 };
 
-const openPanes = (executors: readonly Pane[] = []) =>
+const openPanes = (executors: readonly Executor[] = []) =>
   lines(
     executors.length > 0 ? 'Open executor panes:' : '',
     ...executors.map(
-      ({ id, label, agentId, adapter, status }) => `  ● pane ${id} — ${label} (${agentId ?? adapter}, ${status})`,
+      ({ id, label, agentId, adapter, status, promptsInLine = 0 }) =>
+        `  ● pane ${id} — ${label} (${agentId ?? adapter}, ${status})${
+          promptsInLine > 0 ? ` — ${promptsInLine} prompt(s) of yours wait in its line: do not send them again` : ''
+        }`,
     ),
   );
 

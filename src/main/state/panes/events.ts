@@ -11,7 +11,7 @@ import type { PaneFacts } from './facts.ts';
 const FILE_TOOLS = ['Read', 'Edit', 'Write', 'MultiEdit'];
 
 export const paneEvents = (
-  ctx: StateContext<'costs' | 'getSettings' | 'notify' | 'observers' | 'panes'>,
+  ctx: StateContext<'costs' | 'getSettings' | 'missions' | 'notify' | 'observers' | 'panes'>,
   facts: PaneFacts,
   applyPendingEffort: (paneId: string) => void,
 ): Pick<Panes, 'onPaneEvent' | 'maybeCheckpointNudge'> => {
@@ -42,6 +42,7 @@ export const paneEvents = (
   };
 
   const maybeCheckpointNudge = (pane: Pane) => {
+    if (state.missions.findMission(pane.missionId)?.status === 'paused') return; // nothing new begins
     const { contextEngine, paneContextLimit } = state.getSettings();
     const decision = decide({
       enabled: contextEngine.checkpointNudge === true,

@@ -133,12 +133,16 @@ function Actions({ mission, flags }: { mission: Mission; flags: MissionFlags }) 
       )}
       {/* One button with two faces: the keyboard's focus stays on it when it changes. */}
       {(running || resumable) && (
-        <RequestButton variant={running ? 'outline' : 'primary'} request={pauseOrResume}>
+        <RequestButton
+          variant={running ? 'outline' : 'primary'}
+          title={running ? t('missions.pauseHint') : undefined}
+          request={pauseOrResume}
+        >
           {running ? t('missions.pause') : resume}
         </RequestButton>
       )}
       {running && (
-        <RequestButton variant="danger" request={() => evu.mission.abort(id)}>
+        <RequestButton variant="danger" title={t('missions.abortHint')} request={() => evu.mission.abort(id)}>
           {t('missions.abort')}
         </RequestButton>
       )}
