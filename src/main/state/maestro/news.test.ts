@@ -69,7 +69,9 @@ test('a question that the person answers in the pane itself is closed, and the m
   expect(await hears(() => become('dev', 'thinking'))).toBe('');
   expect(state.missions.maestroTurnState('m1').awaitingUser).toBe(false);
   expect(echo.statuses.at(-1)).toBe('idle');
-  expect(await hears(() => become('dev', 'idle'))).toContain('your question is closed: "May the table go?"');
+  expect(await hears(() => become('dev', 'idle'))).toContain(
+    'your question to the user is closed: "May the table go?"',
+  );
 });
 
 test('a question about something else stays, also when the maestro answers the pane itself', async () => {

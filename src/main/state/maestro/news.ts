@@ -26,8 +26,8 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const wokenFor = new Map<string, ReadonlySet<string>>();
   /** By mission, the panes whose question its maestro has passed on to the person. */
   const passedOn = new Map<string, Set<string>>();
-  /** By mission, the question that the person has answered in that pane itself. */
-  const answeredThere = new Map<string, string>();
+  /** By mission, that question, once the panes have their answer from elsewhere. */
+  const withdrawn = new Map<string, string>();
   /** Panes that others than their maestro have closed. */
   const gone = new Map<string, Readonly<Pane>>();
 
@@ -70,6 +70,13 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       isForPerson: isForPerson(paneId),
     });
 
+  const asksNoMore = (paneId: string, missionId: string | null) => {
+    const asked = missionId !== null && passedOn.get(missionId);
+    if (!asked || !asked.delete(paneId) || asked.size > 0) return;
+    const question = state.missions.withdrawQuestion(missionId);
+    if (question !== null) withdrawn.set(missionId, question);
+  };
+
   return {
     standing,
     /** Whether the maestro has to hear of the pane as it is now. */
@@ -85,7 +92,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       try {
         return await send();
       } finally {
-        onTheWay.set(paneId, onTheWay.get(paneId)! - 1);
+        onTheWay.set(paneId, (onTheWay.get(paneId) ?? 1) - 1);
       }
     },
     /** It has nothing to do yet, or has reported how its work ends. */
@@ -101,7 +108,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     /** A new maestro has heard of nothing. */
     begin(missionId: string) {
-      for (const facts of [wokenFor, passedOn, answeredThere]) facts.delete(missionId);
+      for (const facts of [wokenFor, passedOn, withdrawn]) facts.delete(missionId);
       for (const { id } of goneFrom(missionId)) gone.delete(id);
       const ids = executorsOf(missionId).map(({ id }) => id);
       for (const id of ids) {
@@ -129,14 +136,14 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
         ...closed.map(({ id, label }) => `${label} (${id}) was closed`),
         ...(reports.length > 0 ? [`reports that wait for you: ${reports.length}`] : []),
       ];
-      const question = answeredThere.get(missionId);
-      answeredThere.delete(missionId);
+      const question = withdrawn.get(missionId);
+      withdrawn.delete(missionId);
       return asAppMessage(
         [
           `There is news: ${happened.join('; ')}. Call pane_wait_any for the details, and act on them.`,
           ...(question === undefined
             ? []
-            : [`The user has answered in the pane itself, so your question is closed: "${question}"`]),
+            : [`The pane no longer asks, so your question to the user is closed: "${question}"`]),
           ...(state.missions.awaitsUser(missionId)
             ? [
                 'Your question to the user is still open: do not repeat it, and end your turn when only its answer is missing.',
@@ -157,15 +164,15 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     paneChanged({ id, missionId, status }: Pane, previous: PaneStatus) {
       if (previous === 'waiting_for_input' && status !== previous) {
         settled.delete(id); // what it reported was about the time before the answer
-        const asked = passedOn.get(missionId ?? '');
-        const question = asked?.delete(id) && asked.size === 0 && state.missions.withdrawQuestion(missionId!);
-        if (question) answeredThere.set(missionId!, question);
+        asksNoMore(id, missionId);
       }
       if (missionId !== null && standing(id) !== 'works') state.maestros.heed(missionId);
     },
 
     paneClosed(pane: Pane) {
       const { id, missionId, engine } = pane;
+      for (const facts of [told, settled, onTheWay]) facts.delete(id);
+      asksNoMore(id, missionId);
       if (missionId === null || engine === 'maestro' || engine === 'browser') return;
       if (!state.maestros.liveMaestro(missionId)) return;
       gone.set(id, pane);

@@ -46,7 +46,9 @@ test('a message that the last maestro has not heard reopens nothing', () => {
 });
 
 test('without a plan only a raised budget, a message or an open pane is worth a word', () => {
-  expect(resumeText(mission, [], { isNextTurn: true, executors: [aPane()] })).toMatch(/Open executor panes:\n  ● pane p1/);
+  expect(resumeText(mission, [], { isNextTurn: true, executors: [aPane()] })).toMatch(
+    /Open executor panes:\n  ● pane p1/,
+  );
   expect(resumeText(mission, [])).toBe('');
   expect(resumeText(mission, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);
   expect(resumeText(mission, [], { userMessage: 'Hi' })).toMatch(/\nUser message: Hi$/);

@@ -5,6 +5,7 @@ import { cutText } from '@halvek/shared/values';
 import type { SendOptions } from '../../panes/contract.ts';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
+import { standingOf } from './standing.ts';
 
 interface WaitingPrompt {
   prompt: string;
@@ -51,7 +52,7 @@ export const paneLine = ({
         const next = line[0];
         if (!next) return;
         const isPaused = mission && !BUSY_MISSION.includes(mission.status); // nothing new begins then
-        if (isPaused || pane.status === 'thinking' || pane.status === 'tool_use') {
+        if (isPaused || standingOf(pane.status, false) === 'works') {
           await store.nextChange();
           continue;
         }
