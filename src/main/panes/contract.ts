@@ -50,6 +50,8 @@ export interface PaneService {
   create(input: unknown, pane: Pane): Promise<void>;
   /** Hands over one whole turn of the user. */
   send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery>;
+  /** Why the last prompt was not taken, in a few words for the maestro; null when it was. */
+  whyRefused?(paneId: string): string | null;
   /** Raw keystrokes of the terminal on screen. */
   write(paneId: string, data: string): void;
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */

@@ -97,9 +97,10 @@ export const paneSendTool = (kit: ToolKit) => {
     }
     const pending = state.panes.pendingPrompt(paneId);
     if (delivery === 'takenBack') {
+      const why = state.panes.whyRefused(paneId);
       return fail(
         'PANE_BUSY',
-        'The agent did not take the prompt. Look at its screen with pane_read, then send again.',
+        `The agent did not take the prompt${why ? `: ${why}` : ''}. Look at its screen with pane_read, then send again.`,
       );
     }
     if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');

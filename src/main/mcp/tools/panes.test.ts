@@ -252,6 +252,17 @@ test('what a password prompt asks never reaches the maestro, and it cannot answe
   expect(results).toMatchObject([{ needsAnswer: true }, { needsAnswer: true }, { code: 'PANE_WAITING' }]);
   expect(JSON.stringify(results)).not.toContain('password for dev');
   expect(await call('pane_answer', args)).toMatchObject({ code: 'PASSWORD_PROMPT' });
+  // Told once, it waits for the person.
+  expect(await call('pane_wait', { paneId: 'p1', timeoutMs: 1 })).toMatchObject({ code: 'TIMEOUT' });
+});
+
+test('a prompt that an agent did not take says why, and a paused mission sends none', async () => {
+  const { call, panes, snapshot } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  Object.assign(panes, { send: async () => 'takenBack', whyRefused: () => 'its program has ended' });
+  const send = () => call('pane_send', { paneId: 'p1', prompt: 'x' });
+  expect(await send()).toMatchObject({ code: 'PANE_BUSY', message: expect.stringContaining('its program has ended') });
+  snapshot.missions[0]!.status = 'paused';
+  expect(await send()).toMatchObject({ code: 'MISSION_PAUSED' });
 });
 
 test('a choice that the question does not offer leaves it open, and the maestro learns what there is', async () => {

@@ -40,6 +40,8 @@ export interface Panes {
     prompt: string,
     options?: SendOptions & { attachments?: readonly Attachment[] | undefined },
   ): Promise<Delivery>;
+  /** Why the pane's last prompt was not taken; null when that is not known. */
+  whyRefused(paneId: string): string | null;
   /**
    * Like `sendToPane`, but interrupts nothing: at a pane that works, the prompt waits in line, at this place counted from 1.
    * `onTaken` is called once the agent has it. One that never gets there is reported to the maestro.

@@ -6,6 +6,7 @@ import type { PaneFacts } from './facts.ts';
 type PaneIo = Pick<
   Panes,
   | 'sendToPane'
+  | 'whyRefused'
   | 'writeToPane'
   | 'sendSecretToPane'
   | 'interruptPane'
@@ -25,6 +26,7 @@ type PaneIo = Pick<
 export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: PaneFacts): PaneIo => ({
   sendToPane: (paneId, prompt, { attachments = [], ...options } = {}) =>
     panes.send(paneId, prompt + formatAttachments(attachments), options),
+  whyRefused: (paneId) => panes.whyRefused?.(paneId) ?? null,
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
   interruptPane(paneId) {

@@ -64,7 +64,7 @@ export const paneLine = ({
         if (line[0] !== next) continue;
         line.shift();
         if (delivery === 'taken') next.onTaken();
-        else reportLost(pane, [next], 'the agent did not take it');
+        else reportLost(pane, [next], state.panes.whyRefused(paneId) ?? 'the agent did not take it');
       }
     } finally {
       if (lines.get(paneId) === line) lines.delete(paneId);
