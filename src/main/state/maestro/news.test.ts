@@ -74,6 +74,15 @@ test('a question that the person answers in the pane itself is closed, and the m
   );
 });
 
+test('a question that is answered during a pause is not open after it', async () => {
+  const { state } = await resting();
+  state.missions.userAsked('m1', 'Which colour?');
+  state.missions.pauseMission('m1');
+  expect(state.missions.awaitsUser('m1')).toBe(true);
+  await state.missions.sendUserMessage('m1', 'Blue');
+  expect(state.missions.awaitsUser('m1')).toBe(false);
+});
+
 test('a question about something else stays, also when the maestro answers the pane itself', async () => {
   const { state, snapshot, become } = await resting();
   state.missions.userAsked('m1', 'Which colour?'); // before the pane asks anything

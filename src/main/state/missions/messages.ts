@@ -110,6 +110,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     const keep = () => {
       state.missions.keepUnheard(missionId, [body]);
       state.missions.rememberSaid(missionId, 'user', body);
+      state.watchdog?.touch(missionId, 'user'); // it may be the answer to what the maestro has asked
       showMessage(missionId, text, attachments, say('untilItGoesOn'));
     };
     if (missionReopenable(missionId)) {
