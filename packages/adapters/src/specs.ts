@@ -19,6 +19,8 @@ export interface TerminalTraits {
   interruptKey: string;
   /** We recognise its menus and its input line, and wait for them. */
   hasKnownScreen: boolean;
+  /** Hides the terminal's cursor while keys go elsewhere than to its input line. The others always do. */
+  showsCursor?: true;
   /** Begins its window's title while it works, also where the screen is too low or scrolled away to tell. */
   workingTitle?: RegExp;
   /** Stands in its output while it waits for a prompt. */
@@ -96,6 +98,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     terminal: {
       ...AGENT,
       hasKnownScreen: true,
+      showsCursor: true,
       workingTitle: /^[\u2801-\u28ff]/,
       composer: /Ask Codex|›\s*$/im,
       isQuiescent: true,

@@ -34,10 +34,16 @@ const withoutBox = (row: string) => row.replace(/^(\s*)│/, '$1 ').replace(/\s*
 /** Earlier prompts and answered menus have marks too, but only the last one takes keys. */
 const lastMarked = (rows: readonly string[]) => rows.findLastIndex((row) => MARKED_ROW.test(row));
 
+/** Claude scrolls a long text in its input line, whose mark is then out of sight: "─── ↑ 8 more ───". */
+const SCROLLED_INPUT = /^─+ ↑ \d+ more ─/;
+/** No agent asks with a search: such a list was opened by the person. */
+const SEARCH_FIELD = /^\s*│? ?⌕ /;
+
 /** A menu has a pointer on one choice, a hint or a box, and no input line below it. */
 export const menuOn = (screen: readonly string[]): Menu | null => {
   const at = lastMarked(screen);
-  if (at < 0) return null;
+  if (at < 0 || screen.some((row, index) => SEARCH_FIELD.test(row) || (index > at && SCROLLED_INPUT.test(row))))
+    return null;
   const rows = screen.map(withoutBox);
   const found = numberedAround(rows, at) ?? unnumberedAround(rows, at);
   // In a low pane, only one choice may be in sight.
@@ -92,6 +98,25 @@ const formOn = (screen: readonly string[]): PendingPrompt | null => {
 };
 
 export const questionOn = (screen: readonly string[]): PendingPrompt | null => menuOn(screen) ?? formOn(screen);
+
+const HISTORY_SEARCH = /^ *(?:reverse-i-search:|Search prompts|\(r:\))/;
+
+interface View extends PendingPrompt {
+  isView: true;
+}
+
+/** What the person has opened over the input line. Escape closes all that the CLIs have, but no editor. */
+export const viewOn = (screen: readonly string[]): View => ({
+  isView: true,
+  kind: 'choice',
+  question: [
+    `The user has left ${screen.some((row) => HISTORY_SEARCH.test(row)) ? 'the history search' : 'a view or an editor'} open in this terminal. The agent hears no prompt until it is closed:`,
+    ...questionIn(screen),
+  ].join('\n'),
+  choices: ['Close it'],
+  keys: ['\x1b'],
+});
+export const isView = (prompt: PendingPrompt | null): prompt is View => prompt !== null && 'isView' in prompt;
 
 interface Choice {
   row: number;
@@ -158,6 +183,30 @@ export const inputLineOn = (screen: readonly string[]): InputLine | null => {
   const marked = withoutBox(screen[row]!).trim();
   return { row, text: marked.slice(1).trim(), isShell: marked.startsWith('!') };
 };
+
+const EDGE = /^\s*(?:[─▄▀▔]{3}|[╭╰])/;
+/** Codex looks for an earlier prompt, or for a word of the conversation, in the last row. */
+const SEARCH_ROW = /^ *(?:reverse-i-search:|Find:)/;
+
+/**
+ * The input line in which the cursor stands, so that keys go there; null while they go to a view, a search, a menu or an
+ * editor. The CLIs leave the terminal's cursor where they draw their own.
+ */
+export const inputLineAt = (screen: readonly string[], cursorRow: number): InputLine | null => {
+  if (SEARCH_ROW.test(screen[cursorRow] ?? '')) return null;
+  for (let row = cursorRow; row > 0; row--) {
+    const [here, above] = [screen[row] ?? '', screen[row - 1]!];
+    if (SCROLLED_INPUT.test(above)) return { row, text: here.trim(), isShell: false };
+    const [, mark, text = ''] = /^ ?([❯›>*!])(?: +(.*))?$/.exec(here) ?? [];
+    const isFirst = EDGE.test(above) || (!above && /[›!]/.test(mark ?? '')); // Codex has drawn no edge until 0.170
+    if (mark && isFirst) return { row, text, isShell: mark === '!' };
+    if (EDGE.test(here)) return null;
+  }
+  return null;
+};
+
+/** What the first row of an input line holds, without its mark. */
+export const textOfInput = (row: string): string => withoutBox(row).trim().replace(MARKED_ROW, '').trim();
 
 /** Claude says below its input line that it works, the others within these rows above it. */
 const STATUS_ROWS = 8;

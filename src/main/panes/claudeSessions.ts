@@ -7,8 +7,7 @@ import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { claudeHome } from '../cli/userHomes.ts';
 import { countOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { ClaudeUsageWatcher } from './claudeWatcher.ts';
-import type { PaneSink } from './contract.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 
 /**
  * Follows a pane of Claude Code from one session to the next: "/clear" begins a transcript under a new id. Each running
@@ -16,7 +15,7 @@ import type { PaneWatcher } from './programObserver.ts';
  */
 export class ClaudeSessions implements PaneWatcher {
   readonly #pane: Pick<Pane, 'id' | 'cwd' | 'model'>;
-  readonly #sink: PaneSink;
+  readonly #sink: WatcherSink;
   readonly #onSession: (sessionId: string, spent?: PaneMetrics) => void;
   readonly #startedAt = Date.now();
   /** When the present session was last seen to go on. */
@@ -30,7 +29,7 @@ export class ClaudeSessions implements PaneWatcher {
   constructor(
     pane: Pick<Pane, 'id' | 'cwd' | 'model'>,
     sessionId: string,
-    sink: PaneSink,
+    sink: WatcherSink,
     onSession: (sessionId: string, spent?: PaneMetrics) => void,
   ) {
     this.#pane = pane;
@@ -88,7 +87,7 @@ export class ClaudeSessions implements PaneWatcher {
       return;
     }
     let isTold = false;
-    const sink: PaneSink = (event) => {
+    const sink: WatcherSink = (event) => {
       // A session's first totals are those of its past, which was spent elsewhere or is counted already.
       if (event.type === 'metrics' && !isTold) this.#onSession(sessionId, event.metrics);
       isTold ||= event.type === 'metrics';

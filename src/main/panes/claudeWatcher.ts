@@ -5,17 +5,16 @@ import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, listOf, numberOf, objectOf, textOf } from '../common/jsonFields.ts';
 import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
-import type { PaneSink } from './contract.ts';
 import { JsonlFollower, type JsonlReader, nextLookMs } from './jsonl.ts';
-import { claudeTalk, lastAnswerIn, NO_TURN } from './lastAnswer.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import { claudeTalk, lastAnswerIn, NO_TURN, textsOf } from './lastAnswer.ts';
+import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 import { SessionUsage } from './sessionUsage.ts';
 
 /** Follows the transcript of a Claude Code session: its tokens and costs, its tools, and whether it works. */
 export class ClaudeUsageWatcher implements PaneWatcher {
   readonly #paneId: string;
   readonly #fallbackModel: string;
-  readonly #sink: PaneSink;
+  readonly #sink: WatcherSink;
   readonly #path: string;
   readonly #follower: JsonlFollower;
   readonly #usage = new SessionUsage();
@@ -31,7 +30,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
   #disposed = false;
 
   /** `isNew`: what the transcript holds already has only just happened. */
-  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, sessionId: string, isNew = false) {
+  constructor(paneId: string, cwd: string, fallbackModel: string, sink: WatcherSink, sessionId: string, isNew = false) {
     this.#paneId = paneId;
     this.#fallbackModel = fallbackModel;
     this.#sink = sink;
@@ -108,6 +107,9 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     if (type === 'cost-state') return this.#onCost(line, isHistory);
     if (isHistory || line['isMeta'] === true || line['isSidechain'] === true) return;
     if (type === 'user') this.#onUser(line);
+    // What it is told in the middle of a turn waits there.
+    if (type === 'queue-operation' && textOf(line['content']))
+      this.#sink({ type: 'heard', paneId: this.#paneId, text: textOf(line['content'])! });
     if (type === 'system' && subtype === 'turn_duration') {
       const hadAgents = this.#hasBackgroundAgents;
       this.#hasBackgroundAgents = countOf(line['pendingBackgroundAgentCount']) > 0;
@@ -132,7 +134,10 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     const { content } = objectOf(message);
     const text = textOf(content) ?? textOf(listOf(content)[0]?.['text']) ?? '';
     if (text.startsWith('[Request interrupted')) this.#tellStatus('idle');
-    else if (!NO_TURN.test(text)) this.#tellStatus('thinking');
+    else if (!NO_TURN.test(text)) {
+      this.#sink({ type: 'heard', paneId: this.#paneId, text: textsOf(content) });
+      this.#tellStatus('thinking');
+    }
   }
 
   #onAnswer(line: JsonObject, message: JsonObject, isHistory: boolean) {

@@ -6,15 +6,15 @@ import { geminiTrustEnv } from '../cli/geminiConfig.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
-import type { PaneSink } from './contract.ts';
+
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher } from './geminiWatcher.ts';
 import { gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 
 interface PaneRun {
   pane: Pane;
-  sink: PaneSink;
+  sink: WatcherSink;
   pid: number;
   /** What it was started with. */
   env: NodeJS.ProcessEnv;

@@ -6,10 +6,9 @@ import { cutText } from '@halvek/shared/values';
 import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { descendantsOf } from '../common/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
-import type { PaneSink } from './contract.ts';
 import { JsonlFollower, nextLookMs } from './jsonl.ts';
-import { codexTalk, lastAnswerIn } from './lastAnswer.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import { codexTalk, lastAnswerIn, textsOf } from './lastAnswer.ts';
+import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 
 /**
@@ -51,7 +50,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #cwd: string;
   /** Until the rollout names one. */
   readonly #fallbackModel: string;
-  readonly #sink: PaneSink;
+  readonly #sink: WatcherSink;
   readonly #options: CodexWatchOptions;
   /** Rollouts in which another program records its session. */
   readonly #foreign = new Set<string>();
@@ -70,7 +69,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   #lastTotal = '';
   #lastStatus: PaneStatus | undefined;
 
-  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, options: CodexWatchOptions = {}) {
+  constructor(paneId: string, cwd: string, fallbackModel: string, sink: WatcherSink, options: CodexWatchOptions = {}) {
     this.#paneId = paneId;
     this.#cwd = realFolder(cwd);
     this.#model = this.#fallbackModel = fallbackModel;
@@ -235,6 +234,8 @@ export class CodexUsageWatcher implements PaneWatcher {
   }
 
   #consumeStatus(type: unknown, payload: JsonObject) {
+    if (type === 'response_item' && payload['role'] === 'user')
+      this.#sink({ type: 'heard', paneId: this.#paneId, text: textsOf(payload['content']) });
     const kind = textOf(payload['type']) ?? '';
     const status = STATUSES[`${textOf(type)} ${kind}`];
     if (!status) return;

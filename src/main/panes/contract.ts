@@ -18,7 +18,10 @@ export interface PendingPrompt {
 export type Delivery =
   /** The program has shown that it has it. */
   | 'taken'
-  /** It asks something, and hears no prompt before the answer: see `pendingPrompt`. Nothing was typed. */
+  /**
+   * It asks something, or the person has left a view open: it hears no prompt before the answer, see `pendingPrompt`.
+   * Nothing was typed.
+   */
   | 'asks'
   /** It works, and may not be interrupted. Nothing was typed. */
   | 'busy'

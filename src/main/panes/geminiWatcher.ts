@@ -4,10 +4,9 @@ import { countOf, isObject, type JsonObject, listOf, objectOf, parseObject, text
 import { UsageDeduper } from '../cli/headless/usageDeduper.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { userGeminiHome } from '../cli/userHomes.ts';
-import type { PaneSink } from './contract.ts';
 import { JsonlFollower, nextLookMs } from './jsonl.ts';
-import { geminiTalk, lastAnswerIn, showsAll } from './lastAnswer.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import { geminiTalk, lastAnswerIn, showsAll, textsOf } from './lastAnswer.ts';
+import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 
 /** The clock of a file system lags behind ours by up to a tick, on a busy machine by more. */
@@ -49,7 +48,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
   readonly #paneId: string;
   readonly #cwd: string;
   readonly #fallbackModel: string;
-  readonly #sink: PaneSink;
+  readonly #sink: WatcherSink;
   readonly #options: GeminiWatchOptions;
   readonly #home: string;
   readonly #usage = new SessionUsage();
@@ -68,7 +67,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
 
-  constructor(paneId: string, cwd: string, fallbackModel: string, sink: PaneSink, options: GeminiWatchOptions = {}) {
+  constructor(paneId: string, cwd: string, fallbackModel: string, sink: WatcherSink, options: GeminiWatchOptions = {}) {
     this.#paneId = paneId;
     this.#cwd = realFolder(cwd);
     this.#fallbackModel = fallbackModel;
@@ -172,7 +171,10 @@ export class GeminiUsageWatcher implements PaneWatcher {
     const isSubAgent = talk === null;
     if (type === 'gemini' || type === 'user') this.#talk = talk ?? this.#talk;
     if (!isSubAgent) void this.look(); // an agent that was called has a file of its own by now
-    if (isPrompt(line) && !isSubAgent && Date.parse(textOf(timestamp) ?? '') >= this.#startedAt) this.#usage.addTurn();
+    if (isPrompt(line) && !isSubAgent && Date.parse(textOf(timestamp) ?? '') >= this.#startedAt) {
+      this.#usage.addTurn();
+      this.#sink({ type: 'heard', paneId: this.#paneId, text: textsOf(line['content']) });
+    }
     if (type !== 'gemini' || !isObject(tokens) || !this.#counted.isNew(textOf(id))) return;
     const request = { ...splitGeminiUsage(tokens), model: textOf(model) || this.#fallbackModel };
     const atMs = Date.parse(textOf(timestamp) ?? '') || Date.now();

@@ -8,7 +8,7 @@ type TalkReader = (line: JsonObject) => Said | null;
 /** A turn's tools write much more than its answer. */
 const TAIL_BYTES = 4 * 1024 * 1024;
 
-const textsOf = (content: unknown): string =>
+export const textsOf = (content: unknown): string =>
   textOf(content) ??
   listOf(content)
     .flatMap(({ text }) => textOf(text) ?? [])
@@ -56,8 +56,11 @@ export const lastAnswerIn = async (path: string, read: TalkReader): Promise<stri
   }
 };
 
+/** Claude puts long pastes between these. */
+const PASTE_MARK = /<\/?pasted_content[^>]*>/g;
+
 /** Its words alone: the CLIs wrap lines, and draw boxes and lists in their own way. */
-const wordsOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, '');
+export const wordsOf = (text: string): string => text.replace(PASTE_MARK, '').replace(/[^\p{L}\p{N}]+/gu, '');
 
 /** Whether an agent's screen shows all of this answer. They draw only its end when it is long. */
 export const showsAll = (screen: string, answer: string): boolean => {

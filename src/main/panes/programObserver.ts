@@ -2,7 +2,19 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { inputLineOn, isMenu, isSameQuestion, menuOn, questionOn, showsWork, waitsForPrompt } from './agentScreen.ts';
+import {
+  type InputLine,
+  inputLineAt,
+  inputLineOn,
+  isMenu,
+  isSameQuestion,
+  isView,
+  menuOn,
+  questionOn,
+  showsWork,
+  viewOn,
+  waitsForPrompt,
+} from './agentScreen.ts';
 import type { PaneSink, PendingPrompt } from './contract.ts';
 import {
   agentBusyIn,
@@ -15,6 +27,10 @@ import {
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
 import { SilenceTimer } from './silence.ts';
+
+/** What the files of a CLI tell. "heard" is a prompt that it has written down, from whomever it came. */
+export type WatchedEvent = PaneEvent | { type: 'heard'; paneId: string; text: string };
+export type WatcherSink = (event: WatchedEvent) => void;
 
 /** Follows the file in which a CLI writes down what it does, and reports it. */
 export interface PaneWatcher {
@@ -49,6 +65,8 @@ export const OBSERVING_TIMINGS = {
 /** Escape and Ctrl-C. */
 const CANCELLING_KEYS = ['\x1b', '\x03'];
 
+const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
+
 const PROMPT_WINDOW = 4000;
 const IDLE_WINDOW = 20_000;
 
@@ -78,6 +96,9 @@ export class ProgramObserver {
   #watcher: PaneWatcher | undefined;
   #flowTimer: NodeJS.Timeout | undefined;
   #booted = false;
+  #isReady = false;
+  /** This version leaves the terminal's cursor in its input line, which then tells where keys go. */
+  #parksCursor = false;
   /** An input line or a menu was recognised. */
   #hasShownInput = false;
   #seenQuestion: PendingPrompt | null = null;
@@ -90,6 +111,8 @@ export class ProgramObserver {
   #statusFromFiles = false;
   /** How much was printed since the last answer. An older question on the screen is answered already. */
   #sinceAnswer = 0;
+  /** The person has run one of the CLI's own commands, and no turn has begun since: a menu that it opened is his. */
+  #hasCommandOfPerson = false;
   #isTyping = false;
   #isStopping = false;
   #hasEnded = false;
@@ -102,7 +125,7 @@ export class ProgramObserver {
     this.#cli = terminalTraits(adapter.id);
     this.#quiet = new SilenceTimer(() => timings.READY_QUIET_MS, this.#onQuiet);
     this.#idle = new SilenceTimer(this.#idleQuietMs, this.#onIdle);
-    this.#readyCeiling = setTimeout(this.#onReadyCeiling, timings.READY_MAX_WAIT_MS).unref();
+    this.#readyCeiling = setTimeout(this.#becomeReady, timings.READY_MAX_WAIT_MS).unref();
   }
 
   start(watcher: PaneWatcher | undefined): void {
@@ -114,6 +137,28 @@ export class ProgramObserver {
   /** Once it listens. */
   get ready(): Promise<void> {
     return this.#ready.promise;
+  }
+  get isReady(): boolean {
+    return this.#isReady;
+  }
+  /** What is typed into a program that has drawn nothing yet is lost. */
+  get isBlank(): boolean {
+    return this.#cli.hasKnownScreen && this.rows().every((row) => !row);
+  }
+  /** Where a prompt would be typed; null while keys go elsewhere. */
+  get input(): InputLine | null {
+    const { screen } = this.#options;
+    if (!screen || !this.#cli.hasKnownScreen) return null;
+    const rows = screen.rows();
+    const isElsewhere = this.#cli.showsCursor ? !screen.showsCursor : menuOn(rows) !== null;
+    const found = isElsewhere ? null : inputLineAt(rows, screen.cursorRow);
+    this.#parksCursor ||= found !== null;
+    return this.#parksCursor ? found : inputLineOn(rows);
+  }
+  /** What it asks on its screen. What is typed into its input line may look the same. */
+  get question(): PendingPrompt | null {
+    if (this.#hasCommandOfPerson || (this.#cli.showsCursor && this.#parksCursor && this.input)) return null;
+    return questionOn(this.rows());
   }
   /** Since its last turn began. */
   get isInterrupted(): boolean {
@@ -149,6 +194,7 @@ export class ProgramObserver {
     if (event.type === 'status') {
       this.#lastStatus = event.status;
       this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
+      if (this.isBusy) this.#hasCommandOfPerson = false;
     }
     this.#options.sink(event);
   };
@@ -160,7 +206,7 @@ export class ProgramObserver {
     this.#emit({ type: 'prompt', paneId: this.#options.paneId, kind: prompt?.kind ?? null });
   }
 
-  /** The sink of the watcher. Once it tells the status, the screen is only a safety. */
+  /** What the watcher reports. Once it tells the status, the screen is only a safety. */
   watched(event: PaneEvent): void {
     if (event.type === 'status') this.#statusFromFiles = true;
     // The line of the call that asks is often read after its menu is on the screen.
@@ -188,19 +234,17 @@ export class ProgramObserver {
     this.#idle.touch();
   }
 
-  /** A program that has drawn nothing yet is still loading, and what is typed then is lost. */
-  readonly #onReadyCeiling = () => {
-    const isBlank = this.#cli.hasKnownScreen && this.rows().every((row) => !row);
-    if (isBlank) this.#readyCeiling.refresh();
-    else this.#ready.resolve();
+  readonly #becomeReady = () => {
+    this.#isReady = true;
+    this.#ready.resolve();
   };
 
   readonly #onQuiet = () => {
     this.lookForPrompt();
     // On a busy machine, a CLI is silent for seconds before it reads keys.
     const isKnown = this.#cli.hasKnownScreen;
-    this.#hasShownInput ||= isKnown && inputLineOn(this.rows()) !== null;
-    if (!isKnown || this.#hasShownInput) this.#ready.resolve();
+    this.#hasShownInput ||= this.input !== null;
+    if (!isKnown || this.#hasShownInput) this.#becomeReady();
     this.#booted = true;
     const isShellIdle = () => looksLikeShellPrompt(this.#options.output.tail(PROMPT_WINDOW));
     if (this.#cli.isPlain && !this.#pending && this.isBusy && isShellIdle()) this.setStatus('idle');
@@ -211,7 +255,7 @@ export class ProgramObserver {
     this.#flowTimer = undefined;
     void this.#watcher?.look?.();
     this.#lookForWork();
-    const [before, now] = [this.#seenQuestion, questionOn(this.rows())];
+    const [before, now] = [this.#seenQuestion, this.question];
     this.#seenQuestion = now;
     const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
     if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
@@ -232,7 +276,7 @@ export class ProgramObserver {
 
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
-      questionOn(this.rows()) ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
+      this.question ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
     // The output tells that it was said since the last answer, and the screen in which words.
     const findLimit = (lines: readonly string[]) => {
       const found = detectUsageLimit(lines);
@@ -250,20 +294,39 @@ export class ProgramObserver {
     return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;
   }
 
+  /** Looks now for what its files tell. */
+  look(): void {
+    void this.#watcher?.look?.();
+  }
+
   /** Looks now whether it asks something. */
   lookForPrompt(): void {
     if (this.#isTyping) return;
-    const prompt = this.#promptOnScreen();
+    const wasView = isView(this.#pending);
+    const prompt = this.#promptOnScreen() ?? (wasView && !this.input ? this.#pending : null);
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
+      if (wasView) this.setStatus('idle');
     } else if (prompt.question === this.#pending?.question) {
       this.#pending = prompt;
     } else {
       this.setStatus('waiting_for_input');
       this.#setPending(prompt);
       this.#hasShownInput ||= isMenu(prompt);
-      this.#ready.resolve();
+      this.#becomeReady();
     }
+  }
+
+  /** It says that it has no such command, as of a prompt that begins with the path of a page. */
+  rejectsCommand(text: string): boolean {
+    const command = /^\/\S+/.exec(text)?.[0];
+    return command !== undefined && this.rows().some((row) => NO_COMMAND.test(row) && row.includes(command));
+  }
+
+  /** The person has left something open, and a prompt can't be typed: from now on the pane says so. */
+  askToCloseView(): void {
+    this.setStatus('waiting_for_input');
+    this.#setPending(viewOn(this.rows()));
   }
 
   readonly #idleQuietMs = () => {
@@ -312,12 +375,16 @@ export class ProgramObserver {
 
   /** The person has pressed these keys in the terminal. */
   pressed(keys: string): void {
-    if (keys.includes('\r')) this.#isInterrupted = false;
+    if (keys.includes('\r')) {
+      this.#isInterrupted = false;
+      const input = this.drawsAsKnown ? this.input : null;
+      if (input) this.#hasCommandOfPerson = input.text.startsWith('/');
+    }
     const cancels = CANCELLING_KEYS.includes(keys);
     if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();
     if (!this.#pending) return;
-    this.#setPending(null);
+    if (!isView(this.#pending)) this.#setPending(null);
     if (this.#options.screen) this.#quiet.touch(); // a menu may ignore the key, and print nothing
   }
 
@@ -353,6 +420,6 @@ export class ProgramObserver {
     this.#idle.stop();
     clearTimeout(this.#flowTimer);
     clearTimeout(this.#readyCeiling);
-    this.#ready.resolve();
+    this.#becomeReady();
   }
 }

@@ -116,6 +116,9 @@ export class PaneRouter implements PaneService {
     if (!(await this.wake(paneId))) return 'takenBack';
     return (await this.#engineOf.get(paneId)?.send(paneId, prompt, options)) ?? 'takenBack';
   }
+  whyRefused(paneId: string): string | null {
+    return this.#engineOf.get(paneId)?.whyRefused?.(paneId) ?? null;
+  }
   write(paneId: string, data: string): void {
     this.#whenAwake(paneId, (engine) => engine.write(paneId, data));
   }

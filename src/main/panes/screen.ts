@@ -24,7 +24,8 @@ const MOST_UNREAD = 8_000_000;
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?|[()])?$/;
 /** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
-const OTHER_MODES: readonly unknown[] = [25, 1006];
+const CURSOR = 25;
+const OTHER_MODES: readonly unknown[] = [CURSOR, 1006];
 
 /** What a program's terminal shows. The agent CLIs draw by cursor moves, so their output alone has no words or lines. */
 export class Screen {
@@ -74,6 +75,14 @@ export class Screen {
   /** That of its window. */
   get title(): string {
     return this.#title;
+  }
+
+  /** Where the cursor stands, counted as `rows` is. */
+  get cursorRow(): number {
+    return this.#emulator.buffer.active.cursorY;
+  }
+  get showsCursor(): boolean {
+    return !this.#modes.get(CURSOR)?.endsWith('l');
   }
 
   /** What is in sight, from the top. */

@@ -202,6 +202,9 @@ export class PtyPaneService implements PaneService {
   async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
     return (await this.#get(paneId)?.send(prompt, options)) ?? 'takenBack';
   }
+  whyRefused(paneId: string): string | null {
+    return this.#get(paneId)?.whyRefused ?? null;
+  }
   write(paneId: string, data: string): void {
     this.#get(paneId)?.write(data);
   }

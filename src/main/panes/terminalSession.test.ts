@@ -143,6 +143,7 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   print('\r\n', 5000); // taken for a line feed
   await vi.waitUntil(() => typed.length === 3, { timeout: 15_000 });
   print('\x1b[A\r > Type your message', 1);
+  session.onWatched({ type: 'heard', paneId: 'pane', text: 'hello' });
   expect(await sent).toBe('taken');
 });
 

@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
-import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { isTerminalReport } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
-import { inputLineOn, isMenu, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
+import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
-import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver } from './programObserver.ts';
+import { wordsOf } from './lastAnswer.ts';
+import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver, type WatchedEvent } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
@@ -18,6 +18,11 @@ export const TIMINGS = {
   ...TYPING_TIMINGS,
   ...OBSERVING_TIMINGS,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
+  /** A program that has shown nothing for so long gets no prompt. */
+  LOADING_MAX_MS: 75_000,
+  /** A CLI writes a prompt down within 0.4 s, on a busy machine later. */
+  HEARD_MAX_MS: 10_000,
+  LOOK_MS: 250,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   /** A person who has typed this lately is still typing, and prompts wait for him. */
   TYPING_PAUSE_MS: 3000,
@@ -28,6 +33,8 @@ export const TIMINGS = {
   TURN_START_MS: 1500,
   /** An agent that still works after this is ended. */
   STOP_MAX_MS: 5000,
+  /** For each Escape that closes a view, of which several may lie upon each other. */
+  CLOSE_VIEW_MS: 1500,
 };
 
 /** The end of the output that holds the last whole screen. */
@@ -48,6 +55,24 @@ interface SessionOptions {
   /** Frees what the program was given: its login file, its configuration, its private home. */
   release: () => Promise<void>;
 }
+
+/** The conversation so far is over, so nothing of it is told again. */
+const startsAnew = (text: string) => /^\/(?:clear|new|reset)\b/.test(text);
+
+/** Ctrl-Z. */
+const SUSPEND = '\x1a';
+
+const VIEWS_UPON_EACH_OTHER = 3;
+
+/** Said to the maestro. */
+const REFUSALS = {
+  asks: 'it waits for an answer to what its terminal shows',
+  ended: "the agent's program has ended",
+  interrupted: 'it was interrupted before the agent had it',
+  silent: "the agent's program has started, but shows nothing",
+  draft: 'what the user has begun to type there could not be set aside',
+  unheard: 'the agent did not take it',
+};
 
 /** The last thing that an agent was told, and what became of it. */
 interface Turn {
@@ -77,13 +102,16 @@ export class TerminalSession {
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
   #stopping: Promise<void> | undefined;
+  #whyRefused: string | null = null;
+  /** The words of the prompts that the CLI has written down since our last Enter; undefined before its first. */
+  #written: string[] | undefined;
   #closed = false;
 
   constructor(options: SessionOptions) {
     this.#options = options;
     const { paneId, timings, adapter, scrollbackCap, terminal, screen, sink } = options;
     this.#cli = terminalTraits(adapter.id);
-    this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings });
+    this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings, input: () => this.#program.input });
     this.#terminal = terminal;
     this.#output = new ScrollbackBuffer(scrollbackCap);
     this.#program = new ProgramObserver({
@@ -114,6 +142,9 @@ export class TerminalSession {
   get pending(): PendingPrompt | null {
     return this.#program.pending;
   }
+  get whyRefused(): string | null {
+    return this.#whyRefused;
+  }
   get droppedModes(): string {
     return this.#redraws ? '' : this.#output.droppedModes;
   }
@@ -138,7 +169,11 @@ export class TerminalSession {
   };
 
   /** The sink of the watcher. */
-  readonly onWatched = (event: PaneEvent): void => {
+  readonly onWatched = (event: WatchedEvent): void => {
+    if (event.type === 'heard') {
+      (this.#written ??= []).push(wordsOf(event.text));
+      return;
+    }
     if (event.type === 'metrics' || event.type === 'tool_use') this.#turn.unanswered = undefined;
     this.#program.watched(event);
   };
@@ -148,8 +183,10 @@ export class TerminalSession {
     const program = this.#program;
     if (this.#cli.isPlain) return false;
     if (!program.isBusy || this.#turn.stopped) return program.isAtWork;
+    const { unanswered } = this.#turn;
+    if (unanswered && this.#isWritten(unanswered.text)) return true;
     const isFree = () => program.drawsAsKnown && waitsForPrompt(program.rows());
-    const sinceTaken = performance.now() - (this.#turn.unanswered?.takenAt ?? 0);
+    const sinceTaken = performance.now() - (unanswered?.takenAt ?? 0);
     await this.#typist.until(() => program.isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
     return program.isAtWork || !isFree();
   }
@@ -165,6 +202,11 @@ export class TerminalSession {
     return promise;
   }
 
+  #refuse(why: keyof typeof REFUSALS): Delivery {
+    this.#whyRefused = REFUSALS[why];
+    return 'takenBack';
+  }
+
   async #send(
     prompt: string,
     { mayInterrupt = true, background }: SendOptions,
@@ -174,16 +216,22 @@ export class TerminalSession {
   ): Promise<Delivery> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
+    this.#whyRefused = null;
     const refusal = (): Delivery | undefined => {
-      if (!this.#terminal.running || this.#closed || isWithdrawn()) return 'takenBack';
+      if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
+      if (isWithdrawn()) return this.#refuse('interrupted');
+      if (program.pending) this.#whyRefused = REFUSALS.asks;
       return program.pending ? 'asks' : undefined;
     };
 
-    await program.ready;
+    const isLoading = () => !program.isReady || program.isBlank;
+    await typist.until(() => !isLoading() || refusal() !== undefined, timings.LOADING_MAX_MS);
+    if (!refusal() && isLoading()) return this.#refuse('silent');
     const isTyping = () => performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS;
     if (!this.#cli.isPlain)
       await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopping;
+    if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
@@ -194,25 +242,29 @@ export class TerminalSession {
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const awaitsInputLine = program.drawsAsKnown;
-    const isInSight = () => !awaitsInputLine || inputLineOn(program.rows()) !== null || menuOn(program.rows()) !== null;
-    // The pane may be too low for the line.
+    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (!refusal() && (isQuiet() || questionOn(program.rows()))) program.lookForPrompt();
+    if (!refusal() && (isQuiet() || program.question)) program.lookForPrompt();
     if (refusal()) return refusal()!;
     this.#heldKeys = [];
     try {
-      const returned = await this.#returnedPrompt();
-      const draft = returned ? undefined : await typist.setAside();
+      const isReturned = await this.#returnedPrompt(prompt);
+      const draft = isReturned ? undefined : await typist.setAside();
+      if (awaitsInputLine && !program.input) {
+        program.askToCloseView();
+        return refusal()!;
+      }
+      if (!isReturned && typist.typed) return this.#refuse('draft');
       const { stopped, unanswered } = this.#turn;
-      const forgotten = stopped && this.#cli.forgetsStoppedPrompt ? unanswered?.text : undefined;
-      const known = [forgotten, background].filter(Boolean).join('\n\n');
-      const isTaken = await this.#submit(returned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
+      const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
+      const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
+      const isTaken = await this.#submit(isReturned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
       if (isTaken && !isWithdrawn()) onTaken();
       if (!isTaken && !program.pending) await typist.clearInput();
       if (draft && !program.pending) await typist.bringBack(draft);
-      return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? 'takenBack');
+      return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     } finally {
       const held = this.#heldKeys;
       this.#heldKeys = undefined;
@@ -224,32 +276,63 @@ export class TerminalSession {
    * Claude puts a prompt whose turn was stopped early back into its input line. When an interruption has stopped it, it is
    * cleared away; when a newer prompt has, it stays, and they go together: it was reported as taken.
    */
-  async #returnedPrompt(): Promise<boolean> {
+  async #returnedPrompt(next: string): Promise<boolean> {
     const { isOurs, stopped } = this.#turn;
     if (!isOurs || !stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return false;
     const { typed } = this.#typist;
     if (!typed || typed.text === stopped.draft) return false;
-    if (this.#program.isInterrupted) await this.#typist.clearInput();
-    return !this.#program.isInterrupted;
+    if (!this.#program.isInterrupted && !startsAnew(next)) return true;
+    await this.#typist.clearInput();
+    return false;
   }
 
   async #submit(prompt: string, background: string, isWithdrawn: () => boolean): Promise<boolean> {
-    const program = this.#program;
+    const [program, typist] = [this.#program, this.#typist];
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
-    const isSeen = await this.#typist.enterText(prompt, { background, shellPastes });
-    if (menuOn(program.rows())) program.lookForPrompt(); // it has come during the paste
+    const isSeen = await typist.enterText(prompt, { background, shellPastes });
+    if (program.question) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || program.pending || isWithdrawn()) return false;
-    this.#turn = { isOurs: true };
+    const text = [background, prompt].filter(Boolean).join('\n\n');
+    this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
+    if (this.#written) this.#written = [];
     if (!isEffortCommand(prompt)) program.startTurn();
-    const isTaken = await program.whileTyping(() => this.#typist.pressEnter(() => program.isAtWork, isWithdrawn));
-    if (isTaken) {
-      const text = [background, prompt].filter(Boolean).join('\n\n');
-      this.#turn.unanswered = { text, takenAt: performance.now() };
-      return true;
+
+    const isNoCommand = () => program.rejectsCommand(text);
+    const isTaken = await program.whileTyping(async () => {
+      const isOver = () => isWithdrawn() || isNoCommand();
+      const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#isWritten(text), isOver);
+      return hasLeft && !isNoCommand() && (await this.#isHeard(text, isWithdrawn));
+    });
+    if (isTaken) return true;
+    this.#turn.unanswered = undefined;
+    if (isNoCommand() && !isWithdrawn()) {
+      await typist.clearInput();
+      return this.#submit(` ${prompt}`, background, isWithdrawn); // with a blank before it, it is a text
     }
     if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
     program.lookForPrompt();
     return false;
+  }
+
+  #isWritten(text: string): boolean {
+    return this.#written?.some((words) => words.includes(wordsOf(text))) ?? false;
+  }
+
+  /**
+   * A prompt has left the input line. Whether the agent has it tells the file in which the CLI writes down what it was told,
+   * once it has begun one. Its own commands may be missing there, and one that is at work may write later.
+   */
+  async #isHeard(text: string, isWithdrawn: () => boolean): Promise<boolean> {
+    const { timings } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
+    if (!this.#written || text.startsWith('/')) return true;
+    const isOver = () => this.#isWritten(text) || isWithdrawn();
+    for (const end = performance.now() + timings.HEARD_MAX_MS; !isOver() && performance.now() < end;) {
+      program.look(); // a session's file may have begun only now
+      await typist.until(isOver, timings.LOOK_MS);
+      if (!this.#terminal.running) break;
+    }
+    return this.#isWritten(text) || program.isAtWork;
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
@@ -299,12 +382,23 @@ export class TerminalSession {
     if (!this.#terminal.running || !prompt || prompt.kind === 'password') return 'refused';
     const type = this.#typingOf(prompt, choice, text);
     if (!type) return 'refused'; // the question stays
+    if (isView(prompt)) return this.#closeView();
     program.dropQuestion();
     program.startTurn(); // before the first key, or it would overwrite a quick end of the turn
     if (await program.whileTyping(type)) return 'taken';
     program.lookForPrompt();
     if (!program.pending) await this.#typist.clearInput();
     return 'ignored';
+  }
+
+  async #closeView(): Promise<AnswerResult> {
+    const program = this.#program;
+    for (let views = 0; views < VIEWS_UPON_EACH_OTHER && !program.input && !program.isAtWork; views++) {
+      this.#terminal.write('\x1b');
+      await this.#typist.until(() => program.input !== null, this.#options.timings.CLOSE_VIEW_MS);
+    }
+    program.lookForPrompt();
+    return program.pending ? 'ignored' : 'taken';
   }
 
   /** null when the question takes no such answer. */
@@ -330,6 +424,8 @@ export class TerminalSession {
     if (!this.#terminal.running) return;
     // The terminal on screen also talks by itself: focus, cursor position. That answers nothing.
     if (!isTerminalReport(data)) {
+      // No shell is there to go on with a program that this would suspend.
+      if (data === SUSPEND && !this.#cli.isPlain) return;
       if (this.#heldKeys) return void this.#heldKeys.push(data);
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
       if (data.includes('\r')) this.#turn = { isOurs: false };

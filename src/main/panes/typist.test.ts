@@ -27,7 +27,9 @@ const startCli = (
     ECHO_MAX_WAIT_MS: echoMaxWaitMs,
     SILENCE_POLL_MS: 5,
   };
-  const typist = new Typist({ adapter, terminal: { running: true, write } as Terminal, screen, timings });
+  const terminal = { running: true, write } as Terminal;
+  const input = () => inputLineOn(screen.rows());
+  const typist = new Typist({ adapter, terminal, screen, input, timings });
   return { rows: () => screen.rows(), typist, typed, show };
 };
 

@@ -3,7 +3,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { pasteableText } from '@halvek/shared/values';
-import { type InputLine, inputLineOn, isSameQuestion, type Menu, menuOn, questionOn } from './agentScreen.ts';
+import {
+  type InputLine,
+  inputLineOn,
+  isSameQuestion,
+  type Menu,
+  menuOn,
+  questionOn,
+  textOfInput,
+} from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
@@ -87,6 +95,8 @@ interface TypistOptions {
   adapter: AdapterId;
   terminal: Terminal;
   screen: Screen | undefined;
+  /** Where keys go, if it is an input line. */
+  input: () => InputLine | null;
   timings: typeof TYPING_TIMINGS;
 }
 
@@ -128,9 +138,9 @@ export class Typist {
   /** What keys change. Other output, such as a spinner's, does not tell that the program has read them. */
   #shown(): string | number {
     const rows = this.#rows();
-    const menu = menuOn(rows);
+    const input = this.#options.input();
+    const menu = input ? null : menuOn(rows);
     if (menu) return `${menu.pointer} ${menu.choices.join()}`;
-    const input = inputLineOn(rows);
     if (!input) return this.#lastOutputAt;
     const below = rows.slice(input.row);
     const end = below.findIndex((row) => INPUT_END.test(row)); // what stands below changes by itself
@@ -170,36 +180,35 @@ export class Typist {
    * False when the program does not show that it has taken the text: it is not at work, and its input line still holds it,
    * or has never shown it. A program that draws in ways unknown to us is believed to take it.
    */
-  async pressEnter(isAtWork: () => boolean, isWithdrawn = () => false): Promise<boolean> {
+  async pressEnter(isAtWork: () => boolean, isOver = () => false): Promise<boolean> {
     const { terminal, timings } = this.#options;
     let held: string | undefined;
     const isTaken = () => isAtWork() || (Boolean(held) && this.typed?.text !== held);
-    const isDrawnAnew = () => isAtWork() || inputLineOn(this.#rows()) !== null || questionOn(this.#rows()) !== null;
-    for (let tries = 0; tries < ENTER_TRIES && !isWithdrawn(); tries++) {
+    const isDrawnAnew = () => isAtWork() || this.#options.input() !== null || questionOn(this.#rows()) !== null;
+    for (let tries = 0; tries < ENTER_TRIES && !isOver(); tries++) {
       const pressedAt = performance.now();
       held = this.typed?.text; // a text that is drawn only now has not left the line
       terminal.write('\r');
       if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
-      await this.until(() => isTaken() || isDrawn() || isWithdrawn(), timings.ECHO_MAX_WAIT_MS);
+      await this.until(() => isTaken() || isDrawn() || isOver(), timings.ECHO_MAX_WAIT_MS);
       // While it draws its first screen anew, the line is gone for a moment.
       if (isTaken()) await this.until(isDrawnAnew, timings.AFTER_ECHO.atMost);
       if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
-      if (menuOn(this.#rows())) return false; // another Enter would answer it
+      if (!this.#options.input() && menuOn(this.#rows())) return false; // another Enter would answer it
     }
     return false;
   }
 
   /** The input line, when something is typed into it, be it only the "!" before a command. */
   get typed(): InputLine | undefined {
-    const { screen } = this.#options;
-    const rows = this.#rows();
-    const at = this.#cli.hasKnownScreen && inputLineOn(rows)?.row;
-    if (!screen || typeof at !== 'number') return undefined;
-    const input = inputLineOn(rows.with(at, screen.solidRow(at)));
-    if (!input || !this.#cli.placeholder?.test(input.text)) return input?.text || input?.isShell ? input : undefined;
-    return input.isShell ? { ...input, text: '' } : undefined;
+    const { screen, input: find } = this.#options;
+    const input = find();
+    if (!screen || !input) return undefined;
+    const solid = textOfInput(screen.solidRow(input.row));
+    const text = this.#cli.placeholder?.test(solid) ? '' : solid;
+    return text || input.isShell ? { ...input, text } : undefined;
   }
 
   /** Takes a prompt that was not taken, or came back, out of the input line. A second Ctrl-C would end the CLI. */

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { PaneMetrics } from '@halvek/shared/domain/pane';
-import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
@@ -24,14 +24,14 @@ import { claudeTalk, codexTalk, geminiTalk, lastAnswerIn } from './lastAnswer.ts
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher, type GeminiWatchOptions } from './geminiWatcher.ts';
 import { JsonlFollower } from './jsonl.ts';
-import type { PaneWatcher } from './programObserver.ts';
+import type { PaneWatcher, WatchedEvent } from './programObserver.ts';
 
 const sample = (name: string) =>
   readFileSync(join(import.meta.dirname, '../../../test/peers/fakeCli/samples', `${name}.jsonl`), 'utf8');
 
 let root: string;
-let events: PaneEvent[];
-const sink = (event: PaneEvent) => void events.push(event);
+let events: WatchedEvent[];
+const sink = (event: WatchedEvent) => void events.push(event);
 beforeEach(() => {
   events = [];
   root = mkdtempSync(join(tmpdir(), 'evu-watchers-'));
