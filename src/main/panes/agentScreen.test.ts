@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
+import { inputLineAt, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import { promptText } from './typist.ts';
 
 /** As the real CLIs drew them. */
@@ -80,6 +80,40 @@ test.each([
 ])('%j', (screen, menu) => {
   const found = menuOn(screen.split('\n'));
   expect(found && { pointer: found.pointer, firstNumber: found.firstNumber }).toEqual(menu);
+});
+
+const RULE = '─'.repeat(20);
+
+test('a long prompt in the input line of Claude is no menu, though its mark is out of sight', () => {
+  const screen = [
+    '❯ Read the README first,',
+    '  then tell me',
+    '',
+    '  ctrl+g to edit in Vim',
+    '─── ↑ 8 more ───',
+    '  9. Go',
+    RULE,
+  ];
+  expect(menuOn(screen)).toBeNull();
+  expect(inputLineAt(screen, 5)).toMatchObject({ row: 5, text: '9. Go' });
+});
+
+/** The cursor stands in the row with "▮". */
+test.each([
+  [['❯ Hello', '', RULE, '❯ And▮', '  then', RULE, '  ? for shortcuts'], 'And'],
+  [['❯ Hello', '', RULE, '❯ And', '', '  then▮', RULE], 'And'],
+  [['❯ Hello', '', RULE, '  Showing detailed transcript▮'], undefined],
+  [['❯ Hello', '▔'.repeat(20), '  Rewind', '', '  ❯ (current)▮'], undefined],
+  [['❯ Hello', RULE, '  Search prompts', '  ❯ 2s ago Hello', '  ⌕ Filter▮'], undefined],
+  [['› Hello', '', '• Hi', '', '› Ask Codex▮', '', '  ~/shop'], 'Ask Codex'],
+  [['› Hello', '', '! ls', '', '  ~/shop', '  reverse-i-search:▮'], undefined],
+  [['▄▄▄▄', ' > Hello', '▀▀▀▀', '▄▄▄▄', ' * Type▮', '▀▀▀▀', ' ~/shop'], 'Type'],
+  [['▄▄▄▄', ' > Hello', '▀▀▀▀', '▄▄▄▄', ' (r:) Type▮', '▀▀▀▀'], undefined],
+  [['> a quote in a file▮', '~', '~'], undefined],
+])('with the cursor there, the input line of %j', (drawn, text) => {
+  const screen = drawn.map((row) => row.replace('▮', ''));
+  const cursor = drawn.findIndex((row) => row.includes('▮'));
+  expect(inputLineAt(screen, cursor)?.text).toBe(text);
 });
 
 test('a menu in a low pane says that it is cut', () => {

@@ -147,6 +147,46 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   expect(await sent).toBe('taken');
 });
 
+const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;
+
+test('a view that the person has left open gets no prompt, and can be closed', async () => {
+  const { session, print, typed, events } = withScreen('claude');
+  const status = () => events.findLast((event) => event.type === 'status')?.status;
+  print(CLAUDE_AT_REST);
+  print(`\x1b[2J\x1b[5H❯ Hello\x1b[23H${'─'.repeat(80)}\r\n  Showing detailed transcript`, 5000);
+  expect(status()).toBe('idle');
+  expect(await session.send('Go on')).toBe('asks');
+  expect(typed).toEqual([]);
+  expect(status()).toBe('waiting_for_input');
+  expect(session.pending).toMatchObject({ question: expect.stringContaining('detailed transcript') });
+
+  const answer = session.answer(1, null);
+  await vi.waitUntil(() => typed.length > 0);
+  print(CLAUDE_AT_REST, 1);
+  expect(await answer).toBe('taken');
+  expect(typed).toEqual(['\x1b']);
+  expect([session.pending, status()]).toEqual([null, 'idle']);
+});
+
+test('the key that would suspend an agent does not reach it, as no shell is there to wake it', () => {
+  const { session, typed } = start('evu');
+  session.write('\x1a');
+  expect(typed).toEqual([]);
+});
+
+test('a program that shows nothing gets no prompt, and an interruption ends the wait', async () => {
+  const { session, print } = withScreen('claude');
+  print('\x1b[2J');
+  const sends = [session.send('one'), session.send('two')];
+  await session.interrupt();
+  expect(await Promise.all(sends)).toEqual(['takenBack', 'takenBack']);
+  const sent = session.send('three');
+  await new Promise(setImmediate);
+  vi.advanceTimersByTime(TIMINGS.LOADING_MAX_MS);
+  expect(await sent).toBe('takenBack');
+  expect(session.whyRefused).toContain('shows nothing');
+});
+
 test('once output was dropped, the scrollback still draws the whole screen', () => {
   const { session, print } = withScreen('codex');
   print('\x1b[?1049h\x1b[?25l\x1b[20H›\x1b[1CAsk\x1b[1CCodex');
