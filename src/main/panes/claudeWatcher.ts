@@ -133,11 +133,9 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     if (objectOf(toolUseResult)['status'] === 'async_launched') this.#hasBackgroundAgents = true;
     const { content } = objectOf(message);
     const text = textOf(content) ?? textOf(listOf(content)[0]?.['text']) ?? '';
-    if (text.startsWith('[Request interrupted')) this.#tellStatus('idle');
-    else if (!NO_TURN.test(text)) {
-      this.#sink({ type: 'heard', paneId: this.#paneId, text: textsOf(content) });
-      this.#tellStatus('thinking');
-    }
+    if (text.startsWith('[Request interrupted')) return this.#tellStatus('idle');
+    this.#sink({ type: 'heard', paneId: this.#paneId, text: commandIn(text) ?? textsOf(content) });
+    if (!NO_TURN.test(text)) this.#tellStatus('thinking');
   }
 
   #onAnswer(line: JsonObject, message: JsonObject, isHistory: boolean) {
@@ -194,6 +192,12 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     this.#sink({ type: 'status', paneId: this.#paneId, status });
   }
 }
+
+/** It writes its own commands down in parts, in an order that varies. */
+const commandIn = (text: string): string | undefined => {
+  const part = (name: string) => new RegExp(`<command-${name}>([^]*?)</command-${name}>`).exec(text)?.[1];
+  return part('name') && `${part('name')} ${part('args') ?? ''}`;
+};
 
 const sizeOf = (path: string): number => {
   try {

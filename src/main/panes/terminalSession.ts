@@ -22,6 +22,8 @@ export const TIMINGS = {
   LOADING_MAX_MS: 75_000,
   /** A CLI writes a prompt down within 0.4 s, on a busy machine later. */
   HEARD_MAX_MS: 10_000,
+  /** Or it says by then that it has no such command. */
+  COMMAND_MAX_MS: 1500,
   LOOK_MS: 250,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   /** A person who has typed this lately is still typing, and prompts wait for him. */
@@ -252,7 +254,9 @@ export class TerminalSession {
     try {
       const isReturned = await this.#returnedPrompt(prompt);
       const draft = isReturned ? undefined : await typist.setAside();
-      if (awaitsInputLine && !program.input) {
+      const hasWay = () => !awaitsInputLine || program.input !== null;
+      await typist.until(hasWay, timings.AFTER_ECHO.atMost); // while it draws anew, the line is gone for a moment
+      if (!hasWay()) {
         program.askToCloseView();
         return refusal()!;
       }
@@ -286,8 +290,10 @@ export class TerminalSession {
     return false;
   }
 
-  async #submit(prompt: string, background: string, isWithdrawn: () => boolean): Promise<boolean> {
+  /** `isText`: it begins like a command, but is none. */
+  async #submit(prompt: string, background: string, isWithdrawn: () => boolean, isText = false): Promise<boolean> {
     const [program, typist] = [this.#program, this.#typist];
+    if (isText) this.#terminal.write(' '); // before the paste: in a long one, Codex would overlook it
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
@@ -297,17 +303,17 @@ export class TerminalSession {
     if (this.#written) this.#written = [];
     if (!isEffortCommand(prompt)) program.startTurn();
 
-    const isNoCommand = () => program.rejectsCommand(text);
+    const isNoCommand = () => !isText && program.rejectsCommand(text);
     const isTaken = await program.whileTyping(async () => {
       const isOver = () => isWithdrawn() || isNoCommand();
       const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#isWritten(text), isOver);
-      return hasLeft && !isNoCommand() && (await this.#isHeard(text, isWithdrawn));
+      return hasLeft && (await this.#isHeard(text, isOver)) && !isNoCommand();
     });
     if (isTaken) return true;
     this.#turn.unanswered = undefined;
     if (isNoCommand() && !isWithdrawn()) {
       await typist.clearInput();
-      return this.#submit(` ${prompt}`, background, isWithdrawn); // with a blank before it, it is a text
+      return this.#submit(prompt, background, isWithdrawn, true);
     }
     if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
     program.lookForPrompt();
@@ -320,19 +326,21 @@ export class TerminalSession {
 
   /**
    * A prompt has left the input line. Whether the agent has it tells the file in which the CLI writes down what it was told,
-   * once it has begun one. Its own commands may be missing there, and one that is at work may write later.
+   * once it has begun one. Codex leaves out its own commands, and one that is at work may write later.
    */
-  async #isHeard(text: string, isWithdrawn: () => boolean): Promise<boolean> {
+  async #isHeard(text: string, isRefused: () => boolean): Promise<boolean> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
-    if (!this.#written || text.startsWith('/')) return true;
-    const isOver = () => this.#isWritten(text) || isWithdrawn();
-    for (const end = performance.now() + timings.HEARD_MAX_MS; !isOver() && performance.now() < end;) {
+    const mayBeCommand = text.startsWith('/');
+    if (!this.#written && !mayBeCommand) return true;
+    const isOver = () => this.#isWritten(text) || isRefused();
+    const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
+    while (!isOver() && performance.now() < end) {
       program.look(); // a session's file may have begun only now
       await typist.until(isOver, timings.LOOK_MS);
       if (!this.#terminal.running) break;
     }
-    return this.#isWritten(text) || program.isAtWork;
+    return this.#isWritten(text) || program.isAtWork || mayBeCommand;
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
