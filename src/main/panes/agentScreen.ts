@@ -200,7 +200,7 @@ export const inputLineAt = (screen: readonly string[], cursorRow: number): Input
     const [, mark, text = ''] = /^ ?([❯›>*!])(?: +(.*))?$/.exec(here) ?? [];
     const isFirst = EDGE.test(above) || (!above && /[›!]/.test(mark ?? '')); // Codex has drawn no edge until 0.170
     if (mark && isFirst) return { row, text, isShell: mark === '!' };
-    if (EDGE.test(here)) return null;
+    if (EDGE.test(here) || INDENTED_POINTER.test(here)) return null;
   }
   return null;
 };

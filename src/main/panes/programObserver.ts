@@ -176,10 +176,13 @@ export class ProgramObserver {
     return this.#hasShownInput && this.#cli.hasKnownScreen;
   }
 
-  /** By its status. Also after a question that the person has answered by typing: nothing else tells that it goes on. */
+  /** The person has pressed a key at its question: nothing else tells that it goes on, or still asks. */
+  get mayBeAnswered(): boolean {
+    return this.#lastStatus === 'waiting_for_input' && !this.#pending;
+  }
+  /** By its status. */
   get isBusy(): boolean {
-    const isAnswered = this.#lastStatus === 'waiting_for_input' && !this.#pending;
-    return isAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
+    return this.mayBeAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
   }
 
   /** By its screen. An agent at work never stands still: where it does, the words may be those of a text that it shows. */

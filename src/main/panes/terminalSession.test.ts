@@ -3,7 +3,7 @@ import { adapterFor } from '@halvek/adapters/adapters';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { PaneWatcher } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
@@ -155,6 +155,8 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   print(CLAUDE_AT_REST);
   print(`\x1b[2J\x1b[5H❯ Hello\x1b[23H${'─'.repeat(80)}\r\n  Showing detailed transcript`, 5000);
   expect(status()).toBe('idle');
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5); // it waits whether the input line comes back
+  onTestFinished(() => clearInterval(clock));
   expect(await session.send('Go on')).toBe('asks');
   expect(typed).toEqual([]);
   expect(status()).toBe('waiting_for_input');

@@ -186,7 +186,7 @@ export class TerminalSession {
     if (this.#cli.isPlain) return false;
     if (!program.isBusy || this.#turn.stopped) return program.isAtWork;
     const { unanswered } = this.#turn;
-    if (unanswered && this.#isWritten(unanswered.text)) return true;
+    if (unanswered && this.#isWritten(unanswered.text) && !program.mayBeAnswered) return true;
     const isFree = () => program.drawsAsKnown && waitsForPrompt(program.rows());
     const sinceTaken = performance.now() - (unanswered?.takenAt ?? 0);
     await this.#typist.until(() => program.isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
@@ -401,9 +401,11 @@ export class TerminalSession {
 
   async #closeView(): Promise<AnswerResult> {
     const program = this.#program;
-    for (let views = 0; views < VIEWS_UPON_EACH_OTHER && !program.input && !program.isAtWork; views++) {
+    // Below a view of the person, the agent may ask something, which another Escape would cancel.
+    const isOpen = () => !program.input && !program.question && !program.isAtWork;
+    for (let views = 0; views < VIEWS_UPON_EACH_OTHER && isOpen(); views++) {
       this.#terminal.write('\x1b');
-      await this.#typist.until(() => program.input !== null, this.#options.timings.CLOSE_VIEW_MS);
+      await this.#typist.until(() => !isOpen(), this.#options.timings.CLOSE_VIEW_MS);
     }
     program.lookForPrompt();
     return program.pending ? 'ignored' : 'taken';
