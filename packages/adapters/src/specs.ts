@@ -33,6 +33,8 @@ export interface TerminalTraits {
   hasGapsInFiles?: true;
   /** Takes a bracketed paste. */
   takesPaste?: true;
+  /** Also writes its own commands down, as it does with prompts. */
+  writesCommands?: true;
   /** Tells its model of a long paste that it may come from anybody, and is no order. */
   doubtsPastes?: true;
   /** Runs a text that begins with "!" in a shell, also a pasted one. */
@@ -82,6 +84,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       workingTitle: /^[◐-◓\u2801-\u28ff]/,
       hasGapsInFiles: true,
       takesPaste: true,
+      writesCommands: true,
       doubtsPastes: true,
       runsBang: true,
       restoresPrompt: true,

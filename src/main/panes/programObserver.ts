@@ -111,8 +111,8 @@ export class ProgramObserver {
   #statusFromFiles = false;
   /** How much was printed since the last answer. An older question on the screen is answered already. */
   #sinceAnswer = 0;
-  /** The person has run one of the CLI's own commands, and no turn has begun since: a menu that it opened is his. */
-  #hasCommandOfPerson = false;
+  /** The person has pressed keys in the input line of an agent at rest, and no turn has begun since: a menu is his. */
+  #isWithPerson = false;
   #isTyping = false;
   #isStopping = false;
   #hasEnded = false;
@@ -157,7 +157,7 @@ export class ProgramObserver {
   }
   /** What it asks on its screen. What is typed into its input line may look the same. */
   get question(): PendingPrompt | null {
-    if (this.#hasCommandOfPerson || (this.#cli.showsCursor && this.#parksCursor && this.input)) return null;
+    if (this.#isWithPerson || (this.#cli.showsCursor && this.#parksCursor && this.input)) return null;
     return questionOn(this.rows());
   }
   /** Since its last turn began. */
@@ -197,7 +197,7 @@ export class ProgramObserver {
     if (event.type === 'status') {
       this.#lastStatus = event.status;
       this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
-      if (this.isBusy) this.#hasCommandOfPerson = false;
+      if (this.isBusy) this.#isWithPerson = false;
     }
     this.#options.sink(event);
   };
@@ -378,11 +378,10 @@ export class ProgramObserver {
 
   /** The person has pressed these keys in the terminal. */
   pressed(keys: string): void {
-    if (keys.includes('\r')) {
-      this.#isInterrupted = false;
-      const input = this.drawsAsKnown ? this.input : null;
-      if (input) this.#hasCommandOfPerson = input.text.startsWith('/');
-    }
+    const isEnter = keys.includes('\r');
+    if (isEnter) this.#isInterrupted = false;
+    const input = this.#isWithPerson && !isEnter ? null : this.input;
+    if (input && this.#parksCursor && !this.isBusy) this.#isWithPerson = !isEnter || input.text.startsWith('/');
     const cancels = CANCELLING_KEYS.includes(keys);
     if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();

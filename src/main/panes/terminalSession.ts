@@ -22,8 +22,8 @@ export const TIMINGS = {
   LOADING_MAX_MS: 75_000,
   /** A CLI writes a prompt down within 0.4 s, on a busy machine later. */
   HEARD_MAX_MS: 10_000,
-  /** Or it says by then that it has no such command. */
-  COMMAND_MAX_MS: 1500,
+  /** For a command, or what looks like one. */
+  COMMAND_MAX_MS: 4000,
   LOOK_MS: 250,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   /** A person who has typed this lately is still typing, and prompts wait for him. */
@@ -309,9 +309,10 @@ export class TerminalSession {
       const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#isWritten(text), isOver);
       return hasLeft && (await this.#isHeard(text, isOver)) && !isNoCommand();
     });
+    if (isTaken && startsAnew(text) && !program.isAtWork) program.setStatus('idle'); // no file tells that it is done
     if (isTaken) return true;
     this.#turn.unanswered = undefined;
-    if (isNoCommand() && !isWithdrawn()) {
+    if (text.startsWith('/') && !isText && !isWithdrawn() && program.input) {
       await typist.clearInput();
       return this.#submit(prompt, background, isWithdrawn, true);
     }
@@ -326,21 +327,23 @@ export class TerminalSession {
 
   /**
    * A prompt has left the input line. Whether the agent has it tells the file in which the CLI writes down what it was told,
-   * once it has begun one. Codex leaves out its own commands, and one that is at work may write later.
+   * once it has begun one. An agent at work may write later, and Codex leaves out its own commands.
    */
   async #isHeard(text: string, isRefused: () => boolean): Promise<boolean> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
+    if (!this.#written || startsAnew(text) || isEffortCommand(text)) return true;
     const mayBeCommand = text.startsWith('/');
-    if (!this.#written && !mayBeCommand) return true;
-    const isOver = () => this.#isWritten(text) || isRefused();
+    const hasDialog = () => mayBeCommand && !program.input;
+    const isOver = () => this.#isWritten(text) || isRefused() || hasDialog();
     const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
     while (!isOver() && performance.now() < end) {
       program.look(); // a session's file may have begun only now
       await typist.until(isOver, timings.LOOK_MS);
       if (!this.#terminal.running) break;
     }
-    return this.#isWritten(text) || program.isAtWork || mayBeCommand;
+    const isUnwritten = mayBeCommand && !this.#cli.writesCommands;
+    return this.#isWritten(text) || program.isAtWork || isUnwritten || hasDialog();
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */

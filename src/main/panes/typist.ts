@@ -39,7 +39,7 @@ export const TYPING_TIMINGS = {
   MENU_SETTLE_MS: 300,
   SILENCE_POLL_MS: 50,
   /** For each key that may bring the person's own text back. */
-  DRAFT_STEP_MS: 400,
+  DRAFT_STEP_MS: 2000,
 };
 
 /** What to type for a text, which can come from web pages and other agents. */
@@ -230,12 +230,14 @@ export class Typist {
   async bringBack({ text, staysInShell }: Draft): Promise<void> {
     const { timings, terminal } = this.#options;
     const isBack = () => (this.typed?.text ?? '') === text;
-    const settle = () => this.until(isBack, timings.DRAFT_STEP_MS);
-    await settle();
+    await this.until(isBack, timings.DRAFT_STEP_MS);
     if (staysInShell) await this.#typeSeen('!');
     for (let steps = 0; steps < MOST_DRAFT_STEPS && !isBack(); steps++) {
+      const before = this.#shown();
       terminal.write(this.#cli.draftKeys!.back);
-      await settle();
+      // In Claude, the same key takes it away again: none is pressed before the last one has had its effect.
+      await this.until(() => this.#shown() !== before, timings.DRAFT_STEP_MS);
+      if (this.#shown() === before) break;
     }
     if (isBack()) return;
     await this.clearInput();
