@@ -134,7 +134,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     const { content } = objectOf(message);
     const text = textOf(content) ?? textOf(listOf(content)[0]?.['text']) ?? '';
     if (text.startsWith('[Request interrupted')) return this.#tellStatus('idle');
-    this.#sink({ type: 'heard', paneId: this.#paneId, text: commandIn(text) ?? textsOf(content) });
+    if (text) this.#sink({ type: 'heard', paneId: this.#paneId, text: commandIn(text) ?? textsOf(content) });
     if (!NO_TURN.test(text)) this.#tellStatus('thinking');
   }
 

@@ -61,6 +61,9 @@ interface SessionOptions {
 /** The conversation so far is over, so nothing of it is told again. */
 const startsAnew = (text: string) => /^\/(?:clear|new|reset)\b/.test(text);
 
+/** The person can go on for days without a prompt from here. */
+const MOST_WRITTEN = 20;
+
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
 
@@ -69,6 +72,7 @@ const VIEWS_UPON_EACH_OTHER = 3;
 /** Said to the maestro. */
 const REFUSALS = {
   asks: 'it waits for an answer to what its terminal shows',
+  view: 'the user has left a view open over its input line',
   ended: "the agent's program has ended",
   interrupted: 'it was interrupted before the agent had it',
   silent: "the agent's program has started, but shows nothing",
@@ -173,7 +177,7 @@ export class TerminalSession {
   /** The sink of the watcher. */
   readonly onWatched = (event: WatchedEvent): void => {
     if (event.type === 'heard') {
-      (this.#written ??= []).push(wordsOf(event.text));
+      this.#written = [...(this.#written ?? []).slice(1 - MOST_WRITTEN), wordsOf(event.text)];
       return;
     }
     if (event.type === 'metrics' || event.type === 'tool_use') this.#turn.unanswered = undefined;
@@ -222,7 +226,7 @@ export class TerminalSession {
     const refusal = (): Delivery | undefined => {
       if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
       if (isWithdrawn()) return this.#refuse('interrupted');
-      if (program.pending) this.#whyRefused = REFUSALS.asks;
+      if (program.pending) this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
       return program.pending ? 'asks' : undefined;
     };
 
@@ -260,7 +264,11 @@ export class TerminalSession {
         program.askToCloseView();
         return refusal()!;
       }
-      if (!isReturned && typist.typed) return this.#refuse('draft');
+      // Where the person has typed nothing, it is a suggestion of a kind that we don't know.
+      if (!isReturned && typist.typed && this.#lastKeyAt > -Infinity) {
+        if (draft) await typist.bringBack(draft);
+        return this.#refuse('draft');
+      }
       const { stopped, unanswered } = this.#turn;
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
       const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');

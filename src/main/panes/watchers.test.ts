@@ -20,7 +20,7 @@ import { claudeSessionFile } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
 import { ClaudeUsageWatcher, describeToolInput } from './claudeWatcher.ts';
 import { CodexUsageWatcher, type CodexWatchOptions } from './codexWatcher.ts';
-import { claudeTalk, codexTalk, geminiTalk, lastAnswerIn } from './lastAnswer.ts';
+import { claudeTalk, codexTalk, geminiTalk, lastAnswerIn, wordsOf } from './lastAnswer.ts';
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher, type GeminiWatchOptions } from './geminiWatcher.ts';
 import { JsonlFollower } from './jsonl.ts';
@@ -125,6 +125,24 @@ describe('Claude Code', () => {
   });
 
   const user = (content: unknown, more = {}) => ({ type: 'user', message: { content }, ...more });
+
+  test('what it was told: a prompt with a long paste, a command, a prompt in the middle of a turn', () => {
+    const lines = [
+      user('<pasted_content id="1">\nOne\n</pasted_content>\nTwo'),
+      user(
+        '<command-message>tidy</command-message>\n<command-name>/tidy</command-name>\n<command-args>it</command-args>',
+      ),
+      user([{ type: 'tool_result', content: 'ok' }]),
+      { type: 'queue-operation', operation: 'enqueue', content: 'Wait' },
+    ];
+    write(claudeSessionFile('/shop', 's1'), '');
+    const watcher = watch();
+    write(claudeSessionFile('/shop', 's1'), lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+    watcher.flush();
+    const told = events.flatMap((event) => (event.type === 'heard' ? wordsOf(event.text) : []));
+    expect(told).toEqual(['OneTwo', 'tidyit', 'Wait']);
+  });
+
   const ended = { type: 'assistant', message: { stop_reason: 'end_turn', usage: { input_tokens: 1000 } } };
   const pending = (count?: number) => ({
     type: 'system',
