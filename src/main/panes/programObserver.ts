@@ -197,7 +197,7 @@ export class ProgramObserver {
     if (event.type === 'status') {
       this.#lastStatus = event.status;
       this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
-      if (this.isBusy) this.#isWithPerson = false;
+      if (event.status === 'thinking' || event.status === 'tool_use') this.#isWithPerson = false;
     }
     this.#options.sink(event);
   };

@@ -105,6 +105,8 @@ export class TerminalSession {
   #interrupts = 0;
   /** By the person, in the terminal. */
   #lastKeyAt = -Infinity;
+  /** What it does, a turn or a dialog, shows a moment later. */
+  #lastEnterAt = -Infinity;
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
   #stopping: Promise<void> | undefined;
@@ -233,7 +235,9 @@ export class TerminalSession {
     const isLoading = () => !program.isReady || program.isBlank;
     await typist.until(() => !isLoading() || refusal() !== undefined, timings.LOADING_MAX_MS);
     if (!refusal() && isLoading()) return this.#refuse('silent');
-    const isTyping = () => performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS;
+    const isTyping = () =>
+      performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS ||
+      (performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
     if (!this.#cli.isPlain)
       await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopping;
@@ -242,6 +246,7 @@ export class TerminalSession {
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
+      if (!mayInterrupt) return 'busy';
       await this.#stopTurn();
       await typist.silence(timings.AFTER_STEER);
       if (refusal()) return refusal()!;
@@ -449,7 +454,10 @@ export class TerminalSession {
       if (data === SUSPEND && !this.#cli.isPlain) return;
       if (this.#heldKeys) return void this.#heldKeys.push(data);
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
-      if (data.includes('\r')) this.#turn = { isOurs: false };
+      if (data.includes('\r')) {
+        this.#turn = { isOurs: false };
+        this.#lastEnterAt = performance.now();
+      }
       this.#program.pressed(data);
     }
     if (this.#questions.accepts(data)) this.#terminal.write(data);
