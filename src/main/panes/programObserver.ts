@@ -380,8 +380,10 @@ export class ProgramObserver {
   pressed(keys: string): void {
     const isEnter = keys.includes('\r');
     if (isEnter) this.#isInterrupted = false;
-    const input = this.#isWithPerson && !isEnter ? null : this.input;
-    if (input && this.#parksCursor && !this.isBusy) this.#isWithPerson = !isEnter || input.text.startsWith('/');
+    if (!this.isBusy && (isEnter || !this.#isWithPerson)) {
+      const { input } = this;
+      if (input && this.#parksCursor) this.#isWithPerson = !isEnter || input.text.startsWith('/');
+    }
     const cancels = CANCELLING_KEYS.includes(keys);
     if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();
