@@ -37,6 +37,8 @@ export const TYPING_TIMINGS = {
   AFTER_ECHO: { quiet: 150, atMost: 2000 },
   /** For how long a menu must outlast its digit to be one that wants Enter too. */
   MENU_SETTLE_MS: 300,
+  /** Two within a second end a CLI, also when the first one has only cleared its input line. */
+  CTRL_C_PAUSE_MS: 2000,
   SILENCE_POLL_MS: 50,
   /** For each key that may bring the person's own text back. */
   DRAFT_STEP_MS: 2000,
@@ -104,6 +106,7 @@ export class Typist {
   readonly #options: TypistOptions;
   readonly #cli: TerminalTraits;
   #lastOutputAt = performance.now();
+  #lastCtrlCAt = -Infinity;
   #echoMaxWaitMs: number;
 
   constructor(options: TypistOptions) {
@@ -150,6 +153,10 @@ export class Typist {
   /** Types keys, and waits until the program has drawn what they do. False: it has not. */
   async #typeSeen(...keys: string[]): Promise<boolean> {
     const { terminal, timings } = this.#options;
+    if (keys[0] === CTRL_C) {
+      await this.until(() => performance.now() - this.#lastCtrlCAt > timings.CTRL_C_PAUSE_MS, timings.CTRL_C_PAUSE_MS);
+      this.#lastCtrlCAt = performance.now();
+    }
     for (const [index, key] of keys.entries()) {
       const before = this.#shown();
       const isSeen = () => this.#shown() !== before;
@@ -211,7 +218,7 @@ export class Typist {
     return text || input.isShell ? { ...input, text } : undefined;
   }
 
-  /** Takes a prompt that was not taken, or came back, out of the input line. A second Ctrl-C would end the CLI. */
+  /** Takes a prompt that was not taken, or came back, out of the input line. */
   async clearInput(): Promise<void> {
     if (this.typed?.text) await this.#typeSeen(CTRL_C);
   }
