@@ -345,8 +345,9 @@ export class TerminalSession {
   async #isHeard(text: string, isRefused: () => boolean): Promise<boolean> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
-    if (!this.#written || startsAnew(text) || isEffortCommand(text)) return true;
     const mayBeCommand = text.startsWith('/');
+    const isWrittenDown = this.#written !== undefined || (mayBeCommand && this.#cli.writesCommands);
+    if (!isWrittenDown || startsAnew(text) || isEffortCommand(text)) return true;
     const hasDialog = () => mayBeCommand && !program.input;
     const isOver = () => this.#isWritten(text) || isRefused() || hasDialog();
     const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
