@@ -19,13 +19,22 @@ export type BoardColumn = z.infer<typeof BoardColumn>;
 export const BoardCardType = z.enum(['story', 'task', 'subtask']);
 export type BoardCardType = z.infer<typeof BoardCardType>;
 
+/** What is read back from a card's history. */
+export const BoardActivityKind = z.enum(['move', 'report', 'note']); // a note is in its writer's own words
+export type BoardActivityKind = z.infer<typeof BoardActivityKind>;
+
 /** One line of a card's history. */
 export const BoardActivityEntry = z.object({
   at: epochMs(),
   actor: z.string(), // "maestro", a pane's label, "user", or "evu" for the system itself
   message: z.string(),
+  kind: BoardActivityKind.optional(), // read it through `activityKind`
 });
 export type BoardActivityEntry = z.infer<typeof BoardActivityEntry>;
+
+/** Older lines have no kind stored: their sentence tells it. */
+export const activityKind = ({ kind, message }: BoardActivityEntry): BoardActivityKind | null =>
+  kind ?? (message.startsWith('moved to "') ? 'move' : message.startsWith('report [') ? 'report' : null);
 
 /** An evidence file; `path` is our own copy, so it outlives the file that it came from. */
 export const BoardAttachment = z.object({

@@ -1,5 +1,5 @@
 /** Who may touch which card: a maestro those of its mission, an executor those that it holds. */
-import { type BoardCard, SECURITY_AGENT_ID } from '@halvek/shared/domain/board';
+import { type BoardActivityEntry, activityKind, type BoardCard, SECURITY_AGENT_ID } from '@halvek/shared/domain/board';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { AppState } from '../../state/index.ts';
@@ -105,7 +105,9 @@ export const cardGuards = (
       const bugs = state
         .get()
         .boardColumns.find((column) => column.missionId === missionId && columnRole(column) === 'bug');
-      return bugs ? (card?.activity.filter(({ message }) => message === `moved to "${bugs.title}"`).length ?? 0) : 0;
+      const isReturn = (entry: BoardActivityEntry) =>
+        activityKind(entry) === 'move' && entry.message === `moved to "${bugs!.title}"`;
+      return bugs ? (card?.activity.filter(isReturn).length ?? 0) : 0;
     },
 
     /** The number of the report that is about to be sent. */

@@ -53,6 +53,8 @@ test('a card goes from the plan over a bug to its end', async () => {
   expect(await move(qaTest, DEV)).toMatchObject({ code: 'BOARD_NOT_ASSIGNED' });
   expect(await move(qaTest, REVIEWER)).not.toHaveProperty('handoff');
   expect(await move(bug, REVIEWER)).toMatchObject({ handoff: { role: 'bug', assigneePaneId: 'dev' } });
+  const refused = { cardId, columnId: 'nowhere', note: 'Refused' };
+  expect(await call('board_card_move', refused)).toMatchObject({ code: 'NO_COLUMN' });
   const closing = { cardId, columnId: done, note: 'Delivered' };
   expect(await call('board_card_move', closing)).not.toHaveProperty('warning');
   expect(state.get().boardCards[0]!.activity).toContainEqual(expect.objectContaining({ message: 'Delivered' }));
@@ -60,6 +62,7 @@ test('a card goes from the plan over a bug to its end', async () => {
   const board = await call('board_read', { missionId: 'ignored' }, DEV);
   expect(board).toMatchObject({ missionId: 'm1', cards: [{ cardId, columnId: done, securityGate: null }] });
   expect(state.get().boardCards[0]!.activity.map(({ actor }) => actor)).toContain('pane-812');
+  expect(state.get().boardCards[0]!.activity.map(({ message }) => message)).not.toContain('Refused');
 });
 
 test('who may change what on a card', async () => {

@@ -115,6 +115,7 @@ export const boardTools = (kit: ToolKit) => {
       callers: 'both',
       handler({ cardId, columnId, order, note }, ctx) {
         guardCardAccess(ctx, cardId);
+        board.requireBoardColumn(board.requireBoardCard(cardId).missionId, columnId); // before the note is written
         if (note) board.boardCardUpdate(cardId, { note }, boardActor(ctx));
         const { card, handoff } = board.boardCardMoveWithHandoff(cardId, columnId, order, boardActor(ctx));
         const moved = {
@@ -227,7 +228,7 @@ export const boardTools = (kit: ToolKit) => {
               securityGate: card.securityGate,
               questions: card.questions,
               docs: card.docs,
-              activity: card.activity,
+              activity: card.activity.map(({ at, actor, message }) => ({ at, actor, message })),
               attachments: card.attachments.map(({ id, title, mimeType, at, addedBy }) => ({
                 id,
                 title,

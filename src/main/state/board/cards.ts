@@ -92,7 +92,7 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>
     const at = now();
     card.updatedAt = at;
     // The times that a card came back from QA are counted by this text.
-    card.activity.push({ at, actor, message: `moved to "${target.title}"` });
+    card.activity.push({ at, actor, message: `moved to "${target.title}"`, kind: 'move' });
     // A checker that was opened after the card had come gets it when the card is moved there again.
     const isUnchecked = () => !isNewColumn && state.board.waitsForChecker(card, target);
     const handoff = isNewColumn || isUnchecked() ? state.board.applyBoardHandoff(card, target) : null;
@@ -144,7 +144,7 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>
         changed.push(`securityGate=${verdict?.status ?? 'cleared'}`);
       }
       if (changed.length > 0) card.activity.push({ at, actor, message: `updated ${changed.join(', ')}` });
-      if (note) card.activity.push({ at, actor, message: note });
+      if (note) card.activity.push({ at, actor, message: note, kind: 'note' });
       if (changed.length > 0 || note) card.updatedAt = at;
       state.board.pushBoard([cardId]);
       state.observers.cardUpdated(card, changed, patch);

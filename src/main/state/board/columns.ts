@@ -33,7 +33,7 @@ export const boardColumns = (ctx: StateContext<'missions' | 'observers'>): Pick<
     for (const card of stranded) {
       card.columnId = first.id;
       card.updatedAt = at;
-      card.activity.push({ at, actor, message: `moved to "${first.title}" (columns redefined)` });
+      card.activity.push({ at, actor, message: `moved to "${first.title}" (columns redefined)`, kind: 'move' });
     }
     store.changed({
       show: ['boardColumns', 'boardCards'],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { aCard, aColumn, aMission, aPane, testState } from '../testing.ts';
+import { finishedWith } from './index.ts';
 
 test('reports wait for the maestro, the newest hundred of each mission', () => {
   const { state } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1', label: 'dev-1' })] });
@@ -29,6 +30,27 @@ test('a report is noted on its card, unless that is on the board of another miss
   expect(pushes).toEqual([]);
   state.inbox.inboxPush({ ...report, missionId: 'm1' });
   expect(snapshot.boardCards[0]!.activity).toMatchObject([{ actor: 'gone', message: 'report [failed]: No disk' }]);
+});
+
+test('who has finished with a card is forgotten when it moves, and not by a note that reads like a move', () => {
+  const { state, snapshot } = testState({
+    missions: [aMission()],
+    panes: [aPane({ missionId: 'm1', label: 'dev-1' })],
+    boardColumns: [aColumn(), aColumn({ id: 'other', order: 1 })],
+    boardCards: [aCard()],
+  });
+  const { board, inbox } = state;
+  const finished = () => finishedWith(snapshot.boardCards[0]!);
+  const report = (status: 'progress' | 'done') =>
+    inbox.inboxPush({ missionId: 'm1', paneId: 'p1', status, summary: 'Built', cardId: 'card1' });
+  report('progress');
+  board.boardCardUpdate('card1', { note: 'report [done]: of the other card' }, 'dev-1');
+  expect(finished()).toEqual([]);
+  report('done');
+  board.boardCardUpdate('card1', { note: 'moved to "the new API", tests green' }, 'dev-1');
+  expect(finished()).toEqual(['dev-1']);
+  board.boardCardMove('card1', 'other', undefined, 'maestro');
+  expect(finished()).toEqual([]);
 });
 
 test('a tool call keeps the mission of its pane awake', () => {

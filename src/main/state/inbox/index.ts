@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BoardCard } from '@halvek/shared/domain/board';
+import { activityKind, type BoardCard } from '@halvek/shared/domain/board';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
@@ -63,8 +63,8 @@ export const MAX_INBOX_PER_MISSION = 100;
 /** The labels of the panes that have reported the end of their work on the card, since it was last moved. */
 export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[] =>
   activity
-    .slice(activity.findLastIndex(({ message }) => message.startsWith('moved to ')) + 1)
-    .filter(({ message }) => /^report \[(?:done|failed)\]/.test(message))
+    .slice(activity.findLastIndex((entry) => activityKind(entry) === 'move') + 1)
+    .filter((entry) => activityKind(entry) === 'report' && /^report \[(?:done|failed)\]/.test(entry.message))
     .map(({ actor }) => actor);
 
 export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
@@ -76,7 +76,7 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   const noteOnCard = ({ missionId, cardId, paneLabel, status, summary, createdAt: at }: InboxEntry) => {
     const card = state.board.findBoardCard(cardId);
     if (card?.missionId !== missionId) return;
-    card.activity.push({ at, actor: paneLabel, message: `report [${status}]: ${summary}` });
+    card.activity.push({ at, actor: paneLabel, message: `report [${status}]: ${summary}`, kind: 'report' });
     card.updatedAt = at;
     state.board.pushBoard([card.id]);
   };
