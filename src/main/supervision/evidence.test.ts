@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { followLanguage } from '../common/sentences.ts';
+import { dropFolder } from '../state/board/evidence.ts';
 import { aCard, aMission, aPane, testState } from '../state/testing.ts';
 import { EvidenceWatcher } from './evidence.ts';
 import { speakPortuguese } from '../state/testLanguage.ts';
@@ -33,11 +33,11 @@ const write = (name: string, text: string) => {
   writeFileSync(file, text);
 };
 
-/** Three executors in one folder: the first holds no card, the others one each. */
-const mission = () => {
+/** Three executors in one folder, of which these hold a card each. */
+const mission = (holders = ['p2']) => {
   const cwd = path.join(folder, 'work');
   const panes = ['p1', 'p2', 'p3'].map((id) => aPane({ id, label: `pane-${id}`, missionId: 'm1', cwd }));
-  const cards = ['p2', 'p3'].map((id) => aCard({ id: `card-${id}`, assigneePaneId: id }));
+  const cards = holders.map((id) => aCard({ id: `card-${id}`, assigneePaneId: id }));
   const fixture = testState(
     { missions: [aMission()], panes, boardCards: cards },
     { folders: { boardAttachments: path.join(folder, 'attachments') } },
@@ -47,6 +47,7 @@ const mission = () => {
     watcher = new EvidenceWatcher({
       snapshot: () => state.get(),
       attach: (...file) => state.board.boardCardAttach(...file),
+      attachToMission: (...file) => state.board.missionAttach(...file),
       note: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
     });
     watcher.sync();
@@ -61,8 +62,8 @@ const mission = () => {
   return { ...fixture, watch, titles, gets };
 };
 
-test('what executors leave in their folder gets onto a card, whoever of them looks first', async () => {
-  const { watch, titles, gets, snapshot } = mission();
+test('what an executor leaves in its folder gets onto its card', async () => {
+  const { watch, gets, snapshot } = mission();
   watch();
   write('shot.PNG', 'image');
   write('1/2/3/deep.log', 'x');
@@ -71,7 +72,6 @@ test('what executors leave in their folder gets onto a card, whoever of them loo
   write('empty.png', '');
   write('long.txt', 'x'.repeat(10 * 1024 * 1024 + 1));
   await gets('card-p2', 'deep.log', 'shot.PNG');
-  expect(titles('card-p3')).toEqual([]);
   expect(snapshot.boardCards[0]!.activity).toContainEqual(
     expect.objectContaining({ actor: 'pane-p2', message: 'evidência detectada em .evu/evidence/shot.PNG' }),
   );
@@ -86,20 +86,21 @@ test('what executors leave in their folder gets onto a card, whoever of them loo
   await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG', 'again.png');
 });
 
-test('files of one name are told apart, and a restart brings nothing twice, in whatever language', async () => {
-  const { watch, gets, snapshot, titles } = mission();
+test('files of one name are told apart, and a restart brings nothing twice, nor to a later card', async () => {
+  const { watch, gets, snapshot, titles } = mission(['p2', 'p3']);
   write('login/test.log', 'passed');
-  write('search/test.log', 'passed with a warning');
+  write('search/test.log', 'passed');
+  write(`${path.basename(dropFolder('pane-p3', 'card-p3'))}/test.log`, 'passed');
   watch();
-  await gets('card-p2', 'test.log', 'test.log');
+  await gets('card-p3', 'test.log');
+  await expect.poll(() => snapshot.missions[0]!.evidence).toHaveLength(2);
 
   watcher.stop();
-  snapshot.panes.reverse(); // p3 is asked first now, but the files are those of p2
-  snapshot.boardCards.push(aCard({ id: 'new', assigneePaneId: 'p2' }));
-  followLanguage(() => 'en');
+  snapshot.boardCards = [aCard({ id: 'new', assigneePaneId: 'p2' }), snapshot.boardCards[1]!];
   watch();
-  await gets('new', 'Evidence: test.log', 'Evidence: test.log');
-  expect([titles('card-p2').length, titles('card-p3').length]).toEqual([2, 0]);
+  write('new.log', 'passed');
+  await expect.poll(() => snapshot.missions[0]!.evidence.map(({ title }) => title)).toHaveLength(3);
+  expect([titles('new'), titles('card-p3')]).toEqual([[], ['test.log']]);
 });
 
 test('a file that could not be attached is tried again', async () => {

@@ -1,12 +1,14 @@
-/** Takes the files that executors leave in `.evu/evidence` of their folder, and puts them on the cards they hold. */
+/** Takes the files that executors leave in `.evu/evidence` of their folder, and puts them on the cards that they show. */
 import { type FSWatcher, watch } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { type BoardCard, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
+import { type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { isWithin } from '../common/folderWithin.ts';
 import { inTurn } from '../common/inTurn.ts';
+import { sourceOf } from '../state/board/evidence.ts';
 import type { StateView } from '../state/index.ts';
+import { evidenceOwner } from './evidenceOwner.ts';
 import { say } from './texts.ts';
 
 export const EVIDENCE_EXTENSIONS: readonly string[] =
@@ -19,8 +21,9 @@ export const APPEAR_POLL_MS = 2000;
 export const MAX_SCAN_DEPTH = 4;
 
 interface EvidencePorts {
-  snapshot(): Pick<StateView, 'panes' | 'boardCards'>;
+  snapshot(): Pick<StateView, 'panes' | 'boardCards' | 'missions'>;
   attach(cardId: string, file: string, title: string, actor: string): Promise<unknown>;
+  attachToMission(missionId: string, file: string, title: string): Promise<unknown>;
   note(cardId: string, note: string, actor: string): unknown;
 }
 
@@ -31,10 +34,7 @@ interface Watch {
   debounce?: NodeJS.Timeout;
 }
 
-/**
- * The executors of a mission share one folder, so a folder is watched, not a pane. Its files go to the cards of the first
- * of its panes that holds any.
- */
+/** The executors of a mission share one folder, so a folder is watched, not a pane. */
 export class EvidenceWatcher {
   readonly #ports: EvidencePorts;
   readonly #watches = new Map<string, Watch>();
@@ -140,50 +140,40 @@ export class EvidenceWatcher {
       console.warn(`[evidence] skipped ${file}: ${info.size} bytes is above the attachment cap`);
       return;
     }
-    const version = `${info.size}:${info.mtimeMs}`;
+    const version = sourceOf(file, info);
     if (this.#seen.get(file) === version) return;
 
-    const name = path.basename(file);
-    const title = say('evidenceTitle', { file: name });
-    const has = this.#seen.has(file) ? new Set() : await this.#cardsWith(name, info.size);
+    const isFirst = !this.#seen.has(file);
     this.#seen.set(file, version);
-    const { boardCards } = this.#ports.snapshot();
-    const holders = this.#panes()
-      .filter((pane) => evidenceFolder(pane) === folder)
-      .map(({ id, label }) => ({ actor: label || id, cards: boardCards.filter((card) => card.assigneePaneId === id) }))
-      .filter(({ cards }) => cards.length > 0);
-    // After a restart, whose file it was is told by the card that has it.
-    const holder = holders.find(({ cards }) => cards.some(({ id }) => has.has(id))) ?? holders[0];
-    const cards = holder?.cards.filter(({ id }) => !has.has(id)) ?? [];
-    if (holder && cards.length > 0) await this.#attach(file, title, cards, holder.actor);
+    const { boardCards, missions } = this.#ports.snapshot();
+    const has = (files: readonly BoardAttachment[]) => files.some(({ source }) => source === version);
+    const isKept = boardCards.some(({ attachments }) => has(attachments)) || missions.some((one) => has(one.evidence));
+    if (isFirst && isKept) return; // since before a restart, or by its agent itself
+    const panes = this.#panes().filter((pane) => evidenceFolder(pane) === folder);
+    const owner = evidenceOwner(path.relative(folder, file), panes, boardCards);
+    if (!owner) return;
+    if ('missionId' in owner) return this.#attach(file, [owner.missionId], `mission ${owner.missionId}`);
+    const cards = owner.cards.filter(({ attachments }) => !has(attachments)).map(({ id }) => id);
+    return this.#attach(file, cards, `cards of ${owner.actor}`, owner.actor);
   }
 
-  async #attach(file: string, title: string, cards: readonly BoardCard[], actor: string): Promise<void> {
-    let attached = 0;
-    for (const { id } of cards) {
+  /** Without an `actor`, the file is the mission's. */
+  async #attach(file: string, ownerIds: readonly string[], owners: string, actor?: string): Promise<void> {
+    const name = path.basename(file);
+    const title = say('evidenceTitle', { file: name });
+    for (const id of ownerIds) {
       try {
-        await this.#ports.attach(id, file, title, actor);
-        this.#ports.note(id, say('evidenceNote', { file: path.basename(file) }), actor);
-        attached++;
+        if (actor === undefined) await this.#ports.attachToMission(id, file, title);
+        else {
+          await this.#ports.attach(id, file, title, actor);
+          this.#ports.note(id, say('evidenceNote', { file: name }), actor);
+        }
+        console.info(`[evidence] attached ${name} to ${owners}`);
       } catch (error) {
-        this.#seen.delete(file); // tried again with the next change; the cards that have it are left out then
+        this.#seen.set(file, ''); // tried again with the next change; the cards that have it are left out then
         console.error(`[evidence] ${file}: ${error instanceof Error ? error.message : String(error)}`);
       }
     }
-    if (attached > 0) console.info(`[evidence] attached ${path.basename(file)} to ${attached} card(s) of ${actor}`);
-  }
-
-  /**
-   * The cards that have this very file. Test runners give one name to the files of many tests, so the size counts, too. The
-   * words before the name may be in the language that the app had then.
-   */
-  async #cardsWith(name: string, size: number): Promise<Set<unknown>> {
-    const attachments = this.#ports
-      .snapshot()
-      .boardCards.flatMap((card) => card.attachments.map((attachment) => ({ cardId: card.id, ...attachment })))
-      .filter(({ title }) => title.endsWith(`: ${name}`));
-    const sizes = await Promise.all(attachments.map((copy) => stat(copy.path).catch(() => null)));
-    return new Set(attachments.filter((_, at) => sizes[at]?.size === size).map(({ cardId }) => cardId));
   }
 }
 

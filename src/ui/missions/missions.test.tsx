@@ -88,6 +88,12 @@ test.each([
   expect([style.getPropertyValue('--value'), style.getPropertyValue('--tone')]).toEqual([value, tone]);
 });
 
+test('evidence that belongs to no card stands in the panel', () => {
+  const file = { id: 'f', title: 'Evidence: test.log', path: '/f', mimeType: 'text/plain', addedBy: 'evu', at: 1 };
+  show({ evidence: [file] });
+  expect(screen.getByText('Evidence without a card').nextSibling?.textContent).toContain('test.log');
+});
+
 test('the budget is raised above what is spent, or lifted', async () => {
   const bridge = use();
   show({ usd: 5.3, maxUsd: 5 });

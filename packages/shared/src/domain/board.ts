@@ -36,7 +36,7 @@ export type BoardActivityEntry = z.infer<typeof BoardActivityEntry>;
 export const activityKind = ({ kind, message }: BoardActivityEntry): BoardActivityKind | null =>
   kind ?? (message.startsWith('moved to "') ? 'move' : message.startsWith('report [') ? 'report' : null);
 
-/** An evidence file; `path` is our own copy, so it outlives the file that it came from. */
+/** An evidence file; `path` is our own copy, so it outlives its source. */
 export const BoardAttachment = z.object({
   id: z.string(),
   title: z.string(),
@@ -44,6 +44,7 @@ export const BoardAttachment = z.object({
   mimeType: z.string(),
   addedBy: z.string(),
   at: epochMs(),
+  source: z.string().optional(), // which file it was, and which version of it
 });
 export type BoardAttachment = z.infer<typeof BoardAttachment>;
 

@@ -3,7 +3,7 @@ import { count, epochMs } from '../schema.ts';
 import type { Locale } from '../texts/locale.ts';
 import { AdapterId, Effort } from './adapter.ts';
 import { Attachment } from './attachment.ts';
-import { type BoardCard, type BoardColumn, openBoardCards } from './board.ts';
+import { BoardAttachment, type BoardCard, type BoardColumn, openBoardCards } from './board.ts';
 import { MaestroBackend } from './maestroBackend.ts';
 import { ProjectStack } from './projectStack.ts';
 import { SkillReview } from './skillReview.ts';
@@ -74,6 +74,7 @@ export const Mission = z.object({
   agentModels: z.record(z.string(), z.string()).default({}), // by agent id
   stack: ProjectStack.prefault({}),
   missionUsage: z.array(MissionUsageWindow).default([]),
+  evidence: z.array(BoardAttachment).default([]), // files of which nobody knows for which card they were made
   effort: Effort.nullable().default(null), // wins over agent and squad, yields to a pane's own
 });
 export type Mission = z.infer<typeof Mission>;

@@ -105,7 +105,10 @@ Live collisions:
 });
 
 test.each([
-  ['pilot', /Your card is c2\..*move the card to "Audit" and.*\nColumn ids: "Doing" dev, "Audit" sec_wait\.$/s],
+  [
+    'pilot',
+    /Your card is c2\..*files in \.evu\/evidence\/pane-812-c2\/.*move the card to "Audit" and.*\nColumn ids: "Doing" dev, "Audit" sec_wait\.$/s,
+  ],
   ['reviewer', /Move it to "Testing" when.*PASS: leave the card where it is.*FAIL: move the card to "Bugs"/s],
   [
     'security',

@@ -3,6 +3,7 @@ import { gateOf } from '@halvek/shared/domain/boardGate';
 import type { BriefingRequest, BriefingSectionId, BriefingSource } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { cutText } from '@halvek/shared/values';
+import { dropFolder } from '../../state/board/evidence.ts';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
 import { type Concern, concernOf } from './concern.ts';
@@ -84,7 +85,9 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     const lastReport = card && store.getEpisodeByCard(missionId, card.id)?.lastReport;
     return renderPriorProgress(paneId, card ? cutText(card.docs, DOCS_EXCERPT_CHARS) : null, lastReport ?? null);
   };
-  const agentId = live.livePanes.find(({ paneId }) => paneId === request.paneId)?.agentId;
+  const pane = live.livePanes.find(({ paneId }) => paneId === request.paneId);
+  const cardId = request.cardId ?? '(unassigned)';
+  const evidence = pane && request.cardId ? dropFolder(pane.label, request.cardId) : '.evu/evidence';
 
   const bodies: Record<BriefingSectionId, string> = {
     WHERE: renderWhere(live),
@@ -97,7 +100,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
       '(no related files found)',
     ),
     VALIDATION: renderValidation(task.acceptance),
-    BOARD_PROTOCOL: boardProtocol(request.cardId ?? '(unassigned)', gateOf(agentId), live.boardColumns),
+    BOARD_PROTOCOL: boardProtocol({ cardId, gate: gateOf(pane?.agentId), evidence }, live.boardColumns),
     PRIOR_PROGRESS: handoffFromPaneId ? priorProgress(handoffFromPaneId) : '',
   };
   return { bodies, sources };

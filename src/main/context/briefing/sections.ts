@@ -102,10 +102,9 @@ export const renderRelatedFiles = (
 export const renderValidation = (acceptance: readonly string[]): string =>
   bullets(acceptance) || "Run the repo's real test and typecheck scripts and paste the output.";
 
-/** `gate`: whose columns the agent works in; null for those who do the work. */
+/** `gate`: whose columns the agent works in; null for those who do the work. `evidence`: the folder for its files. */
 export const boardProtocol = (
-  cardId: string,
-  gate: BoardGate | null,
+  { cardId, gate, evidence }: { cardId: string; gate: BoardGate | null; evidence: string },
   columns: ContextLiveContext['boardColumns'],
 ): string => {
   const find = (wanted: BoardColumnRole) => columns.find(({ role }) => role === wanted);
@@ -118,7 +117,9 @@ export const boardProtocol = (
     `BOARD PROTOCOL — You have MCP tools board_read / board_card_move / board_card_update /
 board_card_attach on the server "evu-board" (only on cards assigned to you), plus
 context_search / context_file_notes / context_fact_assert / context_briefing_read.`,
-    gate ? checkerProtocol(cardId, gate, titleOf) : developerProtocol(cardId, next?.title ?? 'Done'),
+    gate
+      ? checkerProtocol(cardId, gate, evidence, titleOf)
+      : developerProtocol(cardId, evidence, next?.title ?? 'Done'),
     ...(ids.length > 0 ? [`Column ids: ${ids.join(', ')}.`] : []),
   ].join('\n');
 };
@@ -130,12 +131,13 @@ const COLUMNS_OF_GATE: Record<BoardGate, readonly BoardColumnRole[]> = {
 
 const developerProtocol = (
   cardId: string,
+  evidence: string,
   nextColumn: string,
 ) => `Your card is ${cardId}. Move it to the in-progress column when you start. Log progress with
 the \`note\` field. Keep the card's \`docs\` in markdown with what you did and how you validated
 it — update it after EVERY milestone: this pane can be closed at the context limit without
 warning, and only what is in \`docs\`, in agent_report, or on disk survives. Attach
-test/delivery evidence with board_card_attach (or drop files in .evu/evidence/). When you
+test/delivery evidence with board_card_attach (or drop files in ${evidence}/). When you
 finish, COMMIT your work to the branch, everything except .evu/ (what is not committed is not
 merged), move the card to "${nextColumn}" and call agent_report (status done). Call agent_report
 (blocked / needsDecision) the moment you are stuck. The maestro does not read your terminal.`;
@@ -143,9 +145,10 @@ merged), move the card to "${nextColumn}" and call agent_report (status done). C
 const checkerProtocol = (
   cardId: string,
   gate: BoardGate,
+  evidence: string,
   titleOf: (role: BoardColumnRole) => string,
 ) => `You check card ${cardId}, which somebody else has built. Move it to "${titleOf(BOARD_GATES[gate].testRole)}" when you
-start. Attach your evidence with board_card_attach (or drop files in .evu/evidence/), and record
+start. Attach your evidence with board_card_attach (or drop files in ${evidence}/), and record
 the verdict with board_card_update BEFORE you move the card on: it is not yours afterwards.
 ${
   gate === 'security'

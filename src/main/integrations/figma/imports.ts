@@ -10,6 +10,7 @@ import { listOf, parseObject } from '../../common/jsonFields.ts';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import { resolveWithinRoot } from '../../companion/files/confine.ts';
 import { badRequest, notFound, requireRecord } from '../../companion/http.ts';
+import { dropFolder } from '../../state/board/evidence.ts';
 import type { AppState } from '../../state/index.ts';
 import { say } from '../texts.ts';
 import { buildImportPrompt, FIGMA_SKILL_ID } from './prompt.ts';
@@ -112,7 +113,7 @@ export class FigmaImportService {
     };
     this.#records.set(importId, record);
 
-    const evidenceDir = path.join(pane.cwd, EVIDENCE_DIR);
+    const evidenceDir = path.join(pane.cwd, cardId ? dropFolder(pane.label, cardId) : EVIDENCE_DIR);
     const parameters = {
       ...design,
       serverName,

@@ -29,6 +29,7 @@ export const wireMissions = ({ state, bridge, maestroPanes, subscriptionUsage, l
   const evidence = new EvidenceWatcher({
     snapshot: () => state.get(),
     attach: (...file) => state.board.boardCardAttach(...file),
+    attachToMission: (...file) => state.board.missionAttach(...file),
     note: (cardId, note, actor) => state.board.boardCardUpdate(cardId, { note }, actor),
   });
   const stopHearing = listen('evidence watcher', (channel) => {

@@ -73,6 +73,15 @@ test('what must not or can not be attached is refused, and nothing is kept', asy
   expect(snapshot.boardCards[0]).toMatchObject({ attachments: [], activity: [] });
 });
 
+test('a file of no card is kept with its mission', async () => {
+  const { board, snapshot, pushed } = setup();
+  const attachment = await board.missionAttach('m1', file('a.png'), 'Shot');
+  expect(snapshot.missions[0]!.evidence).toEqual([attachment]);
+  expect(pushed('mission:update')).toHaveLength(1);
+  expect(path.dirname(attachment.path)).toBe(path.join(folder, 'store', 'm1'));
+  expect(await board.boardAttachmentRead('m1', attachment.id)).toMatchObject({ title: 'Shot', mimeType: 'image/png' });
+});
+
 test('the largest file is taken; one that has grown since is not read', async () => {
   const { board, attach } = setup();
   const attachment = await attach(file('big', MAX_BOARD_ATTACHMENT_BYTES), 'Log');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { constants } from 'node:fs';
+import { constants, type Stats } from 'node:fs';
 import { access, copyFile, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
@@ -17,18 +17,31 @@ export const BOARD_MIME_BY_EXT: Readonly<Record<string, string>> = {
   '.svg': 'image/svg+xml',
 };
 
-/** Where a card's files are. */
-export const evidenceFolder = ({ boardAttachments }: StateFolders, missionId: string, cardId: string): string | null =>
+/** Where a card's files are; without a card, those of the mission itself. */
+export const evidenceFolder = ({ boardAttachments }: StateFolders, missionId: string, cardId = ''): string | null =>
   boardAttachments && path.join(boardAttachments, missionId, cardId);
+
+/** The executors of a mission share one folder. In here, a file tells for which card it was made, and by which pane. */
+export const dropFolder = (paneLabel: string, cardId: string): string =>
+  `.evu/evidence/${paneLabel}-${cardId.slice(0, 8)}`;
+
+export const sourceOf = (file: string, { size, mtimeMs }: Pick<Stats, 'size' | 'mtimeMs'>): string =>
+  `${file}:${size}:${mtimeMs}`;
 
 const keptExtension = (file: string) => {
   const extension = path.extname(file).toLowerCase();
   return /^\.[a-z0-9]{1,16}$/.test(extension) ? extension : '';
 };
 
+interface Evidence {
+  path: string;
+  title: string | undefined;
+  actor: string;
+}
+
 const inMb = (bytes: number) => (bytes / (1024 * 1024)).toFixed(1);
 
-export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'observers'>): BoardEvidence => {
+export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'missions' | 'observers'>): BoardEvidence => {
   const { state, store, folders, now } = ctx;
 
   const readableFile = async (sourcePath: string) => {
@@ -45,7 +58,8 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'obser
 
   /** Fails before anything is written. */
   const checkSource = async (sourcePath: string) => {
-    const { size } = await readableFile(sourcePath);
+    const info = await readableFile(sourcePath);
+    const { size } = info;
     const realPath = await realpath(sourcePath).catch(() => path.resolve(sourcePath));
     if (state.attachments.isDeniedAttachmentSource(realPath)) {
       throw new BoardError(
@@ -59,38 +73,44 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'obser
         `File "${sourcePath}" has ${inMb(size)} MB — the limit per evidence attachment is 10 MB.`,
       );
     }
-    return { realPath, size };
+    return { realPath, size, source: sourceOf(sourcePath, info) };
+  };
+
+  /** Copies the file, and only then asks whose list it gets into: the owner may have been deleted meanwhile. */
+  const keep = async (folder: string | null, file: Evidence, list: () => BoardAttachment[]) => {
+    if (!folder) throw new BoardError('ATTACH_NO_DIR', 'Attachment storage is not configured.');
+    const { realPath, size, source } = await checkSource(file.path);
+    const id = randomUUID();
+    const extension = keptExtension(file.path);
+    const copy = path.join(folder, id + extension);
+    try {
+      await mkdir(folder, { recursive: true });
+      await copyFile(realPath, copy);
+      const attachment: BoardAttachment = {
+        id,
+        title: file.title?.trim() || path.basename(file.path),
+        path: copy,
+        mimeType: BOARD_MIME_BY_EXT[extension] ?? 'application/octet-stream',
+        addedBy: file.actor,
+        at: now(),
+        source,
+      };
+      list().push(attachment);
+      return { attachment, size };
+    } catch (error) {
+      await rm(copy, { force: true }).catch(() => {});
+      throw error;
+    }
   };
 
   return {
     async boardCardAttach(cardId, sourcePath, title, actor) {
-      const { missionId } = state.board.requireBoardCard(cardId);
+      const findCard = () => state.board.requireBoardCard(cardId);
+      const { missionId } = findCard();
       const folder = evidenceFolder(folders, missionId, cardId);
-      if (!folder) throw new BoardError('ATTACH_NO_DIR', 'Attachment storage is not configured.');
-      const { realPath, size } = await checkSource(sourcePath);
-
-      const id = randomUUID();
-      const extension = keptExtension(sourcePath);
-      const copy = path.join(folder, id + extension);
-      let card;
-      try {
-        await mkdir(folder, { recursive: true });
-        await copyFile(realPath, copy);
-        card = state.board.requireBoardCard(cardId); // it may have been deleted during the copy
-      } catch (error) {
-        await rm(copy, { force: true }).catch(() => {});
-        throw error;
-      }
-
-      const attachment: BoardAttachment = {
-        id,
-        title: title?.trim() || path.basename(sourcePath),
-        path: copy,
-        mimeType: BOARD_MIME_BY_EXT[extension] ?? 'application/octet-stream',
-        addedBy: actor,
-        at: now(),
-      };
-      card.attachments.push(attachment);
+      const file = { path: sourcePath, title, actor };
+      const { attachment, size } = await keep(folder, file, () => findCard().attachments);
+      const card = findCard();
       card.activity.push({ at: attachment.at, actor, message: `attached evidence "${attachment.title}"` });
       card.updatedAt = attachment.at;
       state.board.pushBoard([cardId]);
@@ -99,10 +119,19 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'obser
       return attachment;
     },
 
-    async boardAttachmentRead(cardId, attachmentId) {
-      const attachment = state.board.requireBoardCard(cardId).attachments.find(({ id }) => id === attachmentId);
+    async missionAttach(missionId, sourcePath, title) {
+      const file = { path: sourcePath, title, actor: 'evu' };
+      const findMission = () => state.missions.requireMission(missionId);
+      const { attachment } = await keep(evidenceFolder(folders, missionId), file, () => findMission().evidence);
+      state.missions.missionChanged(findMission());
+      return attachment;
+    },
+
+    async boardAttachmentRead(ownerId, attachmentId) {
+      const files = state.missions.findMission(ownerId)?.evidence ?? state.board.requireBoardCard(ownerId).attachments;
+      const attachment = files.find(({ id }) => id === attachmentId);
       if (!attachment) {
-        throw new BoardError('ATTACH_NOT_FOUND', `Attachment "${attachmentId}" does not exist on card "${cardId}".`);
+        throw new BoardError('ATTACH_NOT_FOUND', `Attachment "${attachmentId}" does not exist on card "${ownerId}".`);
       }
       const { path: file, mimeType, title } = attachment;
       const gone = () => {

@@ -157,7 +157,7 @@ interface BoardQuestions {
   requireBoardQuestion(card: BoardCard, questionId: string): BoardCardQuestion;
 }
 
-/** Files on cards that show what was tested or delivered. */
+/** Files that show what was tested or delivered. */
 export interface BoardEvidence {
   /** Keeps a copy. Files that look like credentials are refused. */
   boardCardAttach(
@@ -166,8 +166,11 @@ export interface BoardEvidence {
     title: string | undefined,
     actor: string,
   ): Promise<BoardAttachment>;
+  /** For a file of which nobody knows for which card it was made. */
+  missionAttach(missionId: string, sourcePath: string, title: string): Promise<BoardAttachment>;
+  /** `ownerId`: a card, or a mission. */
   boardAttachmentRead(
-    cardId: string,
+    ownerId: string,
     attachmentId: string,
   ): Promise<{ dataUrl: string; mimeType: string; title: string }>;
 }

@@ -19,6 +19,7 @@ export interface ContextLiveContext {
   cards: Pick<BoardCard, 'id' | 'title' | 'description' | 'columnId' | 'assigneePaneId' | 'docs'>[];
   livePanes: {
     paneId: string;
+    label: string;
     /** Its role in the catalogue. */
     agentId: string | null;
     adapter: AdapterId;
@@ -73,8 +74,9 @@ export const createLiveView =
       })),
       livePanes: open
         .filter(({ engine }) => engine !== 'maestro')
-        .map(({ id: paneId, agentId, adapter, model, metrics }) => ({
+        .map(({ id: paneId, label, agentId, adapter, model, metrics }) => ({
           paneId,
+          label,
           agentId,
           adapter,
           model,

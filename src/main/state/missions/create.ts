@@ -64,6 +64,7 @@ export const newMission = (
     ),
     stack: input.stack ?? emptyStack(),
     missionUsage: [],
+    evidence: [],
     effort: input.effort ?? null,
   };
 };

@@ -53,5 +53,5 @@ export const decide = (input: CheckpointInput): CheckpointDecision => {
 export const checkpointNudgePrompt = (contextTokens: number, limit: number): string =>
   `[EVU] Your context window is at ~${Math.round((contextTokens / limit) * 100)}% of the ${limit}-token pane limit. ` +
   'Checkpoint NOW, before your next step: update your card `docs` (board_card_update) with what you did and how you ' +
-  'validated it, and write any evidence to .evu/evidence/. Past the limit this pane is closed without warning — only ' +
+  'validated it, and write any evidence to your folder in .evu/evidence/. Past the limit this pane is closed without warning — only ' +
   'what is on disk survives.';

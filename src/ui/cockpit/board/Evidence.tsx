@@ -11,7 +11,7 @@ export function EvidenceSection({ card, time }: { card: BoardCard; time: TimeFor
   return (
     <DetailSection label={t('board.evidence')}>
       {card.attachments.length === 0 && <p className="dim">{t('board.noEvidence')}</p>}
-      <AttachmentList cardId={card.id} attachments={card.attachments}>
+      <AttachmentList ownerId={card.id} attachments={card.attachments}>
         {({ at, addedBy }) => (
           <p className="cut dim">
             {time(at)} <span className="accent">{addedBy}</span>
@@ -23,14 +23,14 @@ export function EvidenceSection({ card, time }: { card: BoardCard; time: TimeFor
 }
 
 interface AttachmentListProps {
-  cardId: string;
+  ownerId: string; // a card, or a mission
   attachments: readonly BoardAttachment[];
   /** What stands under each. */
   children?: (attachment: BoardAttachment) => ReactNode;
 }
 
-/** Files of a card: pictures can be enlarged, others are named. */
-export function AttachmentList({ cardId, attachments, children }: AttachmentListProps) {
+/** Files of a card or a mission: pictures can be enlarged, others are named. */
+export function AttachmentList({ ownerId, attachments, children }: AttachmentListProps) {
   const [enlarged, setEnlarged] = useState<{ alt: string; src: string } | null>(null);
   if (attachments.length === 0) return null;
   return (
@@ -42,7 +42,7 @@ export function AttachmentList({ cardId, attachments, children }: AttachmentList
           <li key={id} className={isImage ? '' : 'is-file'}>
             {isImage ? (
               <EvidenceThumb
-                cardId={cardId}
+                ownerId={ownerId}
                 attachment={attachment}
                 onEnlarge={(src) => setEnlarged({ alt: title, src })}
               />
@@ -61,24 +61,24 @@ export function AttachmentList({ cardId, attachments, children }: AttachmentList
 }
 
 interface EvidenceThumbProps {
-  cardId: string;
+  ownerId: string;
   attachment: BoardAttachment;
   onEnlarge: (dataUrl: string) => void;
 }
 
-/** A picture of a card. It may have 10 MiB, so it is read only when it comes into view. */
-export function EvidenceThumb({ cardId, attachment: { id, title }, onEnlarge }: EvidenceThumbProps) {
+/** A picture among them. It may have 10 MiB, so it is read only when it comes into view. */
+export function EvidenceThumb({ ownerId, attachment: { id, title }, onEnlarge }: EvidenceThumbProps) {
   const t = useText();
   const place = useRef<HTMLParagraphElement>(null);
   const [image, setImage] = useState<{ of: string; dataUrl: string | null } | null>(null);
-  const key = `${cardId} ${id}`;
+  const key = `${ownerId} ${id}`;
   useEffect(() => {
     let isCurrent = true;
     const show = (dataUrl: string | null) => isCurrent && setImage({ of: key, dataUrl });
     const observer = new IntersectionObserver((entries) => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
-      evu.board.readAttachment(cardId, id).then(
+      evu.board.readAttachment(ownerId, id).then(
         ({ dataUrl }) => show(dataUrl),
         () => show(null),
       );
@@ -88,7 +88,7 @@ export function EvidenceThumb({ cardId, attachment: { id, title }, onEnlarge }: 
       isCurrent = false;
       observer.disconnect();
     };
-  }, [cardId, id, key]);
+  }, [ownerId, id, key]);
 
   const current = image?.of === key ? image : null;
   if (!current?.dataUrl) {

@@ -128,7 +128,7 @@ export function ResolvedQuestion({ card, question }: QuestionProps) {
       </p>
       {answer?.text && <p className="answer-text">{answer.text}</p>}
       <AttachmentList
-        cardId={card.id}
+        ownerId={card.id}
         attachments={card.attachments.filter(({ id }) => answer?.attachmentIds.includes(id))}
       />
     </div>

@@ -5,6 +5,7 @@ import { X } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Badge, IconButton, RequestButton, useReturnFocus } from '../../kit/index.ts';
+import { AttachmentList } from '../../cockpit/board/Evidence.tsx';
 import { useApp } from '../../store/app.ts';
 import { useActiveMission } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
@@ -64,6 +65,11 @@ function Panel({ mission }: { mission: Mission }) {
           <BudgetControl mission={mission} />
         </Part>
         <MissionUsageSection mission={mission} />
+        {mission.evidence.length > 0 && (
+          <Part title={t('missions.evidence')}>
+            <AttachmentList ownerId={mission.id} attachments={mission.evidence} />
+          </Part>
+        )}
         {mission.summary && (
           <Part title={t('missions.summary')}>
             <p>{shownSummary(mission.summary, t.locale)}</p>

@@ -7,7 +7,7 @@ const QuestionInput = z.object({ cardId: z.string(), questionId: z.string() });
 
 export const boardChannels = {
   'board:attachment:read': channel(
-    z.object({ cardId: z.string(), attachmentId: z.string() }),
+    z.object({ cardId: z.string(), attachmentId: z.string() }), // or the id of a mission, for evidence of no card
     z.object({ dataUrl: z.string(), mimeType: z.string(), title: z.string() }),
   ),
   'board:card:answer': channel(

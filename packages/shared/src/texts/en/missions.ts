@@ -19,6 +19,7 @@ export const missions = {
   openBoard: 'Open the board',
   noTasks: 'The maestro has not planned yet.',
   summary: 'Summary',
+  evidence: 'Evidence without a card',
   raiseAndContinue: 'Raise the cap and continue',
   budgetExceededHint: 'Budget reached — raise the cap (+$5, +$10 or ∞) and the mission continues where it stopped.',
   closeMission: 'Close mission',

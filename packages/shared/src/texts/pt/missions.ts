@@ -22,6 +22,7 @@ export const missions: Translation<typeof en> = {
   openBoard: 'Abrir o quadro',
   noTasks: 'O maestro ainda não planejou.',
   summary: 'Resumo',
+  evidence: 'Evidências sem card',
   raiseAndContinue: 'Aumentar o teto e continuar',
   budgetExceededHint: 'Teto atingido — aumente o teto (+$5, +$10 ou ∞) e a missão continua de onde parou.',
   closeMission: 'Encerrar missão',
