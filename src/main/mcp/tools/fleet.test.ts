@@ -209,19 +209,20 @@ test('the inbox can be looked at without emptying it', async () => {
   expect(await call('mission_inbox', { unreadOnly: false })).toMatchObject({ reports: [{ read: true }] });
 });
 
-test('a card that its checker was sent counts as checked, while that pane works', () => {
-  const digest = (isAtWorkOn: boolean) =>
+test('a card that its checker was sent counts as checked, while that pane works; not one that its developer holds', () => {
+  const digest = (isAtWorkOn: boolean, assigneePaneId = 'reviewer') =>
     boardDigest({
       columns: [aColumn({ role: 'qa_wait' })],
-      cards: [aCard()],
+      cards: [aCard({ assigneePaneId })],
       executors: [],
-      reviewerLoad: [],
+      reviewerLoad: [{ paneId: 'reviewer', label: 'reviewer', cards: 1 }],
       securityLoad: [],
       silentMs: () => null,
       isAtWorkOn: () => isAtWorkOn,
     });
   expect(digest(false)).toMatchObject({ waitingForQa: [{ cardId: 'card1' }], inTest: [] });
   expect(digest(true)).toMatchObject({ waitingForQa: [], inTest: [{ cardId: 'card1' }] });
+  expect(digest(true, 'dev')).toMatchObject({ waitingForQa: [{ cardId: 'card1' }], inTest: [] });
 });
 
 describe('orders to the maestro', () => {

@@ -37,19 +37,21 @@ const cardsByRole = ({ columns, cards }: MissionWork) => {
 
 const named = ({ id, title }: Card) => ({ cardId: id, title });
 const held = (card: Card) => ({ ...named(card), assigneePaneId: card.assigneePaneId });
+const isAmong = (load: GateLoad[], { assigneePaneId }: Card) => load.some(({ paneId }) => paneId === assigneePaneId);
 
 /** The queues of both gates. Security stands first, as on the board: what waits there holds up everything behind it. */
 export const boardDigest = (work: MissionWork) => {
   const { inRole } = cardsByRole(work);
-  // A card that was sent is moved a moment later, or when its prompt's turn comes. Until then it would be sent again.
-  const atGate = (wait: BoardColumnRole, test: BoardColumnRole) => {
+  // A card that its checker was sent is moved a moment later, or when its prompt's turn comes. Until then it would be
+  // sent again. One that only its developer holds still waits.
+  const atGate = (wait: BoardColumnRole, test: BoardColumnRole, checkers: GateLoad[]) => {
     const { sent = [], waiting = [] } = Object.groupBy(inRole(wait), (card) =>
-      work.isAtWorkOn(card) ? 'sent' : 'waiting',
+      isAmong(checkers, card) && work.isAtWorkOn(card) ? 'sent' : 'waiting',
     );
     return { waiting: waiting.map(held), checked: [...inRole(test), ...sent].map(held) };
   };
-  const security = atGate('sec_wait', 'sec_test');
-  const qa = atGate('qa_wait', 'qa_test');
+  const security = atGate('sec_wait', 'sec_test', work.securityLoad);
+  const qa = atGate('qa_wait', 'qa_test', work.reviewerLoad);
   return {
     waitingForSecurity: security.waiting,
     inSecurityReview: security.checked,
@@ -77,16 +79,17 @@ const fleetLists = (work: MissionWork) => {
   const idle = executors.filter(({ id, status }) => (status === 'idle' || status === 'done') && !holders.has(id));
   const working = executors.filter(({ status }) => status !== 'error');
   const workingIds = new Set(working.map(({ id }) => id));
-  const isNotAmong = (load: GateLoad[]) => (card: Card) => !load.some(({ paneId }) => paneId === card.assigneePaneId);
   const hasNoHolder = ({ assigneePaneId }: Card) => assigneePaneId === null;
+  const unheldBy = (checkers: GateLoad[], wait: BoardColumnRole) =>
+    inRole(wait).flatMap((card) => (isAmong(checkers, card) ? [] : held(card)));
 
   return {
     unassignedCards: inRole('backlog')
       .filter((card) => hasNoHolder(card) && finishedWith(card).length === 0)
       .map(named),
     idleReviewers: idle.filter(({ agentId }) => agentId === 'reviewer').map(({ id, label }) => ({ paneId: id, label })),
-    qaWaitingNoReviewer: inRole('qa_wait').filter(isNotAmong(reviewerLoad)).map(held),
-    securityWaitingNoAgent: inRole('sec_wait').filter(isNotAmong(securityLoad)).map(held),
+    qaWaitingNoReviewer: unheldBy(reviewerLoad, 'qa_wait'),
+    securityWaitingNoAgent: unheldBy(securityLoad, 'sec_wait'),
     bugsNoOwner: inRole('bug').filter(hasNoHolder).map(named),
     orphanCards: sorted
       .filter(({ assigneePaneId }) => assigneePaneId !== null && !workingIds.has(assigneePaneId))
