@@ -28,7 +28,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
       const { id: workspaceId } = kit.workspaceFor(ctx);
       const missionId = requireMission(ctx, 'context_briefing_compile');
       const { cardId, handoffFromPaneId } = request;
-      const { boardCards, panes } = kit.state.get();
+      const { boardCards, boardColumns, panes } = kit.state.get();
       const card = boardCards.find(({ id, missionId: owner }) => id === cardId && owner === missionId);
       if (cardId && !card) {
         return fail(
@@ -36,7 +36,7 @@ export const contextPlanningTools = (kit: ToolKit) => [
           `Card "${cardId}" is not on this mission's board — call board_read to see the valid ids.`,
         );
       }
-      const asked = taskOf(card ?? { title: '', description: '' }, task);
+      const asked = taskOf(card, boardColumns, task);
       if (!asked.title) return fail('NO_TASK', 'Name the card by cardId, or the task by task.title.');
       // A pane that is closed is known by the cards that it had.
       const isOfMission = () =>

@@ -1,5 +1,5 @@
 /** Hands an executor its work, with what it should know before. */
-import type { BoardCard } from '@halvek/shared/domain/board';
+import type { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
 import { BOARD_GATES, gateOf } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
@@ -10,6 +10,7 @@ import { withoutDefaults } from '@halvek/shared/schema';
 import { definedOnly } from '@halvek/shared/values';
 import { z } from 'zod';
 import { agentById } from '../../catalogue/agents.ts';
+import { findingsOn } from '../kit/findings.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending } from '../kit/panes.ts';
 import type { AgentEvolution } from '../kit/services.ts';
@@ -27,13 +28,15 @@ export const TaskWish = z
   .partial()
   .describe("Overrides the card's title and description as the TASK section");
 
-/** What a briefing takes for the task: the card, and what the maestro says instead. */
+/** What a briefing takes for the task: what was found on the card, and the card itself or what the maestro says instead. */
 export const taskOf = (
-  card: Pick<BoardCard, 'title' | 'description'>,
+  card: BoardCard | undefined,
+  columns: readonly BoardColumn[],
   wish?: z.infer<typeof TaskWish>,
 ): BriefingTask => {
-  const { title = card.title, description = card.description, acceptance = [], files = [] } = wish ?? {};
-  return { title, description, acceptance, files };
+  const { title = card?.title ?? '', description = card?.description ?? '', acceptance = [], files = [] } = wish ?? {};
+  const found = card ? findingsOn(card, columns) : '';
+  return { title, description: [found, description].filter(Boolean).join('\n\n'), acceptance, files };
 };
 
 const BriefingWish = z.object({
@@ -163,7 +166,7 @@ const brief = async (
     const live = await kit.liveContextFor(ctx);
     if (!live) throw new Error('live mission context is unavailable right now');
 
-    const asked = taskOf(card, task);
+    const asked = taskOf(card, kit.state.get().boardColumns, task);
     const images = await kit.services.imagesSection?.(asked);
     const briefing = engine.compiler.compile(
       {

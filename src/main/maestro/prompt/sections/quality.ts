@@ -3,7 +3,7 @@ import { SECURITY_AGENT_ID } from '@halvek/shared/domain/board';
 import { E2E_HEADING } from '../../brief/brief.ts';
 import type { PromptSection } from '../context.ts';
 
-export const qaFlow: PromptSection = () => `QA FLOW (WHENEVER A REVIEWER IS ON THE SQUAD)
+export const qaFlow: PromptSection = ({ contextEngine }) => `QA FLOW (WHENEVER A REVIEWER IS ON THE SQUAD)
 - A finished card goes to Waiting for QA, NEVER straight to Done.
 - Cards go to the reviewer as they arrive in Waiting for QA, in parallel with
   development, never batched at the end.
@@ -58,8 +58,8 @@ export const qaFlow: PromptSection = () => `QA FLOW (WHENEVER A REVIEWER IS ON T
   card goes back to its developer automatically on entering Bug, but the fix
   decision is YOURS: confirm that developer (or reassign with assigneePaneId
   when the developer is gone; the move result warns of that), send the fix
-  with pane_send, and cycle the card back through In development, Waiting for
-  QA and In test.`;
+  with pane_send${contextEngine ? ' (the briefing says what was found)' : ', saying what was found'}, and cycle the card back through
+  In development, Waiting for QA and In test.`;
 
 export const securityGate: PromptSection = ({ squad }) =>
   squad?.agentIds.includes(SECURITY_AGENT_ID)
