@@ -71,8 +71,8 @@ export const paneSendTool = (kit: ToolKit) => {
 
     const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
     const overlay = await overlayFor(services.evolution?.(), paneId);
-    const role = introduced.has(paneId) || overlay?.hasRole ? '' : roleOfChecker(pane);
-    const background = [role, overlay?.text, text].filter(Boolean).join('\n\n');
+    const role = introduced.has(paneId) ? [] : await roleOfChecker(kit, pane, overlay?.hasRole ?? false);
+    const background = [...role, overlay?.text, text].filter(Boolean).join('\n\n');
     const options = background ? { background } : {};
     const onTaken = () => {
       introduced.add(paneId);
@@ -131,8 +131,21 @@ export const paneSendTool = (kit: ToolKit) => {
   });
 };
 
-/** Who checks others' work does not follow the maestro's orders alone. */
-const roleOfChecker = ({ agentId }: Pane) => (agentId && gateOf(agentId) && agentById(agentId)?.systemPrompt) || '';
+/** Who checks others' work does not follow the maestro's orders alone. It gets the skills that its role stands on. */
+const roleOfChecker = async ({ state }: ToolKit, { id: paneId, agentId }: Pane, knowsRole: boolean) => {
+  const agent = agentId && gateOf(agentId) && agentById(agentId);
+  if (!agent) return [];
+  const named = agent.skills.filter((skillId) => agent.systemPrompt.includes(skillId));
+  const skills = named.map(async (skillId) => {
+    try {
+      return `The ${skillId} skill: ${await state.workspaces.attachSkillToPane(paneId, skillId)}/SKILL.md`;
+    } catch (error) {
+      console.error(`[skills] "${skillId}" was not copied to pane ${paneId}:`, error);
+      return `The ${skillId} skill is not installed here: do without it.`;
+    }
+  });
+  return [...(knowsRole ? [] : [agent.systemPrompt]), ...(await Promise.all(skills))];
+};
 
 /** A card that was delivered before its checker's pane was opened still belongs to its developer. */
 const waitsFor = ({ state }: ToolKit, card: BoardCard, agentId: string | null) => {

@@ -218,20 +218,26 @@ test('a maestro reaches its own panes and those of nobody in its workspace', asy
   expect(await call('pane_status', { paneId: 'gone' })).toMatchObject({ code: 'NO_PANE' });
 });
 
-test('a reviewer is told its role once, and a developer never', async () => {
-  const { call, panes } = aFleet({
-    panes: [
-      aPane({ id: 'r', missionId: 'm1', agentId: 'reviewer' }),
-      aPane({ id: 'd', missionId: 'm1', agentId: 'pilot' }),
-    ],
+test('who checks is told its role once, with the skill that it names; a developer never', async () => {
+  const { call, panes, state } = aFleet({
+    panes: ['reviewer', 'security', 'pilot'].map((agentId) => aPane({ id: agentId, missionId: 'm1', agentId })),
   });
+  const copy = async (paneId: string, skillId: string) => `/${paneId}/.evu/skills/${skillId}`;
+  vi.spyOn(state.workspaces, 'attachSkillToPane').mockImplementation(copy);
   const told: (string | undefined)[] = [];
   panes.send = async (_paneId, _prompt, options) => {
     told.push(options?.background);
     return 'taken';
   };
-  for (const paneId of ['r', 'r', 'd']) await call('pane_send', { paneId, prompt: 'x' });
-  expect(told).toEqual([expect.stringMatching(/^You review diffs/), undefined, undefined]);
+  for (const paneId of ['reviewer', 'reviewer', 'security', 'pilot']) await call('pane_send', { paneId, prompt: 'x' });
+  expect(told).toEqual([
+    expect.stringMatching(/^You review diffs(?!.*SKILL)/s),
+    undefined,
+    expect.stringMatching(
+      /^You are the information-security .*skill: \/security\/.evu\/skills\/security-review\/SKILL.md$/s,
+    ),
+    undefined,
+  ]);
 });
 
 test('a pane with a full context gets no more work', async () => {

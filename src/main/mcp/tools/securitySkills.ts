@@ -101,7 +101,7 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
             warnings,
             attachedPath: hasScripts || warnings.length > 0 ? null : await attach(id),
             installsLeft: leftOf(key),
-            hint: 'Already in the store — nothing was downloaded and no install was spent. Read it with skill_view.',
+            hint: `Already in the store — nothing was downloaded and no install was spent. Read it in ${path}.`,
           };
         }
 
@@ -165,10 +165,10 @@ export const securitySkillTools = ({ state, services, securityPaneFor, currentCa
           skipped: result.skipped,
           installsLeft: leftOf(key),
           ...(isRisky && {
-            warning: `SECURITY WARNING — "${name}" ${hasScripts ? 'ships executable scripts' : 'tripped the install scan'}${found && `: ${found}`}. It was installed but NOT attached to your pane and NOTHING of it was executed. Read the scripts with skill_view before relying on it, and disclose this on the card.`,
+            warning: `SECURITY WARNING — "${name}" ${hasScripts ? 'ships executable scripts' : 'tripped the install scan'}${found && `: ${found}`}. It was installed but NOT attached to your pane and NOTHING of it was executed. Read the scripts in ${path} before relying on it, and disclose this on the card.`,
           }),
           hint: isRisky
-            ? 'Read it with skill_view BEFORE using it, and write on the card which skill you installed, from where, and what the scan flagged.'
+            ? `Read it in ${path} BEFORE using it, and write on the card which skill you installed, from where, and what the scan flagged.`
             : `Installed and available at ${attachedPath ?? path}. Say on the card which skill you installed and why this project needed it.`,
         };
       },

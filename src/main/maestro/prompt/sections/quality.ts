@@ -84,7 +84,7 @@ reviewer.
   QA handoff then applies) and reports agent_report done. You do not move it.
 - FAIL: the security agent moves the card to Bug with the vulnerability, its
   severity, the exact file and line and the remediation recorded on the card
-  (the findings of securityGate, the docs and evidence), and reports
+  (the findings of securityGate, and evidence), and reports
   agent_report failed. You decide which pilot fixes it, and cycle the card
   back through In development, Waiting for Security, Security review and
   Waiting for QA, exactly like a QA bug cycle. The security agent NEVER fixes
