@@ -3,6 +3,7 @@ import type { Wire } from './wire.ts';
 
 export const mission = ({ call }: Wire) => ({
   create: (input: Arg<'mission:create'>) => call('mission:create', input),
+  leader: (choices: Arg<'mission:leader'>) => call('mission:leader', choices),
   start: (missionId: string) => call('mission:start', { missionId }),
   pause: (missionId: string) => call('mission:pause', { missionId }),
   resume: (missionId: string) => call('mission:resume', { missionId }),

@@ -92,6 +92,7 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
       board.boardCardAttach(cardId, sourcePath, title, 'user'),
 
     'mission:create': (input) => missions.createMission(input),
+    'mission:leader': (choices) => state.maestros.leaderOf(choices),
     'mission:start': ({ missionId }) => missions.startMission(missionId),
     'mission:pause': ({ missionId }) => missions.pauseMission(missionId),
     'mission:resume': ({ missionId }) => missions.resumeMission(missionId),

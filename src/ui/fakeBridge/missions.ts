@@ -72,6 +72,7 @@ export const missionReplies = (
     return mission;
   };
   return {
+    'mission:leader': { backend: 'claude-code', model: null, leftOut: null },
     'mission:create': (input) => create({ ...input, maxUsd: input.maxUsd ?? null } as Partial<Mission>),
     'mission:start': ({ missionId }) => change(missionId, { status: 'planning' }),
     'mission:archive': ({ missionId }) => change(missionId, { archived: true }),

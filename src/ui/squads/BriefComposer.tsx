@@ -6,6 +6,7 @@ import { useId, useState } from 'react';
 import { create } from 'zustand';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
 import {
   appendDictation,
@@ -17,6 +18,7 @@ import {
 } from '../voice/index.ts';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
 import { Group } from './Group.tsx';
+import { LeaderLine } from './LeaderLine.tsx';
 import { CAPS, DEFAULT_MISSION_CAP, E2E_OPTIONS, EFFORT_OPTIONS, MODES, squadHasQa } from './missionChoices.ts';
 import { MissionModelsSection } from './MissionModelsSection.tsx';
 import { toggled, toggleReleased, withinPool } from './models.ts';
@@ -27,7 +29,7 @@ export interface BriefComposerProps {
   onBack: () => void;
 }
 
-/** The briefs that are being written, by squad. They outlive the form, as "Connect Figma" leads to another screen. */
+/** The briefs that are being written, by project and squad. They outlive the form: "Connect Figma" leads elsewhere. */
 const useDrafts = create<Record<string, string | undefined>>()(() => ({}));
 
 /** Turns a squad into a running mission. */
@@ -36,10 +38,14 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const id = useId();
   const catalog = useApp((state) => state.catalog);
   const clis = useApp((state) => state.clis);
-  const draft = useDrafts((drafts) => drafts[squad.id]);
+  // Another project may come into view while somebody writes.
+  const [workspaceId] = useState(() => useApp.getState().activeWorkspaceId);
+  const workspace = useApp((state) => state.workspaces.find(({ id: own, closed }) => own === workspaceId && !closed));
+  const draftId = `${workspaceId} ${squad.id}`;
+  const draft = useDrafts((drafts) => drafts[draftId]);
   const [isResumed] = useState(draft !== undefined);
   const brief = draft ?? squad.briefTemplate;
-  const setBrief = (text: string | undefined) => useDrafts.setState({ [squad.id]: text });
+  const setBrief = (text: string | undefined) => useDrafts.setState({ [draftId]: text });
   const [mode, setMode] = useState<MissionMode>('squad');
   const [cap, setCap] = useState<number | null>(DEFAULT_MISSION_CAP);
   const [e2e, setE2e] = useState(false);
@@ -61,9 +67,9 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   };
 
   const start = async () => {
-    const { activeWorkspaceId: workspaceId } = useApp.getState();
     if (!brief.trim() || starting) return;
     if (workspaceId === null) return setRefusal(t('settings.loginNoWorkspace'));
+    if (!workspace) return setRefusal(t('squads.projectClosed'));
     setStarting(true);
     setRefusal(null);
     try {
@@ -82,10 +88,11 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       });
       attachments.clear();
       setBrief(undefined);
-      const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
-      if (activeWorkspaceId === workspaceId) setActiveMission(missionId); // else it works in a project out of view
-      setScreen('cockpit');
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
+      const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
+      if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
+      setActiveMission(missionId);
+      setScreen('cockpit');
     } catch (error) {
       setRefusal(ipcMessage(error));
     }
@@ -104,6 +111,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
           <PageHead onBack={leave} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
+              sources={workspace?.figmaSources ?? []}
               chosen={figmaSourceIds}
               onToggle={(sourceId) => setFigmaSourceIds((old) => toggled(old, sourceId))}
             />
@@ -210,6 +218,10 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
           <Button size="md" disabled={starting} onClick={leave}>
             {t('squads.cancel')}
           </Button>
+          <p className="dim ml-2 min-w-0 flex-1 text-11">
+            {workspace && <span>{t('squads.inProject', { project: workspace.name })} </span>}
+            <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />
+          </p>
         </div>
       </footer>
     </>

@@ -1,7 +1,6 @@
-import type { FigmaMode } from '@halvek/shared/domain/integrations';
+import type { FigmaMode, FigmaSource } from '@halvek/shared/domain/integrations';
 import { Plus } from 'lucide-react';
 import { useApp } from '../store/app.ts';
-import { useActiveWorkspace } from '../store/selectors.ts';
 import { type TextKey, useText } from '../texts.ts';
 import { Chip } from './Chip.tsx';
 import { Group } from './Group.tsx';
@@ -14,14 +13,14 @@ const FIGMA_MODE_KEY = {
 } as const satisfies Record<FigmaMode, TextKey>;
 
 export interface FigmaSourceSelectorProps {
+  sources: readonly FigmaSource[]; // of the mission's project
   chosen: readonly string[];
   onToggle: (sourceId: string) => void;
 }
 
 /** The designs that the mission's agents may read. */
-export function FigmaSourceSelector({ chosen, onToggle }: FigmaSourceSelectorProps) {
+export function FigmaSourceSelector({ sources, chosen, onToggle }: FigmaSourceSelectorProps) {
   const t = useText();
-  const sources = useActiveWorkspace()?.figmaSources ?? [];
   if (sources.length === 0) {
     return (
       <div>

@@ -195,3 +195,19 @@ test('a refused start loses nothing; an accepted one shows the mission and start
     effort: 'high',
   });
 });
+
+test('a brief stays with the project that it was written for, and says who will lead', async () => {
+  const leftOut = { model: 'opus', why: 'program' } as const;
+  const bridge = open({
+    'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' },
+    'mission:leader': { backend: 'codex', model: 'gpt-6-sol', leftOut },
+  });
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  expect((await screen.findByText(/^Led by/)).textContent).toMatch(/Codex, GPT-6 Sol. Opus, .* only on Claude Code/);
+  type('Brief', 'Build a shop');
+  await act(() => bridge.evu.workspace.activate('ledger-api'));
+  screen.getByText('In tidepool-web.');
+  press('Start mission');
+  await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'new' }));
+  expect(bridge.inputs('mission:create')).toMatchObject([{ workspaceId: 'tidepool-web' }]);
+});

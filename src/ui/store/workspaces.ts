@@ -22,6 +22,12 @@ export const openWorkspace = async (path: string): Promise<void> => {
   useApp.getState().setScreen('cockpit');
 };
 
+/** Brings its panes and missions into view. */
+export const activateWorkspace = async (workspaceId: string): Promise<void> => {
+  const { activeWorkspaceId } = await evu.workspace.activate(workspaceId);
+  useApp.getState().patch({ activeWorkspaceId });
+};
+
 /** False when it has stayed open. */
 export const closeWorkspace = async (workspaceId: string): Promise<boolean> => {
   if (!(await mayClosePanes((pane) => pane.workspaceId === workspaceId))) return false;

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { AdapterId, Effort } from '../domain/adapter.ts';
 import { Attachment, MAX_ATTACHMENT_BASE64_LENGTH } from '../domain/attachment.ts';
+import { MaestroBackend } from '../domain/maestroBackend.ts';
 import { MemoryEntry } from '../domain/memory.ts';
 import { Mission, MissionMode } from '../domain/mission.ts';
 import { Pane, PaneEngine } from '../domain/pane.ts';
@@ -85,6 +86,18 @@ export const MissionCreateInput = z.object({
   effort: Effort.nullable().optional(),
 });
 export type MissionCreateInput = z.infer<typeof MissionCreateInput>;
+
+/** Who would lead a mission with these choices. */
+export const MissionLeaderInput = MissionCreateInput.pick({ squadId: true, modelPool: true, agentModels: true });
+export type MissionLeaderInput = z.infer<typeof MissionLeaderInput>;
+
+export const MissionLeader = z.object({
+  backend: MaestroBackend,
+  model: z.string().nullable(), // null: the program's own default
+  /** The model that the squad names for its maestro, when it is left out: its program does not lead, or the pool lacks it. */
+  leftOut: z.object({ model: z.string(), why: z.enum(['program', 'pool']) }).nullable(),
+});
+export type MissionLeader = z.infer<typeof MissionLeader>;
 
 export const MissionIdInput = z.object({ missionId: z.string() });
 export type MissionIdInput = z.infer<typeof MissionIdInput>;

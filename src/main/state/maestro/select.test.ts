@@ -65,6 +65,24 @@ test("the mission's models decide on the backend, and then on the maestro's mode
   expect(choose('claude-code', 'haiku', [], { maestro: 'opus' })).toEqual(['claude-code', 'haiku']);
 });
 
+test.each([
+  ['gemini-3-pro', [], 'codex', { model: 'gemini-3-pro', why: 'program' }],
+  ['gpt-6-astra', [], 'codex', null],
+  [null, [], 'codex', null],
+  ['gpt-6-astra', ['gpt-6-sol'], 'codex', { model: 'gpt-6-astra', why: 'pool' }],
+])(
+  'before a mission, it is told who leads a squad that names %s, with the pool %j',
+  async (maestroModel, modelPool, backend, leftOut) => {
+    const { state, snapshot } = testState({ customSquads: [aSquad({ maestroModel })] });
+    state.attachCliDetector(async () => [ready('codex'), ready('gemini')]);
+    await state.models.refreshClis();
+    expect(await state.maestros.leaderOf({ squadId: snapshot.customSquads[0]!.id, modelPool })).toMatchObject({
+      backend,
+      leftOut,
+    });
+  },
+);
+
 test('a maestro never starts on a model of another CLI', async () => {
   const { maestros } = await stateWith({ maestroModel: 'gpt-6-sol' });
   const models = (['claude-code', 'codex', 'evu-agent', 'mock'] as const).map((backend) =>

@@ -4,6 +4,7 @@ import { backendAdapter, type MaestroBackend, resolveMaestroBackend } from '@hal
 import type { Mission } from '@halvek/shared/domain/mission';
 import { EVU_MAESTRO_MODEL, findModelOption } from '@halvek/shared/domain/modelCatalog';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
+import type { MissionLeader, MissionLeaderInput } from '@halvek/shared/ipc/records';
 import { own } from '@halvek/shared/values';
 import { pickMaestroInPool } from '../../maestro/modelPool.ts';
 import type { StateContext } from '../core/context.ts';
@@ -25,6 +26,8 @@ export interface MaestroChoice {
   ): MaestroBackend;
   /** null: the CLI's own default. */
   resolveMaestroModel(backend: MaestroBackend, squad: Squad | null, mission?: Choices): string | null;
+  /** Who would lead a mission with these choices, before there is one. */
+  leaderOf(choices: MissionLeaderInput): Promise<MissionLeader>;
   /** The CLI that the user wants executors to run on; null for no wish. */
   userDefaultAdapter(): Promise<AdapterId | null>;
 }
@@ -54,7 +57,10 @@ const unavailableMessage = (clis: readonly CliInfo[]): string => {
   return say('noUsableCli', { clis: usable.join(', ') || say('none') }) + advice;
 };
 
-export const createMaestroChoice = ({ state, store }: StateContext<'models'>): MaestroChoice => ({
+export const createMaestroChoice = ({
+  state,
+  store,
+}: StateContext<'maestros' | 'models' | 'squads'>): MaestroChoice => ({
   async resolveMaestro() {
     const choose = () => {
       const { maestro, maestroModel } = store.snapshot.settings;
@@ -95,6 +101,18 @@ export const createMaestroChoice = ({ state, store }: StateContext<'models'>): M
       usable: () => true,
       locked: true,
     }).model;
+  },
+
+  async leaderOf({ squadId, modelPool = [], agentModels = {} }) {
+    const { maestros, models } = state;
+    const squad = state.squads.squadById(squadId);
+    const choices = { modelPool, agentModels };
+    const backend = maestros.resolveMaestroInPool(await maestros.resolveMaestro(), squad, choices, models.clis);
+    const model = backend === 'mock' ? null : maestros.resolveMaestroModel(backend, squad, choices);
+    const wanted = squad?.maestroModel ?? model;
+    const pool = resolveModelPool(modelPool, squad?.modelPool);
+    const why = pool.length > 0 && !pool.includes(wanted ?? '') ? 'pool' : 'program';
+    return { backend, model, leftOut: wanted === null || wanted === model ? null : { model: wanted, why } };
   },
 
   async userDefaultAdapter() {

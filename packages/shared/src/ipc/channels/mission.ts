@@ -1,10 +1,17 @@
 import { z } from 'zod';
 import { Mission } from '../../domain/mission.ts';
 import { channel } from '../channel.ts';
-import { MissionCreateInput, MissionDeleteResult, MissionIdInput } from '../records.ts';
+import {
+  MissionCreateInput,
+  MissionDeleteResult,
+  MissionIdInput,
+  MissionLeader,
+  MissionLeaderInput,
+} from '../records.ts';
 
 export const missionChannels = {
   'mission:create': channel(MissionCreateInput, Mission),
+  'mission:leader': channel(MissionLeaderInput, MissionLeader),
   'mission:start': channel(MissionIdInput, Mission),
   'mission:pause': channel(MissionIdInput, Mission),
   'mission:resume': channel(MissionIdInput, Mission),

@@ -8,6 +8,12 @@ export const squads = {
   brief: 'Brief',
   briefPlaceholder: 'Describe what you want built…',
   start: 'Start mission',
+  inProject: 'In {{project}}.',
+  projectClosed: 'The project of this brief is closed. Open it again to start the mission.',
+  leader: 'Led by {{leader}}.',
+  leaderElsewhere:
+    "{{model}}, the squad's choice for its maestro, runs only on {{program}}: choose that in Settings → Maestro to have it lead.",
+  leaderNotReleased: "{{model}}, the squad's choice for its maestro, is not among the released models.",
   cancel: 'Cancel',
   mode: 'Mode',
   budget: 'Budget cap',
