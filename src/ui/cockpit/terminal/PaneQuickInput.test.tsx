@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { useDrafts } from '../../store/drafts.ts';
 import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
@@ -11,6 +12,7 @@ let question = '';
 let answer: (accepted: boolean) => void;
 beforeEach(() => {
   useApp.setState(emptyAppState);
+  useDrafts.setState({}, true);
   bridge = createFakeBridge({
     replies: {
       'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
@@ -71,6 +73,18 @@ test('a refused message stays until it is changed', async () => {
   expect(screen.getByTitle(/^Message not delivered/)).toBeDefined();
   type('stop now');
   expect(screen.queryByTitle(/^Message not delivered/)).toBeNull();
+});
+
+test('half a message waits while another mission shows, and for the next pane of a maestro', () => {
+  const maestro = { id: 'm1', engine: 'maestro', missionId: 'mission' } as const;
+  show(maestro);
+  type('Use a friendly');
+  cleanup();
+  show();
+  expect(field().value).toBe('');
+  cleanup();
+  show({ ...maestro, id: 'm2' });
+  expect(field().value).toBe('Use a friendly');
 });
 
 test('files can go out alone, and once', async () => {

@@ -5,6 +5,7 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
 import { IconButton, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
@@ -42,7 +43,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const asksPassword = useApp((state) => state.promptKinds[pane.id] === 'password');
   const speaksAtOnce = useApp((state) => pane.engine === 'maestro' && state.settings?.maestroVoiceEnabled === true);
   const asks = useQuestion(pane);
-  const [text, setText] = useState('');
+  const [text, setText] = useDraft((pane.engine === 'maestro' && pane.missionId) || pane.id);
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
   const attachments = useAttachments(pane.missionId ?? undefined);

@@ -1,18 +1,13 @@
 import { useState } from 'react';
-import { create } from 'zustand';
 import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce } from '../../kit/index.ts';
+import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
-
-/** What was typed for each mission. It outlives the field: another mission or screen may show before it is sent. */
-const useDrafts = create<Record<string, string>>()(() => ({}));
 
 /** A message to the maestro of a mission that has ended, which reopens it. */
 export function ReopenMessage({ missionId }: { missionId: string }) {
   const t = useText();
-  const text = useDrafts((drafts) => drafts[missionId] ?? '');
+  const [text, setText] = useDraft(missionId); // also in the maestro's pane, which takes over when the mission goes on
   const [blocked, setBlocked] = useState(false);
-  const setText = (change: (text: string) => string) =>
-    useDrafts.setState((drafts) => ({ [missionId]: change(drafts[missionId] ?? '') }));
   const { submit, sending } = useSendOnce(text, setText, async (part) => {
     const reply = await evu.mission.sendMessage(missionId, part.trim());
     setBlocked(reply.blocked === 'budget');
@@ -29,7 +24,7 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
           placeholder={t('missions.messagePlaceholder')}
           aria-label={t('missions.messagePlaceholder')}
           value={text}
-          onChange={(event) => setText(() => event.target.value.replace(/[\r\n]+/g, ' '))}
+          onChange={(event) => setText(event.target.value.replace(/[\r\n]+/g, ' '))}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
             event.preventDefault();
