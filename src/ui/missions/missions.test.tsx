@@ -97,7 +97,7 @@ test('evidence that belongs to no card stands in the panel', () => {
 test('the budget is raised above what is spent, or lifted', async () => {
   const bridge = use();
   show({ usd: 5.3, maxUsd: 5 });
-  for (const name of ['+$5', '+$10', '∞']) await act(async () => fireEvent.click(button(name)));
+  for (const name of ['+$5 → $11', '+$10 → $16', '∞']) await act(async () => fireEvent.click(button(name)));
   expect(bridge.inputs('mission:setBudget')).toEqual(
     [11, 16, null].map((maxUsd) => ({ missionId: 'passkeys', maxUsd })),
   );

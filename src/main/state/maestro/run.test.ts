@@ -136,7 +136,7 @@ test('the end of a maestro that the app has stopped changes no mission', async (
   expect(first?.isStopped).toBe(true);
   await first?.exit(143);
   expect(mission.status).toBe('paused');
-  expect(echo.statuses).toEqual(['error']);
+  expect(echo.statuses).toEqual(['idle']); // it has not failed
 
   // A fresh start while the old process is still ending, as at a recycle.
   await state.missions.startMission('m1');
@@ -146,7 +146,7 @@ test('the end of a maestro that the app has stopped changes no mission', async (
   await second.exit(143);
   expect(mission.status).toBe('planning');
   expect(state.maestros.liveMaestro('m1')).toBe(maestro.run);
-  expect(echo.statuses).toEqual(['error']);
+  expect(echo.statuses).toEqual(['idle']);
   expect(pushed('user:notify')).toEqual([]);
 });
 

@@ -99,7 +99,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     state.missions.keepUnheard(missionId, handle.takeUnheard());
     if (isClosing || runNumbers.get(missionId) !== run) return;
     const mission = state.missions.findMission(missionId);
-    if (!isOpen(mission) || maestrosStoppedByApp.has(handle)) {
+    if (maestrosStoppedByApp.has(handle)) return state.maestroPanes?.setStatus(missionId, 'idle');
+    if (!isOpen(mission)) {
       return state.maestroPanes?.setStatus(missionId, code === 0 ? 'done' : 'error');
     }
     state.maestroPanes?.setStatus(missionId, 'error');

@@ -63,8 +63,10 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
       state.missions.clearTimers(missionId);
       const at = now();
       for (const task of tasksOf(missionId)) {
-        if (task.status !== 'running' && task.status !== 'pending') continue;
-        task.status = 'failed';
+        // A higher ceiling lets all of them go on.
+        const stopped = byBudget ? ['running'] : ['running', 'pending'];
+        if (!stopped.includes(task.status)) continue;
+        task.status = byBudget ? 'blocked' : 'failed';
         state.tasks.taskChanged(task);
       }
       endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });

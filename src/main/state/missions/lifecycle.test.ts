@@ -101,8 +101,9 @@ test('at its ceiling a mission stops, its executors are interrupted, and only mo
     boardCards: [aCard()],
   });
   await state.missions.startMission('m1');
-  state.tasks.setMissionPlan('m1', ['One', 'Two']);
+  state.tasks.setMissionPlan('m1', ['One', 'Two', 'Three']);
   state.tasks.updateTask(snapshot.tasks[0]!.id, 'done', null, null);
+  state.tasks.updateTask(snapshot.tasks[1]!.id, 'running', null, null);
   state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'thinking' });
   state.panes.onPaneEvent({ type: 'metrics', paneId: 'p1', metrics: { ...executor.metrics, usd: 1 } });
 
@@ -111,7 +112,7 @@ test('at its ceiling a mission stops, its executors are interrupted, and only mo
   expect(panes.interrupted).toEqual(['p1']);
   expect(snapshot.panes.some(({ id }) => id === 'p1')).toBe(true);
   expect(snapshot.boardCards).toHaveLength(1);
-  expect(snapshot.tasks.map(({ status }) => status)).toEqual(['done', 'failed']);
+  expect(snapshot.tasks.map(({ status }) => status)).toEqual(['done', 'blocked', 'pending']);
   expect(pushed('mission:update').at(-1)).toBe(mission);
 
   expect((await state.missions.setMissionBudgetAndResume('m1', 1)).status).toBe('aborted');

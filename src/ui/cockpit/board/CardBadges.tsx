@@ -1,9 +1,10 @@
 import type { BoardCard, BoardCardType, BoardColumn } from '@halvek/shared/domain/board';
+import { columnRole } from '@halvek/shared/domain/columnRole';
 import { useShallow } from 'zustand/react/shallow';
 import { Badge } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
-import { type CardRole, resolveCardAssignee, ROLE_ACCENT, TYPE_ACCENT } from './board.ts';
+import { type CardRole, deliveredBy, resolveCardAssignee, ROLE_ACCENT, TYPE_ACCENT } from './board.ts';
 
 export function TypeBadge({ type }: { type: BoardCardType }) {
   const t = useText();
@@ -23,6 +24,9 @@ export function RoleBadge({ role }: { role: CardRole }) {
 export function AssigneeChip({ card, column }: { card: BoardCard; column: BoardColumn | undefined }) {
   const t = useText();
   const assignee = useApp(useShallow((state) => resolveCardAssignee(card, column, state.panes)));
+  if (!assignee && column && columnRole(column) === 'done') {
+    return <span className="assignee is-inactive">{deliveredBy(card) ?? '—'}</span>; // nobody is missing
+  }
   if (!assignee) {
     return (
       <span className="assignee">

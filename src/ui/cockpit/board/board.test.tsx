@@ -62,6 +62,13 @@ test.each([
   expect(resolveCardAssignee(assigned, undefined, [pane('q')])).toBeNull();
 });
 
+test('a finished card names who has delivered it, and lacks nobody', () => {
+  const report = { at: 1, actor: 'pane-812', message: 'report [done]: Built', kind: 'report' };
+  start([card('old', { columnId: 'done', activity: [report] }), card('new')]);
+  expect(screen.getByRole('button', { name: /old/ }).textContent).toMatch(/pane-812$/);
+  expect(screen.getByRole('button', { name: /new/ }).textContent).toMatch(/Unassigned$/);
+});
+
 const attachment = (id: string, title: string, mimeType: string) =>
   BoardAttachment.parse({ id, title, path: id, mimeType, addedBy: 'pilot', at: 0 });
 const question = { id: 'q', text: 'Which one?', askedBy: 'pilot', status: 'open', createdAt: 0, answer: null };

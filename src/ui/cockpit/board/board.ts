@@ -1,5 +1,11 @@
 /** What the board shows, worked out from the records. */
-import { type BoardCard, type BoardCardType, type BoardColumn, SECURITY_AGENT_ID } from '@halvek/shared/domain/board';
+import {
+  activityKind,
+  type BoardCard,
+  type BoardCardType,
+  type BoardColumn,
+  SECURITY_AGENT_ID,
+} from '@halvek/shared/domain/board';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 
@@ -53,6 +59,10 @@ export const resolveCardAssignee = (
   if (!pane) return null;
   return { role: roleOf(pane, column), label: pane.label, active: !DEAD_STATUSES.includes(pane.status) };
 };
+
+/** Who has delivered a card, when its pane may be closed. */
+export const deliveredBy = ({ activity }: Pick<BoardCard, 'activity'>): string | undefined =>
+  activity.find((entry) => activityKind(entry) === 'report' && entry.message.startsWith('report [done]'))?.actor;
 
 const roleOf = ({ agentId }: Pane, column: BoardColumn | undefined): CardRole => {
   if (agentId === SECURITY_AGENT_ID) return 'security';

@@ -36,16 +36,14 @@ export function BudgetControl({ mission }: { mission: Mission }) {
         )}
       </span>
       <span className="row gap-1.5">
-        {[5, 10].map((step) => (
-          <RequestButton
-            key={step}
-            {...button}
-            className="num"
-            request={() => evu.mission.setBudget(id, raiseMissionBudget(mission, step))}
-          >
-            +${step}
-          </RequestButton>
-        ))}
+        {[5, 10].map((step) => {
+          const next = raiseMissionBudget(mission, step); // above what is spent, so it may be more than the step
+          return (
+            <RequestButton key={step} {...button} className="num" request={() => evu.mission.setBudget(id, next)}>
+              +${step} → ${next}
+            </RequestButton>
+          );
+        })}
         <RequestButton {...button} title={t('missions.noCap')} request={() => evu.mission.setBudget(id, null)}>
           ∞
         </RequestButton>

@@ -1,4 +1,4 @@
-import type { TaskStatus } from '@halvek/shared/domain/task';
+import type { Task, TaskStatus } from '@halvek/shared/domain/task';
 import { useShallow } from 'zustand/react/shallow';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
@@ -17,20 +17,21 @@ export function MissionPlan({ missionId }: { missionId: string }) {
   const tasks = useApp(useShallow((state) => state.tasks.filter((task) => task.missionId === missionId)));
   // The labels alone: the status of a pane changes many times a minute.
   const labels = useApp(useShallow((state) => Object.fromEntries(state.panes.map(({ id, label }) => [id, label]))));
+  /** The pane of a finished task is often closed: nobody is missing there. */
+  const holderOf = ({ assignedPaneId, status }: Task) =>
+    (assignedPaneId !== null && labels[assignedPaneId]) || (status !== 'done' && t('tasks.unassigned'));
   if (tasks.length === 0) return <p className="dim">{t('missions.noTasks')}</p>;
   return (
     <ul className="plan">
       {tasks
         .toSorted((a, b) => a.order - b.order)
-        .map(({ id, title, status, assignedPaneId }) => (
-          <li key={id} className={status === 'done' ? 'is-done' : ''}>
-            <span className={TASK_MARK[status].colour} aria-hidden>
-              {TASK_MARK[status].glyph}
+        .map((task) => (
+          <li key={task.id} className={task.status === 'done' ? 'is-done' : ''}>
+            <span className={TASK_MARK[task.status].colour} aria-hidden>
+              {TASK_MARK[task.status].glyph}
             </span>
-            <span>{title}</span>
-            <small>
-              {(assignedPaneId !== null && labels[assignedPaneId]) || t('tasks.unassigned')} · {t(`tasks.${status}`)}
-            </small>
+            <span>{task.title}</span>
+            <small>{[holderOf(task), t(`tasks.${task.status}`)].filter(Boolean).join(' · ')}</small>
           </li>
         ))}
     </ul>
