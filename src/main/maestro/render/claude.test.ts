@@ -57,6 +57,28 @@ test('events become lines of the pane, prose also goes to the chat', () => {
   expect(plain(end!.text)).toBe('\r\n▪ turno concluído · ? turnos · $0.5000 (relatado pelo CLI)\r\n');
 });
 
+test('calls that were made together have one tick, and a refusal names its call', () => {
+  const card = (id: string, title: string) => ({
+    type: 'tool_use',
+    id,
+    name: 'mcp__evu__board_card_create',
+    input: { title },
+  });
+  const result = (id: string, content: string) =>
+    line({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: id, content }] } });
+  const fine = '{"ok":true}';
+  const shown = render(
+    assistant('r1', card('1', 'One')) + assistant('r1', card('2', 'Two'), card('3', 'Three')),
+    result('1', fine) + result('3', '{"ok":false,"message":"No room"}') + result('2', fine),
+    assistant('r2', card('4', 'Four')) + result('4', fine),
+  ).map(({ text }) => plain(text));
+  expect(shown).toEqual([
+    '→ novo card · One\r\n→ novo card · Two\r\n→ novo card · Three',
+    '\r\n  ✗ novo card · Three: No room\r\n  ✓\r\n',
+    '→ novo card · Four ✓\r\n',
+  ]);
+});
+
 test('a response is booked once, however many events tell of it', () => {
   const usages = render(assistant('r1'), assistant('r1') + assistant('r2'), assistant(undefined), assistant(undefined));
   expect(usages.map(({ usage }) => usage?.input ?? 0)).toEqual([10, 10, 10, 10]);

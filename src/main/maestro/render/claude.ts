@@ -2,13 +2,15 @@
 import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { say } from '../texts.ts';
+import { Calls } from './calls.ts';
 import { ClaudeUsage } from './claudeUsage.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';
+import { firstLine, mcpResultText, proseText, saysNotOk } from './text.ts';
 
 export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } = {}): MaestroRenderer => {
   const tokens = new ClaudeUsage();
+  const calls = new Calls();
   let hasStarted = false;
   return createLineRenderer((event) => {
     const usage = tokens.read(event);
@@ -16,22 +18,28 @@ export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } 
     const isNextTurn = event['subtype'] === 'init' && hasStarted;
     hasStarted ||= event['subtype'] === 'init';
     return {
-      ...(isNextTurn ? EMPTY : renderEvent(event, label)),
+      ...(isNextTurn ? EMPTY : renderEvent(event, label, calls)),
       usage: usage && !pricedByInit ? { ...usage, model: undefined, correction: undefined } : usage,
     };
   });
 };
 
-export const renderEvent = (event: JsonObject, label: string): RenderedOutput => {
+const renderEvent = (event: JsonObject, label: string, calls: Calls): RenderedOutput => {
   const message = objectOf(event['message']);
   switch (event['type']) {
     case 'system':
       return event['subtype'] === 'init' ? showing(started(event, label)) : EMPTY;
     case 'assistant':
-      return assistant(message);
+      return assistant(message, calls);
     case 'user':
-      return showing(listOf(message['content']).filter(isToolResult).map(toolResult).join(''));
+      return showing(
+        listOf(message['content'])
+          .filter(isToolResult)
+          .map((result) => toolResult(result, calls))
+          .join(''),
+      );
     case 'result':
+      calls.turnEnded();
       return showing(turnEnd(event));
     default:
       return EMPTY;
@@ -45,7 +53,7 @@ const started = (event: JsonObject, label: string) => {
   return `${paint('amber', say('agentStarted', { label }))} ${paint('dim', details)}${NEWLINE}${NEWLINE}`;
 };
 
-const assistant = ({ content }: JsonObject): RenderedOutput => {
+const assistant = ({ content }: JsonObject, calls: Calls): RenderedOutput => {
   let text = '';
   const prose: string[] = [];
   for (const block of listOf(content)) {
@@ -54,7 +62,7 @@ const assistant = ({ content }: JsonObject): RenderedOutput => {
       text += proseText(written);
       prose.push(written.trim());
     } else if (block['type'] === 'tool_use') {
-      text += toolCall(block);
+      text += toolCall(block, calls);
     }
   }
   return {
@@ -66,17 +74,17 @@ const assistant = ({ content }: JsonObject): RenderedOutput => {
 
 const OUR_PREFIX = 'mcp__evu__';
 
-const toolCall = ({ name, input }: JsonObject) => {
+const toolCall = ({ id, name, input }: JsonObject, calls: Calls) => {
   const tool = textOf(name) ?? 'tool';
   const isOurs = tool.startsWith(OUR_PREFIX);
-  return callLine(isOurs ? tool.slice(OUR_PREFIX.length) : tool, input, isOurs);
+  return calls.begin(id, isOurs ? tool.slice(OUR_PREFIX.length) : tool, input, isOurs);
 };
 
 const isToolResult = ({ type }: JsonObject) => type === 'tool_result';
 
-const toolResult = ({ content, is_error: isError }: JsonObject) => {
+const toolResult = ({ tool_use_id: id, content, is_error: isError }: JsonObject, calls: Calls) => {
   const body = textOf(content) ?? mcpResultText({ content });
-  return resultLine(isError === true || saysNotOk(body), firstLine(body));
+  return calls.end(id, isError === true || saysNotOk(body), firstLine(body));
 };
 
 const turnEnd = ({ num_turns: turns, total_cost_usd: cost }: JsonObject) => {

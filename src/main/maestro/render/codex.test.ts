@@ -23,11 +23,11 @@ test('each call is announced once, in every process, and its result follows', ()
   expect(show(others.map((other) => item('started', other)).join(''))).toBe(
     '→ look at the panes · x\r\n→ look at the panes · x',
   );
-  expect(show(item('completed', { ...others[0], ...answer({ ok: true, panes: [] }) }))).toBe('\r\n  ✓\r\n');
-  expect(show(item('completed', { ...others[1], ...answer({ ok: true }) }))).toBe('  ✓\r\n');
+  expect(show(item('completed', { ...others[0], ...answer({ ok: true, panes: [] }) }))).toBe('');
+  expect(show(item('completed', { ...others[1], ...answer({ ok: true }) }))).toBe(' ✓\r\n');
   show(thread); // numbers its items from 0 again
   const command = { id: 'item_0', type: 'command_execution', command: 'ls', exit_code: 0, aggregated_output: '\na\nb' };
-  expect(show(item('completed', command))).toBe('→ $ ls\r\n  ✓ exit 0 · a\r\n');
+  expect(show(item('completed', command))).toBe('→ $ ls ✓ exit 0 · a\r\n');
 });
 
 test.each<[object, string, string[]?]>([

@@ -2,10 +2,11 @@
 import { geminiUsage } from '../../cli/headless/gemini.ts';
 import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { countOf, isObject, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { Calls } from './calls.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { firstLine, saysNotOk } from './text.ts';
 import { UsageSource } from './usageSource.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
 
@@ -18,6 +19,7 @@ const STARTUP_NOISE =
 
 export const createGeminiRenderer = (): MaestroRenderer => {
   const prose = new Prose();
+  const calls = new Calls();
   const usageSource = new UsageSource();
 
   const message = ({ role, content, delta }: JsonObject): RenderedOutput => {
@@ -29,7 +31,7 @@ export const createGeminiRenderer = (): MaestroRenderer => {
   const toolCall = (event: JsonObject): RenderedOutput => {
     const name = shownOf(event['tool_name'], 'tool');
     const tool = name.replace(OUR_PREFIX, '');
-    return prose.flush(callLine(tool, event['parameters'], tool !== name));
+    return prose.flush(calls.begin(event['tool_id'], tool, event['parameters'], tool !== name));
   };
 
   return createLineRenderer((event) => {
@@ -45,13 +47,14 @@ export const createGeminiRenderer = (): MaestroRenderer => {
         return toolCall(event);
       case 'tool_result': {
         const body = textOf(event['output']) ?? shownOf(objectOf(event['error'])['message'], '');
-        return showing(resultLine(event['status'] === 'error' || saysNotOk(body), firstLine(body)));
+        return showing(calls.end(event['tool_id'], event['status'] === 'error' || saysNotOk(body), firstLine(body)));
       }
       case 'error': {
         const colour = event['severity'] === 'warning' ? 'amber' : 'red';
         return prose.flush(`${paint(colour, `✗ ${shownOf(event['message'], 'error')}`)}${NEWLINE}`);
       }
       case 'result':
+        calls.turnEnded();
         return {
           ...prose.flush(turnEnd(event['status'] === 'error', endDetails(event))),
           usage: usageSource.turnTotal(geminiUsage(event['stats'])),

@@ -58,21 +58,39 @@ export const createLineRenderer = (
 };
 
 /** In the colours of a call that will have a result. */
-const CALL = /38;5;(?:44|245)m→ /g;
-const RESULT = /^(\S+)  (?=[✓✗])/;
+const CALL = /^\S+38;5;(?:44|245)m→ /;
+const RESULT = /^(\S+38;5;(?:41|203)m)  (?=[✓✗])/;
+const BARE_TICK = /^\S+38;5;41m  ✓\S*\r\n$/;
 
-/** What became of a call stands behind it, when nothing else was shown meanwhile and no other call is open. */
+/**
+ * What became of a call stands behind it, when nothing else was shown meanwhile and no other call is open. Of calls that
+ * were made together, one tick tells that the last has ended: a row of ticks would tell of none.
+ */
 const stepsOnOneLine = () => {
   let openCalls = 0;
   let isLineOpen = false;
-  return (text: string): string => {
-    if (!text) return text;
-    const isResult = RESULT.test(text);
-    const before = !isLineOpen ? '' : isResult && openCalls === 1 ? ' ' : NEWLINE;
-    const placed = before + (before === ' ' ? text.replace(RESULT, '$1') : text);
-    openCalls = isResult ? Math.max(0, openCalls - 1) : openCalls + (text.match(CALL)?.length ?? 0);
-    const lastLine = text.slice(0, -NEWLINE.length).split(NEWLINE).at(-1)!;
-    isLineOpen = !isResult && lastLine.search(CALL) >= 0;
-    return isLineOpen ? placed.slice(0, -NEWLINE.length) : placed;
+  let haveEnded = false;
+  const placeLine = (line: string): string => {
+    const isCall = CALL.test(line);
+    const isResult = RESULT.test(line);
+    if (isCall && haveEnded) openCalls = 0; // what was broken off never ends
+    if (isCall) openCalls++;
+    haveEnded = isResult || (haveEnded && !isCall);
+    if (isResult && openCalls > 1 && BARE_TICK.test(line)) {
+      openCalls--;
+      return '';
+    }
+    const isBehind = isLineOpen && isResult && openCalls === 1;
+    const before = isBehind ? ' ' : isLineOpen ? NEWLINE : '';
+    if (isResult) openCalls = Math.max(0, openCalls - 1);
+    isLineOpen = isCall;
+    return before + (isBehind ? line.replace(RESULT, '$1') : isCall ? line.slice(0, -NEWLINE.length) : line);
   };
+  return (text: string): string =>
+    text
+      ? text
+          .split(/(?<=\r\n)/)
+          .map(placeLine)
+          .join('')
+      : '';
 };

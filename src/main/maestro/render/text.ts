@@ -41,10 +41,10 @@ export const mcpResultText = (result: unknown): string => {
 export const proseText = (text: string): string => `${paint('white', wrap(text))}${NEWLINE}${NEWLINE}`;
 
 /** `isOurs`: a tool of our own server. */
+export const callText = (tool: string, input: unknown, isOurs: boolean): string =>
+  isOurs ? stepText(tool, input) : `${tool}(${describeInput(input)})`;
 export const callLine = (tool: string, input: unknown, isOurs: boolean): string =>
-  isOurs
-    ? `${paint('cyan', `→ ${stepText(tool, input)}`)}${NEWLINE}`
-    : `${paint('dim', `→ ${tool}(${describeInput(input)})`)}${NEWLINE}`;
+  `${paint(isOurs ? 'cyan' : 'dim', `→ ${callText(tool, input, isOurs)}`)}${NEWLINE}`;
 
 export const resultLine = (failed: boolean, text: string): string =>
   `${paint(failed ? 'red' : 'green', failed ? '  ✗' : '  ✓')}${text && ` ${paint('dim', text)}`}${NEWLINE}`;
