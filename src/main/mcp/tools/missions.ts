@@ -108,7 +108,7 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
       if (mission && !mission.skillReview && !mission.closeConfirmedAt) {
         return fail(
           'USER_CONFIRMATION_REQUIRED',
-          'mission_finish refused: the user has not confirmed closing this mission. Deliver your result (user_notify), then call ask_user with closeMission:true and choices ["Encerrar", "Continuar"] and KEEP THE MISSION OPEN, waiting for the answer. Call mission_finish only after the user answers "Encerrar".',
+          'mission_finish refused: the user has not confirmed closing this mission. Deliver your result (user_notify), then call ask_user with closeMission:true, whether to close it or to continue, and KEEP THE MISSION OPEN, waiting for the answer. Call mission_finish only after the user has agreed to close it.',
         );
       }
       const open = openBoardCards(missionId, boardColumns, boardCards);

@@ -69,7 +69,7 @@ export const userTools = ({ state, services }: ToolKit) => [
         .boolean()
         .optional()
         .describe(
-          'true when you ask whether the mission may be closed. The app records the answer "Encerrar", which unlocks mission_finish.',
+          'true when you ask whether the mission may be closed. The app records the consent, which unlocks mission_finish.',
         ),
     }),
     handler({ question, choices = [], context, closeMission }, ctx) {
@@ -84,7 +84,7 @@ export const userTools = ({ state, services }: ToolKit) => [
           hint: 'Your question was NOT asked: the user has written to you meanwhile. Read `userMessages`, and ask again only if your question still stands.',
         };
       }
-      // The prompt names these two in Portuguese, whatever the user speaks.
+      // In the user's words, whatever the maestro writes.
       const shown = closeMission && choices.length > 0 ? [say('close'), say('keepOpen')] : choices;
       const asked = shown.length > 0 ? say('withChoices', { question, choices: shown.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });

@@ -1,7 +1,12 @@
 import { MID_MISSION_MARKER } from '../../brief/brief.ts';
 import type { PromptSection } from '../context.ts';
 
-export const workCycle: PromptSection = ({ contextEngine }) => `YOUR WORK CYCLE
+const CLOSE_IN_PORTUGUESE = `"Terminei a entrega. Posso encerrar a missão?"
+   with the choices "Encerrar" and "Continuar"`;
+const CLOSE_IN_ENGLISH = `"The work is delivered. May I close the mission?"
+   with the choices "Close" and "Continue"`;
+
+export const workCycle: PromptSection = ({ contextEngine, locale }) => `YOUR WORK CYCLE
 1. skill_list and harness_detect: skills and CLIs.
 2. git_worktree_create, with branch "mission/<short-name>": the mission gets
    its own branch, and two agents never write to the same branch. When the workspace
@@ -63,9 +68,8 @@ export const workCycle: PromptSection = ({ contextEngine }) => `YOUR WORK CYCLE
    log.
 8. NEVER close the mission on your own. When the work is done, deliver the
    result (user_notify with an honest summary of what was delivered), then ask
-   with ask_user, closeMission true, whether to close or keep going, in the
-   user's language, for example "Terminei a entrega. Posso encerrar a missão?"
-   with the choices "Encerrar" and "Continuar". Keep the mission open until
+   with ask_user, closeMission true, whether to close or keep going, for
+   example ${locale === 'pt-BR' ? CLOSE_IN_PORTUGUESE : CLOSE_IN_ENGLISH}. Keep the mission open until
    the answer arrives as a message that begins with "${MID_MISSION_MARKER}". A
    diagnosis or a report is not the end of the conversation: the user usually
    has follow-ups. Call mission_finish ONLY after the user has explicitly
