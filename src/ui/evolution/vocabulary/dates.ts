@@ -1,4 +1,4 @@
-import { ago } from '../../kit/relativeTime.ts';
+import { ago } from '@halvek/shared/ago';
 import { useLocale } from '../../texts.ts';
 import { NONE } from './format.ts';
 
