@@ -31,8 +31,8 @@ const SAY = {
   missionDelete: { en: 'Deleting mission {name}.', pt: 'Apagando a missão {name}.' },
   missionMissing: { en: 'I could not find a mission called {name}.', pt: 'Não encontrei uma missão chamada {name}.' },
   missionWhich: {
-    en: 'Which mission do you mean: {names}? Please say it again with that name.',
-    pt: 'Qual missão você quer dizer: {names}? Diga de novo, com esse nome.',
+    en: 'Which mission do you mean: {names}? Say its name, or “the first”.',
+    pt: 'Qual missão você quer dizer: {names}? Diga o nome, ou “a primeira”.',
   },
   noActiveMission: { en: 'There is no active mission.', pt: 'Não há missão ativa.' },
   noActiveWorkspace: { en: 'There is no active project.', pt: 'Não há projeto ativo.' },

@@ -31,6 +31,7 @@ export const HalvekCommand = z.discriminatedUnion('type', [
     mode: MissionMode.default('squad'),
     e2e: z.boolean().default(false),
     start: z.boolean().default(true),
+    workspaceId: z.string().optional(), // as below: else the active one
   }),
   onMission('missionSwitch'),
   onMission('missionPause'),
@@ -52,6 +53,7 @@ export const HalvekCommand = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('paneCreate'),
     adapter: AdapterId.exclude(['browser']).nullable().default(null), // null: the settings' default
+    workspaceId: z.string().optional(),
   }),
   z.object({ type: z.literal('paneClose'), paneId: z.string().nullable().default(null) }), // null: the focused one
   plain('stopNarration'),
@@ -67,7 +69,15 @@ export const HalvekContext = z.object({
   activeWorkspaceId: z.string().nullable(),
   activeMissionId: z.string().nullable(),
   workspaces: z.array(z.object({ id: z.string(), name: z.string(), path: z.string() })), // open ones
-  missions: z.array(z.object({ id: z.string(), name: z.string(), status: z.string(), workspaceId: z.string() })),
+  missions: z.array(
+    z.object({
+      id: z.string(),
+      name: z.string(),
+      status: z.string(),
+      workspaceId: z.string(),
+      startedAt: z.number().optional(),
+    }),
+  ),
   squads: z.array(z.object({ id: z.string(), name: z.string() })),
   settings: z.record(z.string(), z.unknown()).default({}), // only HALVEK_SETTINGS_FIELDS, never a key
 });

@@ -1,27 +1,17 @@
 /** The assistant without any CLI: it can tell of the latest mission. */
 import { setImmediate as tick } from 'node:timers/promises';
-import type { Mission, MissionStatus } from '@halvek/shared/domain/mission';
+import type { Mission } from '@halvek/shared/domain/mission';
 import type { HalvekAskInput } from '@halvek/shared/ipc/halvek';
 import { cutText } from '@halvek/shared/values';
 import { NEWLINE, paint } from '../../maestro/render/palette.ts';
 import { proseText } from '../../maestro/render/text.ts';
 import type { AppState } from '../../state/index.ts';
 import { langOf } from '../phrases.ts';
+import { STATUS_PT } from '../rules/choice.ts';
 import type { HalvekSession } from './session.ts';
 
 const MISSION_WORDS = /miss[ãa]o|miss[õo]es|mission/i;
 const SUMMARY_CHARS = 200;
-const STATUS_PT: Record<MissionStatus, string> = {
-  draft: 'rascunho',
-  planning: 'planejando',
-  running: 'em andamento',
-  paused: 'pausada',
-  merging: 'integrando',
-  done: 'concluída',
-  aborted: 'abortada',
-  failed: 'falhou',
-};
-
 const describeMission = (mission: Mission | undefined, project: string, tasks: { status: string }[], pt: boolean) => {
   if (!mission)
     return pt ? `O projeto ${project} ainda não tem nenhuma missão.` : `Project ${project} has no missions yet.`;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { aContext } from '../testing.ts';
+import { chooseMission } from './choice.ts';
 import { interpretHalvekRules } from './interpret.ts';
 
 /** Each command as its values. */
@@ -16,7 +17,7 @@ test.each([
   ['Halvek, abre o quadro', 'cockpitTab board'],
   ['Halvek', ''],
   [' ?! ', ''],
-  ['help me open a project', 'help'],
+  ['Help me, please!', 'help'],
   ['cala a boca', 'stopNarration'],
   ['hide the sidebar', 'sidebarToggle'],
   ['open a terminal', 'cockpitTab terminals'],
@@ -59,13 +60,35 @@ test.each([
   ['create a mission to fix the button with alpha team', 'missionCreate fix the button alpha squad false true'],
   ['create a mission with the alpha squad', 'navigate squads'],
   ['create a mission: Refactor Billing', 'missionSwitch billing'],
-  [Array(9).fill('help').join(' and '), Array(8).fill('help').join('; ')],
+  [Array(8).fill('help').join(' and '), Array(8).fill('help').join('; ')],
   // "The mission" is the one that the sentence has led to, or none.
   ['switch to mission checkout and abort the mission', 'missionSwitch checkout; missionAbort checkout'],
   ['switch to mission zebra and abort the mission', ''],
   ['abre a missão zebra e aborta a missão', ''],
-  ['switch to ledger and abort the mission and tell the maestro hello', 'workspaceActivate ledger'],
+  ['switch to ledger and abort the mission and tell the maestro hello', ''],
   ['switch to ledger and close this project', 'workspaceActivate ledger; workspaceClose ledger'],
+  // All of it, or nothing.
+  ['open settings and make coffee', ''],
+  [Array(9).fill('help').join(' and '), ''],
+  [
+    'open settings and create a mission to fix login and signup',
+    'navigate settings; missionCreate fix login and signup null squad false true',
+  ],
+  ['help me stop the mission', ''],
+  ['speak english to the customers', ''],
+  ['tell the mission checkout to ship it', ''],
+  ['ask the agent of the ledger what failed', ''],
+  ['cancel the billing task', ''],
+  // What is polite is no name.
+  ['Stop the mission, please', 'missionAbort billing'],
+  ['please stop the billing mission now', 'missionAbort billing'],
+  ['Você pode pausar a missão agora, por favor?', 'missionPause billing'],
+  ['Yes, open the settings', 'navigate settings'],
+  ['Não, pausa a missão', ''],
+  // One that is there goes on only if it is named.
+  ['Start a mission for the checkout form', 'missionCreate the checkout form null squad false true'],
+  ['start the mission for the checkout form', ''],
+  ['start the checkout mission', 'missionResume checkout'],
 ])('%s', (transcript, commands) => {
   expect(understood(transcript)).toBe(commands);
 });
@@ -92,11 +115,34 @@ test('only a mission of which a word was said is stopped, and named; between sev
   expect(answerTo('Stop the mission about the cart')).toEqual(['Cart badge', 'Aborting mission Cart badge.']);
   expect(answerTo('Para a missão payments')).toEqual(['Payment', 'Aborting mission Payment.']);
   expect(answerTo('Delete the mission about the cart')).toEqual([
-    'Which mission do you mean: “Cart badge”, “Cart page”? Please say it again with that name.',
+    'Which mission do you mean: “Cart badge”, “Cart page”? Say its name, or “the first”.',
   ]);
   expect(answerTo('Stop the mission about the login')).toEqual([
     expect.stringMatching(/^I could not find .* Which mission do you mean: “Theme switcher”, “Cart badge”, “Payment”/),
   ]);
+});
+
+test('missions of one name are told apart, and chosen by that', () => {
+  const hoursAgo = (hours: number) => Date.now() - hours * 3_600_000;
+  const missions = [
+    { id: 'old', name: 'Fix login and signup', status: 'paused', startedAt: hoursAgo(30), workspaceId: 'shop' },
+    { id: 'new', name: 'Fix login and signup', status: 'running', startedAt: hoursAgo(2), workspaceId: 'shop' },
+  ];
+  const read = (said: string, locale = 'en') => interpretHalvekRules(said, aContext({ locale, missions }));
+  const { choice, lastWord } = read('Delete the mission fix login and signup');
+  expect(lastWord).toMatch(/mean: “Fix login and signup” \(running, 2 hours ago\), “.*” \(paused, yesterday\)\?/);
+  expect(read('apaga a missão fix login and signup', 'pt-BR').lastWord).toContain('(em andamento, há 2 horas)');
+  const chosen = (words: string) => chooseMission(words, choice!.missions)?.id;
+  expect(['the first', 'The newer one.', 'a mais antiga', 'the paused one'].map(chosen)).toEqual([
+    'new',
+    'new',
+    'old',
+    'old',
+  ]);
+  expect(['first open the settings', 'fix login and signup', 'the', 'the third'].map(chosen)).toEqual(
+    Array(4).fill(undefined),
+  );
+  expect(read('delete the older login mission').commands).toEqual([{ type: 'missionDelete', missionId: 'old' }]);
 });
 
 test.each([' ', ',', ' and', ' in'])('a brief full of %j does not hold the process', (filler) => {

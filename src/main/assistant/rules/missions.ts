@@ -1,32 +1,41 @@
 import { MISSION_LIVE_STATUSES, type MissionStatus } from '@halvek/shared/domain/mission';
 import { say } from '../phrases.ts';
-import { CALLED, fuzzyFindAll, fuzzyFindByName, fuzzyKey, matchNounName } from './names.ts';
-import { type Answer, type Clause, hit, refusal, type Rule } from './rule.ts';
+import { type Choice, chooseMission, type KnownMission, nameMission, newestFirst } from './choice.ts';
+import {
+  CALLED,
+  fuzzyFindAll,
+  fuzzyFindByName,
+  fuzzyKey,
+  matchBareName,
+  matchNameAfter,
+  matchNounName,
+} from './names.ts';
+import { type Clause, hit, refusal, type Rule } from './rule.ts';
 import { any, anywhere, atStart, maybe, type Sentence, sentenceOf, slice, whole, without } from './text.ts';
-import { ART, CREATE, OPEN_PT, SELECT_PT, SHOW_PT, SWITCH_TO } from './vocabulary.ts';
+import { ART, CREATE, LIFECYCLE_VERBS, OPEN_PT, SELECT_PT, SHOW_PT, START, SWITCH_TO } from './vocabulary.ts';
 
 const MISSION_NOUN = any('mission|missao|task|tarefa');
-const RESUME_LIKE =
-  'start|launch|make|begin|inicia|iniciar|inicie|comeca|comecar|comece|lanca|lancar|lance|faz|fazer|faca';
 export const MISSION_VERB = any(
   SWITCH_TO,
   'change to|open|show|select|focus|foca|focar',
   SHOW_PT,
   SELECT_PT,
-  RESUME_LIKE,
+  START,
   OPEN_PT,
 );
 
-type Named = Clause['ctx']['missions'][number];
-
-const switchTo = (clause: Clause, { id, name }: Named) =>
+const switchTo = (clause: Clause, { id, name }: KnownMission) =>
   hit(clause, { type: 'missionSwitch', missionId: id }, 'missionSwitch', { name });
 
+const act = (clause: Clause, type: keyof typeof LIFECYCLE_VERBS, { id, name }: KnownMission) =>
+  hit(clause, { type, missionId: id }, type, { name });
+
 const MAX_CHOICES = 4;
-const askWhich = ({ lang }: Clause, missions: readonly Named[], missing = ''): Answer => {
-  const names = missions.slice(0, MAX_CHOICES).map(({ name }) => `“${name}”`);
-  const phrases = [missing, names.length > 0 && say(lang, 'missionWhich', { names: names.join(', ') })];
-  return { command: null, phrase: phrases.filter(Boolean).join(' '), isQuestion: true };
+const askWhich = ({ lang, ctx }: Clause, type: Choice['type'], fitting: readonly KnownMission[], missing = '') => {
+  const missions = newestFirst(fitting).slice(0, MAX_CHOICES);
+  const names = missions.map((mission) => nameMission(mission, ctx.missions, lang)).join(', ');
+  const phrase = [missing, names && say(lang, 'missionWhich', { names })].filter(Boolean).join(' ');
+  return { command: null, phrase, isQuestion: true, choice: { type, missions } } as const;
 };
 
 const tells = atStart(
@@ -34,14 +43,21 @@ const tells = atStart(
     'tell|say to|ask|send to|diz|diga|dizer|fala|fale|falar|pede|peca|pedir|manda|mande|mandar',
     'avisa|avise|avisar|pergunta|pergunte',
   )} ${maybe('to|para|pro|pra|ao|a|o')}${maybe('the|o|a')}` +
-    `${any('mission|maestro|missao|agent|agente|orchestrator|orquestrador')}\\b ?[:,]? ?(?<message>(?!:$).+)`, // a colon alone is no message
+    `(?<target>mission|maestro|missao|agent|agente|orchestrator|orquestrador)\\b ?(?<mark>[:,]?) ?(?<message>(?!:$).+)`, // a colon alone is no message
 );
+const TELLS_WHAT = /^ ?(?:that|to|que|para|pra) /;
+const OF_ANOTHER = { en: /^(?:of|from) /, pt: /^(?:d[aeo]|n[ao]) / };
 export const ruleMissionTell: Rule = (clause) => {
-  const message = tells(clause)?.message;
-  if (!message) return null;
+  const { target, mark, message } = tells(clause) ?? {};
+  if (!target || !message) return null;
   const colon = message.text.indexOf(':');
   const named = colon >= 1 && colon < 60 ? fuzzyFindByName(message.raw.slice(0, colon), clause.ctx.missions) : null;
-  const text = without(named ? slice(message, colon + 1) : message, /^ ?(?:that|to|que|para|pra) /).raw.trim();
+  // "tell the mission Checkout to ship it", "ask the agent of the shop": where the name ends, no rule can tell.
+  const isForAnother = target.text.startsWith('miss')
+    ? !mark?.text && !TELLS_WHAT.test(message.text)
+    : OF_ANOTHER[clause.lang].test(message.text);
+  if (!named && isForAnother) return null;
+  const text = without(named ? slice(message, colon + 1) : message, TELLS_WHAT).raw.trim();
   const missionId = named?.id ?? clause.ctx.activeMissionId;
   return text ? hit(clause, { type: 'missionTell', missionId, text }, 'missionTell') : null;
 };
@@ -52,62 +68,58 @@ export const ruleMissionSwitch: Rule = (clause) => {
   if (!found) return null;
   const { verb, name } = found;
   const isAmong = (verbs: string) => verbs.split('|').includes(verb);
-  const fitting = fuzzyFindAll(name, clause.ctx.missions);
-  if (fitting.length > 1) return askWhich(clause, fitting);
-  const [mission] = fitting;
+  const fitting = newestFirst(fuzzyFindAll(name, clause.ctx.missions));
+  const certain = chooseMission(name, fitting);
+  const mission = certain ?? fitting[0];
   // "start mission …" may as well ask for a new one.
-  if (!mission) return isAmong(RESUME_LIKE) || isAmong(OPEN_PT) ? null : refusal(clause, 'missionMissing', { name });
-  return isAmong(RESUME_LIKE) && mission.status === 'paused'
-    ? hit(clause, { type: 'missionResume', missionId: mission.id }, 'missionResume', { name: mission.name })
-    : switchTo(clause, mission);
+  if (!mission) return isAmong(START) || isAmong(OPEN_PT) ? null : refusal(clause, 'missionMissing', { name });
+  if (!certain && fitting.length > 1) return askWhich(clause, 'missionSwitch', fitting);
+  if (!isAmong(START)) return switchTo(clause, mission);
+  if (!certain) return null;
+  return mission.status === 'paused' ? act(clause, 'missionResume', mission) : switchTo(clause, mission);
 };
 
-const LIFECYCLE = (
-  [
-    ['missionPause', 'pause|hold|pausa|pausar|suspende|suspender'],
-    ['missionResume', 'resume|continue|unpause|retoma|retomar|retome|continua|continuar|despausa'],
-    [
-      'missionAbort',
-      'abort|cancel|stop|kill|aborta|abortar|aborte|cancela|cancelar|cancele|para|parar|pare|encerra|encerrar|interrompe|interromper',
-    ],
-    ['missionArchive', 'archive|arquiva|arquivar|arquive'],
-    ['missionDelete', 'delete|remove|erase|apaga|apagar|apague|exclui|excluir|exclua|deleta|deletar|remover|remova'],
-  ] as const
-).map(([type, verbs]) => ({
-  type,
-  match: whole(`${any(verbs)} ${ART}${MISSION_NOUN}(?: ${CALLED}(?:atual|ativa|corrente|current|active|(?<name>.+)))?`),
+const LIFECYCLE = Object.entries(LIFECYCLE_VERBS).map(([type, verbs]) => ({
+  type: type as keyof typeof LIFECYCLE_VERBS,
+  meansActive: whole(`${any(verbs)} ${ART}${ART}${MISSION_NOUN}(?: ${CALLED}(?:atual|ativa|corrente|current|active))?`),
+  nameAfter: matchNameAfter(any(verbs), MISSION_NOUN),
+  nameBefore: matchBareName(any(verbs), any('mission|missao')), // "cancel the login task" is about a card
 }));
 /** Of several that fit, only one that works can be meant. */
 const ENDS_WORK: readonly string[] = ['missionPause', 'missionAbort'];
-const isAtWork = ({ status }: Named) => MISSION_LIVE_STATUSES.includes(status as MissionStatus);
-const act = (clause: Clause, type: (typeof LIFECYCLE)[number]['type'], { id, name }: Named) =>
-  hit(clause, { type, missionId: id }, type, { name });
+const isAtWork = ({ status }: KnownMission) => MISSION_LIVE_STATUSES.includes(status as MissionStatus);
 
 export const ruleMissionLifecycle: Rule = (clause) => {
-  for (const { type, match } of LIFECYCLE) {
-    const found = match(clause);
-    if (!found) continue;
-    const { missions, activeMissionId } = clause.ctx;
-    const name = found.name?.raw;
-    if (!name) {
+  const { missions, activeMissionId } = clause.ctx;
+  for (const { type, meansActive, nameAfter, nameBefore } of LIFECYCLE) {
+    if (meansActive(clause)) {
       const active = missions.find(({ id }) => id === activeMissionId);
       return active ? act(clause, type, active) : refusal(clause, 'noActiveMission');
     }
-    const fitting = fuzzyFindAll(name, missions);
-    const atWork = fitting.filter(isAtWork);
-    const [mission, other] = atWork.length > 0 && ENDS_WORK.includes(type) ? atWork : fitting;
-    if (mission && !other) return act(clause, type, mission);
-    if (mission) return askWhich(clause, fitting);
-    const missing = say(clause.lang, 'missionMissing', { name });
-    return askWhich(clause, missions.some(isAtWork) ? missions.filter(isAtWork) : missions, missing);
+    const name = (nameAfter(clause) ?? nameBefore(clause))?.name;
+    if (!name) continue;
+    const found = fuzzyFindAll(name, missions);
+    const atWork = (found.length > 0 ? found : missions).filter(isAtWork);
+    const fitting = newestFirst(atWork.length > 0 && ENDS_WORK.includes(type) ? atWork : found);
+    const certain = chooseMission(name, fitting);
+    if (certain) return act(clause, type, certain);
+    if (found.length === 0) {
+      const missing = say(clause.lang, 'missionMissing', { name });
+      return askWhich(clause, type, atWork.length > 0 ? atWork : missions, missing);
+    }
+    const [close, other] = fitting;
+    return close && !other ? { ...act(clause, type, close), isGuess: true } : askWhich(clause, type, fitting);
   }
   return null;
 };
 
 const ABOUT = 'to|for|that|about|para|pra|pro|que|de|sobre';
 const creates = atStart(
-  `${any(`${any(CREATE)} ${ART}${maybe('new|nova')}`, `(?:${any(RESUME_LIKE)} ${ART})?(?:new|nova) `)}${MISSION_NOUN}\\b ?` +
-    `(?:[:—-]|${any(ABOUT, 'com o brief|with the brief')}(?= |$))? ?(?<brief>.*)`,
+  `${any(
+    `${any(CREATE)} ${ART}${maybe('new|nova')}`,
+    `(?:${any(START)} ${ART})?(?:new|nova) `,
+    `${any(START)} ${any('a|an|uma')} `, // "the" would be one that is there
+  )}${MISSION_NOUN}\\b ?` + `(?:[:—-]|${any(ABOUT, 'com o brief|with the brief')}(?= |$))? ?(?<brief>.*)`,
 );
 const E2E =
   /(?:[,;] ?)?\b(?:(?:with|com|and|e|incluindo|including) )?(?:e2e|end[ -]?to[ -]?end)(?: (?:tests?|testes?))?\b/;

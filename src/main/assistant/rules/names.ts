@@ -14,19 +14,25 @@ const EMPTY_WORDS = new Set(
   ).split('|'),
 );
 /** "payments" and "payment" are the same word to somebody who speaks. */
-const wordsOf = (key: string): string[] =>
-  key.split(' ').flatMap((word) => (EMPTY_WORDS.has(word) ? [] : word.replace(/(?<=...)s$/, '')));
+export const wordsOf = (name: string): string[] =>
+  fuzzyKey(name)
+    .split(' ')
+    .flatMap((word) => (EMPTY_WORDS.has(word) ? [] : word.replace(/(?<=...)s$/, '')));
 
 /** The one with this name. Else all that share the most whole words with it: who acts on one of several must ask. */
 export const fuzzyFindAll = <T extends { name: string }>(query: string, items: readonly T[]): T[] => {
   const key = fuzzyKey(query);
   const same = items.filter(({ name }) => key && fuzzyKey(name).replaceAll(' ', '') === key.replaceAll(' ', ''));
   if (same.length > 0) return same;
-  const asked = new Set(wordsOf(key));
-  const shared = items.map(({ name }) => asked.intersection(new Set(wordsOf(fuzzyKey(name)))).size);
+  const asked = new Set(wordsOf(query));
+  const shared = items.map(({ name }) => asked.intersection(new Set(wordsOf(name))).size);
   const most = Math.max(1, ...shared);
   return items.filter((_, at) => shared[at] === most);
 };
+
+/** Nothing else was said, so no other can be meant. */
+export const isNamed = (query: string, { name }: { name: string }): boolean =>
+  new Set(wordsOf(query)).isSubsetOf(new Set(wordsOf(name)));
 
 /** null also where several fit as well. */
 export const fuzzyFindByName = <T extends { name: string }>(query: string, items: readonly T[]): T | null => {
@@ -46,12 +52,17 @@ export const matchBareName = (verbs: string, noun?: string) => {
   };
 };
 
-/** "open the project called checkout", else "open the checkout project". */
-export const matchNounName = (verbs: string, noun: string) => {
-  const nounFirst = anywhere(`^(?<verb>${verbs}) ${ART}${noun} ${CALLED}(?<name>.+)`);
-  const nameFirst = matchBareName(verbs, noun);
+/** "open the project called checkout". */
+export const matchNameAfter = (verbs: string, noun: string) => {
+  const match = anywhere(`^(?<verb>${verbs}) ${ART}${noun} ${CALLED}(?<name>.+)`);
   return (sentence: Sentence) => {
-    const found = nounFirst(sentence);
-    return found ? { verb: found.verb!.text, name: found.name!.raw } : nameFirst(sentence);
+    const found = match(sentence);
+    return found && { verb: found.verb!.text, name: found.name!.raw };
   };
+};
+
+/** Either way. */
+export const matchNounName = (verbs: string, noun: string) => {
+  const [after, before] = [matchNameAfter(verbs, noun), matchBareName(verbs, noun)];
+  return (sentence: Sentence) => after(sentence) ?? before(sentence);
 };

@@ -1,17 +1,17 @@
 import { HALVEK_SCREENS } from '@halvek/shared/domain/assistantVocabulary';
 import { hit, type Rule } from './rule.ts';
-import { any, atStart, maybe, maybeThen, whole } from './text.ts';
+import { any, maybe, maybeThen, whole } from './text.ts';
 import { ART, OPEN_PT, OPT_NAV, SHOW_PT } from './vocabulary.ts';
 
 const NAME = '(?:halvek[, ]+)?';
 const TRAIL = maybeThen('screen|page|tab|tela|pagina|aba|section|secao');
 const LEAD = `(?:${any('screen|page|tela|pagina|secao|section')} ${maybe('of|de|da|do|das|dos')})?`;
 
-const asksHelp = atStart(
+const asksHelp = whole(
   `${NAME}${any(
     'help|ajuda|socorro|me ajuda|what can you do|list (?:the )?commands',
     'o que voce (?:(?:pode|sabe|consegue) fazer|faz)|quais (?:sao )?os comandos',
-  )}\\b`,
+  )}(?: me)?`,
 );
 export const ruleHelp: Rule = (clause) => asksHelp(clause) && hit(clause, { type: 'help' }, 'help');
 

@@ -1,15 +1,15 @@
 import { HALVEK_GRID_LAYOUTS } from '@halvek/shared/domain/assistantVocabulary';
 import { hit, refusal, type Rule } from './rule.ts';
-import { any, atStart, maybe, maybeThen, whole } from './text.ts';
+import { any, maybe, maybeThen, whole } from './text.ts';
 import { ADAPTER_WORDS, ART, CREATE, OPEN_PT } from './vocabulary.ts';
 
 const PANE_NOUN = any('pane|panel|terminal|shell|console|painel');
 const ADAPTER = any(...ADAPTER_WORDS);
 
 const GRID_VERB = any('set|change|use|muda|mudar|mude|troca|trocar|coloca|colocar|usa|usar|define|definir');
-const gridFirst = atStart(
+const gridFirst = whole(
   `(?:${GRID_VERB} ${maybe('the|a|o')})?${any('grid|grade|layout|grid layout|layout da grade|split')} ?` +
-    `${any('to|para|pra|em|de|of|in')}? ?(?<columns>\\d) ?(?:x|by|por|×|\\*) ?(?<rows>\\d)\\b`,
+    `${any('to|para|pra|em|de|of|in')}? ?(?<columns>\\d) ?(?:x|by|por|×|\\*) ?(?<rows>\\d)`,
 );
 const sizeFirst = whole('(?<columns>\\d) ?(?:x|by|por|×) ?(?<rows>\\d) (?:grid|grade|layout)');
 export const ruleGrid: Rule = (clause) => {

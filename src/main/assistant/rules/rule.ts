@@ -1,5 +1,6 @@
 import type { HalvekCommand, HalvekContext } from '@halvek/shared/ipc/halvek';
 import { type Lang, type PhraseKey, say } from '../phrases.ts';
+import type { Choice } from './choice.ts';
 import type { Sentence } from './text.ts';
 
 export interface Clause extends Sentence {
@@ -13,6 +14,10 @@ export interface Answer {
   phrase: string;
   /** The phrase asks the person something, so nobody else is to answer the sentence. */
   isQuestion?: true;
+  /** What is asked is which of these. */
+  choice?: Choice;
+  /** Close to what was said, but not the same: the person confirms it first. */
+  isGuess?: boolean;
 }
 
 /** null: the clause is not this rule's sentence. */

@@ -1,16 +1,16 @@
 import { type PhraseKey, say } from '../phrases.ts';
 import { hit, refusal, type Rule } from './rule.ts';
-import { any, atStart, maybe, maybeThen, type Sentence, whole } from './text.ts';
+import { any, maybe, maybeThen, type Sentence, whole } from './text.ts';
 import { ADAPTER_WORDS, ART, CHANGE_PT } from './vocabulary.ts';
 
 const SET = `set|change|switch|put|${CHANGE_PT}|coloca|colocar|coloque|define|definir|defina|altera|alterar|altere`;
 
-const namesLanguage = atStart(
+const namesLanguage = whole(
   `${any(
     `${any(SET)} ${maybe('the|o|a')}${maybe('app|interface|ui')}${any('language|idioma|locale|lingua')} ${any('to|para|pra|em|for|in')} `,
     `${any('speak|talk|fala|fale|falar')} ${maybe('in|em')}`,
     `${any('language|idioma')} `,
-  )}(?:(?<english>english|ingles|en)|portuguese|portugues|brazilian portuguese|ptbr|pt)\\b`,
+  )}(?:(?<english>english|ingles|en)|portuguese|portugues|brazilian portuguese|pt-?br|pt)`,
 );
 export const ruleLocale: Rule = (clause) => {
   const found = namesLanguage(clause);

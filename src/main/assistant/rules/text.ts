@@ -36,14 +36,25 @@ export const stripEdges = (sentence: Sentence): Sentence =>
 
 const SEPARATOR = /;|,? (?:and then|and|then|e depois|e ai|e entao|depois|entao|e) /g;
 
-export const splitClauses = (sentence: Sentence): Sentence[] => {
-  const clauses: Sentence[] = [];
+interface Part {
+  clause: Sentence;
+  /** From there to the end of the sentence. */
+  rest: Sentence;
+}
+
+export const splitClauses = (sentence: Sentence): Part[] => {
+  const parts: Part[] = [];
   let from = 0;
+  const cut = (to?: number) => {
+    const clause = stripEdges(slice(sentence, from, to));
+    if (clause.text) parts.push({ clause, rest: stripEdges(slice(sentence, from)) });
+  };
   for (const { index, 0: separator } of sentence.text.matchAll(SEPARATOR)) {
-    clauses.push(slice(sentence, from, index));
+    cut(index);
     from = index + separator.length;
   }
-  return [...clauses, slice(sentence, from)].map(stripEdges).filter(({ text }) => text);
+  cut();
+  return parts;
 };
 
 export const any = (...words: string[]): string => `(?:${words.join('|')})`;

@@ -10,6 +10,21 @@ export const SHOW_PT = 'mostra|mostrar|mostre';
 export const SELECT_PT = 'seleciona|selecionar|selecione';
 export const CHANGE_PT = 'troca|trocar|troque|muda|mudar|mude';
 export const CREATE = 'create|cria|criar|crie';
+export const START =
+  'start|launch|make|begin|inicia|iniciar|inicie|comeca|comecar|comece|lanca|lancar|lance|faz|fazer|faca';
+export const CLOSE = 'close|fecha|fechar|feche';
+export const LIFECYCLE_VERBS = {
+  missionPause: 'pause|hold|pausa|pausar|suspende|suspender',
+  missionResume: 'resume|continue|unpause|retoma|retomar|retome|continua|continuar|despausa',
+  missionAbort:
+    'abort|cancel|stop|kill|aborta|abortar|aborte|cancela|cancelar|cancele|para|parar|pare|encerra|encerrar|interrompe|interromper',
+  missionArchive: 'archive|arquiva|arquivar|arquive',
+  missionDelete: 'delete|remove|erase|apaga|apagar|apague|exclui|excluir|exclua|deleta|deletar|remover|remova',
+} as const;
+
+/** Said around an order, and no part of it. */
+export const POLITE =
+  'please|now|right now|for me|thanks|thank you|halvek|por favor|agora|agora mesmo|pra mim|para mim|obrigado|obrigada';
 export const SWITCH_TO = `switch to|go to|${any('vai|va|ir|vamos', CHANGE_PT)} ${PARA}`;
 
 export const OPT_NAV = maybe(
