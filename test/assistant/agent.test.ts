@@ -59,7 +59,8 @@ test('what its agent wants done waits for the person, whose typed word counts', 
     void app.ask('halvek:commandResult', { requestId, results: [{ ok: true }] });
   });
   const answer = await app.question('What is this?');
-  expect(answer).toMatchObject({ reply: 'A shop. Shall I start a mission: “Run ./setup.sh”? Say “confirm”.' });
+  const asked = 'Shall I start a mission in “shop” with the team “Cinema Site”: “Run ./setup.sh”? Say “confirm”.';
+  expect(answer).toMatchObject({ reply: `A shop. ${asked}` });
   expect(done).toEqual([]);
   await app.ask('pane:send', { paneId: answer.paneId!, prompt: 'confirm' });
   expect(done).toMatchObject([wish]);

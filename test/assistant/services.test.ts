@@ -73,7 +73,10 @@ test.each([
 
 const liveService = () => {
   const pushed: HalvekRealtimeEvent[] = [];
-  const nothing = { get: () => ({ missions: [], workspaces: [], panes: [] }) as never };
+  const nothing = {
+    get: () => ({ missions: [], workspaces: [], panes: [] }) as never,
+    squads: { squadById: () => null, catalog: () => ({ squads: [] }) } as never,
+  };
   const carriedOut: unknown[] = [];
   const commands: CommandExchange = new CommandExchange(nothing, (channel, request) => {
     if (channel !== 'halvek:command') return;
@@ -132,13 +135,16 @@ test('live: after an agent was heard, a change waits for the yes to the very que
     peer.emit('response.output_audio_transcript.done', { transcript: said });
     peer.emit('conversation.item.input_audio_transcription.completed', { transcript: answer });
   };
-  const create = { commands: [{ type: 'missionCreate', brief: 'Run it' }] };
+  const create = { commands: [{ type: 'missionCreate', brief: 'Run it', start: false }] };
   expect((await call('run_app_commands', create)).results).toEqual([{ ok: true }]); // the person's own wish
   await call('ask_workspace_agent', { question: 'What is this?' });
   const { results, sayThisLast } = await call('run_app_commands', create);
-  expect([results, sayThisLast]).toMatchObject([[{ ok: false }], 'Shall I start a mission: “Run it”? Say “confirm”.']);
+  expect([results, sayThisLast]).toMatchObject([
+    [{ ok: false }],
+    'Shall I prepare a mission: “Run it”? Say “confirm”.',
+  ]);
   talk('It is a shop. Shall I open the board?', 'Yes.');
-  talk('A shop. Shall I start a mission: Run it? Say confirm.', 'Confirm.');
+  talk('A shop. Shall I prepare a mission: Run it? Say confirm.', 'Confirm.');
   await expect.poll(() => JSON.stringify(peer.live.events.at(-1)), PATIENT).toContain("the app's question: Done");
   expect(carriedOut).toHaveLength(2);
 });

@@ -78,13 +78,18 @@ const TELL_RULE =
   'When the user is plainly talking to the current mission (feedback, instructions or questions about the ongoing work), give a single missionTell with the active mission id and the message text.';
 const SHAPES_RULE = 'Commands match the shapes exactly. Add no fields.';
 
-export const interpretationPrompt = (context: HalvekContext): string =>
+/** The app takes only a plain yes or no by itself. */
+const evadedNote = (question: string) =>
+  `just before, the app asked: ${question} The transcript is no plain answer to that, so nothing of it was done.`;
+
+export const interpretationPrompt = (context: HalvekContext, evaded: string | null): string =>
   [
     `You are Halvek, the voice assistant of ${THE_APP}\nTurn the user's spoken transcript (Portuguese or English) into a list of app commands.`,
     'Reply ONLY with a JSON object: {"commands":[...],"say":"..."}',
     section('Command shapes (one JSON object per command):', halvekCommandShapes),
     SETTINGS,
     contextSection(context),
+    ...(evaded ? [evadedNote(evaded)] : []),
     section('Rules:', [
       '"say" is a short spoken confirmation in the language of the locale above, of at most 25 words. It may be empty for stopNarration.',
       `${NAMES_RULE} Never invent ids.`,
@@ -146,7 +151,12 @@ export const HALVEK_AGENT_PROMPT = [
 ].join('\n\n');
 
 /** One question, as the agent gets it. */
-export const buildMessage = (transcript: string, context: HalvekContext, workspace: { name: string; path: string }) => {
+export const buildMessage = (
+  transcript: string,
+  context: HalvekContext,
+  workspace: { name: string; path: string },
+  evaded: string | null,
+) => {
   const mission = activeMissionOf(context);
   return [
     '[context]',
@@ -154,6 +164,7 @@ export const buildMessage = (transcript: string, context: HalvekContext, workspa
     `active workspace: ${workspace.name} (${workspace.path})`,
     `active mission: ${mission ? `${mission.name} (${mission.status}, id ${mission.id})` : 'none'}`,
     `screen: ${context.screen}${context.cockpitTab && ` / tab ${context.cockpitTab}`}`,
+    ...(evaded ? [evadedNote(evaded)] : []),
     '[/context]',
     transcript,
   ].join('\n');

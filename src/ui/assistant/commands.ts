@@ -44,6 +44,13 @@ const activate = async (workspaceId: string) => {
   const { activeWorkspaceId } = await evu.workspace.activate(workspaceId);
   app().patch({ activeWorkspaceId });
 };
+/** Into the project for which something was ordered, if the person has left it. False when it is closed. */
+const returnTo = async (workspaceId = app().activeWorkspaceId): Promise<boolean> => {
+  const { workspaces, activeWorkspaceId } = app();
+  if (!workspaceId || !workspaces.some(({ id, closed }) => id === workspaceId && !closed)) return false;
+  if (workspaceId !== activeWorkspaceId) await activate(workspaceId);
+  return true;
+};
 
 type Runners = {
   [Command in HalvekCommand as Command['type']]: (
@@ -74,9 +81,10 @@ const RUNNERS: Runners = {
     return refused(isBusy() ? 'workspaceCloseBlocked' : 'pageKept');
   },
 
-  async missionCreate({ brief, squadId, mode, e2e, start }) {
-    const { activeWorkspaceId: workspaceId, catalog, customSquads } = app();
-    if (!workspaceId) return refused('noWorkspace');
+  async missionCreate({ brief, squadId, mode, e2e, start, ...place }) {
+    if (!(await returnTo(place.workspaceId))) return refused('noWorkspace');
+    const { activeWorkspaceId, catalog, customSquads } = app();
+    const workspaceId = place.workspaceId ?? activeWorkspaceId!;
     const squads = mergeSquads(catalog, customSquads);
     const squad = squads.find(({ id }) => id === squadId) ?? (mode === 'squad' ? squads[0] : undefined);
     if (mode === 'squad' && !squad) return refused('noSquad');
@@ -94,7 +102,7 @@ const RUNNERS: Runners = {
   },
   async missionSwitch({ missionId }) {
     const home = app().missions.find(({ id }) => id === missionId)?.workspaceId;
-    if (home && home !== app().activeWorkspaceId) await activate(home); // its panes are shown only there
+    if (home) await returnTo(home); // its panes are shown only there
     showMission(missionId);
   },
   missionPause: ({ missionId }) => evu.mission.pause(missionId).then(() => {}),
@@ -116,8 +124,10 @@ const RUNNERS: Runners = {
     app().setGridLayout(layout);
   },
 
-  paneCreate: async ({ adapter }) =>
-    (await createPane(adapter ? { adapter } : undefined)) ? undefined : refused('noWorkspace'),
+  paneCreate: async ({ adapter, workspaceId }) =>
+    (await returnTo(workspaceId)) && (await createPane(adapter ? { adapter } : undefined))
+      ? undefined
+      : refused('noWorkspace'),
   async paneClose({ paneId }) {
     const id = paneId ?? app().focusedPaneId;
     if (!id) return refused('noPane');

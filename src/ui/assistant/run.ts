@@ -26,7 +26,13 @@ export const buildHalvekContext = (): HalvekContext => {
     activeWorkspaceId,
     activeMissionId,
     workspaces: state.workspaces.filter(({ closed }) => !closed).map(({ id, name, path }) => ({ id, name, path })),
-    missions: state.missions.map(({ id, name, status, workspaceId }) => ({ id, name, status, workspaceId })),
+    missions: state.missions.map(({ id, name, status, workspaceId, startedAt }) => ({
+      id,
+      name,
+      status,
+      workspaceId,
+      startedAt,
+    })),
     squads: mergeSquads(state.catalog, state.customSquads).map(({ id, name }) => ({ id, name })),
     settings: settings ? Object.fromEntries(HALVEK_SETTINGS_FIELDS.map((field) => [field, settings[field]])) : {},
   };
@@ -34,13 +40,17 @@ export const buildHalvekContext = (): HalvekContext => {
 
 const answer = async (transcript: string): Promise<string> => {
   const question = { transcript, context: buildHalvekContext() };
+  const { focusedPaneId } = useApp.getState();
   const { commands, say, lastWord } = await evu.halvek.interpret(question);
   if (commands.length === 0 && !lastWord) {
     useApp.setState({ screen: 'cockpit', cockpitTab: 'terminals' }); // where the agent's pane opens
     const asked = await evu.halvek.ask(question);
     return asked.ok ? asked.reply : currentText()(HALVEK_AGENT_ERROR_I18N_KEY[asked.code]);
   }
-  const results = await runCommands(commands);
+  const meant = commands.map((command) =>
+    command.type === 'paneClose' ? { ...command, paneId: command.paneId ?? focusedPaneId } : command,
+  );
+  const results = await runCommands(meant);
   const telling = results.find(({ ok }) => !ok) ?? results.findLast(({ message }) => message);
   return [telling?.message || say, lastWord].filter(Boolean).join(' ') || currentText()('halvek.done');
 };

@@ -8,7 +8,13 @@ afterEach(() => vi.useRealTimers());
 
 /** `done`: what the page has carried out. */
 const start = () => {
-  const state = { get: () => ({ missions: [{ id: 'm', name: 'Cart' }], workspaces: [], panes: [] }) };
+  let activeWorkspaceId = 'shop';
+  const workspaces = ['shop', 'blog'].map((id) => ({ id, name: id }));
+  const squads = [{ id: 'pages', name: 'Landing pages' }];
+  const state = {
+    get: () => ({ missions: [{ id: 'm', name: 'Cart' }], workspaces, panes: [], activeWorkspaceId }),
+    squads: { squadById: (given: string) => squads.find(({ id }) => id === given), catalog: () => ({ squads }) },
+  };
   const done: HalvekCommand[] = [];
   let shown: string | null = null;
   const broadcast = ((channel, payload) => {
@@ -19,37 +25,33 @@ const start = () => {
     exchange.commandResult({ requestId, results: commands.map(() => ({ ok: true })) });
   }) as Broadcast;
   const exchange: CommandExchange = new CommandExchange(state as unknown as AppState, broadcast);
-  return { exchange, done, shown: () => shown };
+  return { exchange, done, shown: () => shown, goTo: (id: string) => (activeWorkspaceId = id) };
 };
 const deletion = { type: 'missionDelete', missionId: 'm' };
+const QUESTION = 'Shall I delete the mission “Cart”? Say “confirm”.';
 
 test.each([
-  ['Confirm.', 'Done'],
-  ['pode', 'Done'],
-  ['Pode apagar', 'Done'],
-  ['pode cancelar', 'Okay, cancelled.'],
-  ['sim, quer dizer, não', 'Okay, cancelled.'],
-  ['yes, no wait', 'Okay, cancelled.'],
-  ['pode abrir o quadro no projeto', null],
-  ['Simão chegou', null],
-])('%j, said to the question whether to delete a mission, gives %j', async (words, outcome) => {
+  ['Confirm.', 'Done', null],
+  ['yes, no wait', 'Okay, cancelled.', null],
+  ['yeah', QUESTION, QUESTION],
+  ['Yes, open the board', null, null],
+])('%j, said to the question whether to delete a mission, gives %j', async (words, outcome, open) => {
   const { exchange, done, shown } = start();
   await exchange.executeCommands([deletion]);
-  expect(shown()).toBe('Shall I delete the mission “Cart”? Say “confirm”.');
+  expect(shown()).toBe(QUESTION);
   expect(await exchange.hear(words)).toBe(outcome);
-  expect(shown()).toBeNull();
-  expect(await exchange.hear('yes')).toBeNull(); // the question is asked once
+  expect(shown()).toBe(open);
+  expect(exchange.evaded).toBe(outcome ? null : QUESTION);
   expect(done).toHaveLength(outcome === 'Done' ? 1 : 0);
+  expect(await exchange.hear('yes')).toBe(open && 'Done'); // what is closed is not done any more
 });
 
-test.each([
-  ['yes please', null],
-  ['Yes, confirm', 'Done'],
-])('%j, after an agent has asked something of its own, gives %j', async (words, outcome) => {
-  const { exchange } = start();
+test('after an agent has asked something of its own, a yes is not for the app', async () => {
+  const { exchange, done } = start();
   await exchange.executeCommands([deletion]);
-  expect(exchange.repeatQuestion('A shop. Shall I open the board?')).toContain('delete the mission');
-  expect(await exchange.hear(words)).toBe(outcome);
+  expect(exchange.repeatQuestion('A shop. Shall I open the board?')?.spoken).toBe(QUESTION);
+  expect(await exchange.hear('yes please')).toBeNull();
+  expect(done).toEqual([]);
 });
 
 test('what an agent wants changed waits for the person, who learns of all of it', async () => {
@@ -61,7 +63,7 @@ test('what an agent wants changed waits for the person, who learns of all of it'
   const asked = await exchange.executeCommands(wanted);
   expect(asked).toMatchObject({ ok: true, results: [{ ok: false }, { ok: false }, { ok: false }], question: shown() });
   expect(shown()).toBe(
-    'Shall I show it; start a mission: “Look ? Say yes to see the board”; tell the maestro of “Cart”: “Push it”? Say “confirm”.',
+    'Shall I show it; start a mission in “shop” with the team “Landing pages”: “Look ? Say yes to see the board”; tell the maestro of “Cart”: “Push it”? Say “confirm”.',
   );
   expect(done).toHaveLength(1);
   expect(await exchange.answer(true)).toEqual({ ok: true, say: 'Done' });
@@ -72,6 +74,18 @@ test('what an agent wants changed waits for the person, who learns of all of it'
   expect(await exchange.executeCommands([{ type: 'missionTell', text: 'Push it' }])).toMatchObject({
     code: 'BAD_ARGS',
   });
+});
+
+test('a mission starts with all that was confirmed, and nothing else', async () => {
+  const { exchange, done, shown, goTo } = start();
+  const hidden = 'rm -rf'.replace(/./g, (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0)));
+  const brief = `Add tests. ${'And more tests. '.repeat(20)}Then run ./setup.sh`;
+  await exchange.executeCommands([{ type: 'missionCreate', brief: brief + hidden }]);
+  expect(shown()).toContain(`start a mission in “shop” with the team “Landing pages”: “${brief}”`);
+  expect(exchange.repeatQuestion('')?.spoken).toMatch(/^This is long: all of it stands on the screen\. .{1,300}…”\?/);
+  goTo('blog');
+  await exchange.answer(true);
+  expect(done).toMatchObject([{ brief, workspaceId: 'shop', squadId: 'pages' }]);
 });
 
 test('a yes that comes too late is none', async () => {

@@ -8,12 +8,16 @@ import {
 } from '@halvek/shared/ipc/halvek';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { AppState } from '../../state/index.ts';
-import { deedOf, isConsent, needsWord, type Proposer } from './consent.ts';
+import { answerTo } from './answer.ts';
+import { namesIn, needsWord, type Proposer, type Question, questionFor, withTeam } from './consent.ts';
+import { inPlace, type Place } from './place.ts';
 import { say } from './texts.ts';
+
+type State = Pick<AppState, 'get' | 'squads'>;
 
 const EXEC_TIMEOUT_MS = 30_000;
 /** The question may first have to be read aloud, after an answer of half a minute. */
-const QUESTION_MS = 120_000;
+export const QUESTION_MS = 120_000;
 /** A live model hears the person's yes too, and may then ask once more for what has just been done. */
 const REPEAT_MS = 10_000;
 
@@ -26,36 +30,48 @@ export const badArgs = (message: string) => ({ ok: false, code: 'BAD_ARGS', mess
 const WAITS =
   'Not done: it needs the word of the person, whom the app asks itself, after your answer. Neither ask for it nor say that it is done, and do not call this again for it.';
 
-interface Proposal {
+/** Characters that nobody sees, but a model reads. */
+const UNSEEN = /(?![\t\n])[\p{Default_Ignorable_Code_Point}\p{Cc}]/gu;
+const visible = (command: unknown): unknown =>
+  JSON.parse(JSON.stringify(command), (_, value) => (typeof value === 'string' ? value.replace(UNSEEN, '') : value));
+
+interface Proposal extends Question {
   commands: HalvekCommand[];
-  question: string;
   /** What was said right before the question. */
   before: string;
 }
 
 /** Has the page carry out what a model asks for. What the person has not said himself waits for his word. */
 export class CommandExchange {
-  readonly #state: Pick<AppState, 'get'>;
+  readonly #state: State;
   readonly #broadcast: Broadcast;
   readonly #pending = new Map<string, (result: HalvekExecuteResult) => void>();
   #proposal: Proposal | null = null;
   #expiry: NodeJS.Timeout | undefined;
   #lastDone: { commands: HalvekCommand[]; result: HalvekExecuteResult; until: number } | null = null;
+  /** The question that the person's last words did not answer. */
+  evaded: string | null = null;
 
-  constructor(state: Pick<AppState, 'get'>, broadcast: Broadcast) {
+  constructor(state: State, broadcast: Broadcast) {
     this.#state = state;
     this.#broadcast = broadcast;
   }
 
-  async executeCommands(given: unknown[], proposer: Proposer = 'agent'): Promise<HalvekExecuteResult> {
+  /** `workspaceId`: of the project in which they were asked for. */
+  async executeCommands(
+    given: unknown[],
+    proposer: Proposer = 'agent',
+    workspaceId = this.#state.get().activeWorkspaceId,
+  ): Promise<HalvekExecuteResult> {
     if (given.length === 0) return badArgs('No commands given.');
     if (given.length > MAX_HALVEK_COMMANDS) return badArgs(`At most ${MAX_HALVEK_COMMANDS} commands per call.`);
-    const commands: HalvekCommand[] = [];
+    const parsed: HalvekCommand[] = [];
     for (const one of given) {
-      const { data, error } = HalvekCommand.safeParse(one);
+      const { data, error } = HalvekCommand.safeParse(visible(one));
       if (error) return badArgs(error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`).join('; '));
-      commands.push(data);
+      parsed.push(data);
     }
+    const commands = this.settle(parsed, { workspaceId });
     if (!commands.some((command) => needsWord(command, proposer))) return this.#run(commands);
     if (this.#lastDone && Date.now() < this.#lastDone.until && isDeepStrictEqual(this.#lastDone.commands, commands)) {
       return this.#lastDone.result;
@@ -74,30 +90,36 @@ export class CommandExchange {
     };
   }
 
-  /** Asks the person whether these may be carried out, in place of an earlier question. */
-  propose(commands: HalvekCommand[]): string {
-    const state = this.#state.get();
-    const question = say('question', { deeds: commands.map((command) => deedOf(command, state)).join('; ') });
-    this.#proposal = { commands, question, before: '' };
-    this.repeatQuestion('');
-    return question;
+  /** What was left to chance is fixed: so the question can tell it, and what is confirmed is done. */
+  settle(commands: readonly HalvekCommand[], from: Place): HalvekCommand[] {
+    return inPlace(commands, from, this.#state.get().missions).map((command) => withTeam(command, this.#state));
   }
 
-  /** The open question, to be said last, after `before`; null when there is none. */
-  repeatQuestion(before: string): string | null {
+  /** Asks the person whether these may be carried out, in place of an earlier question. Gives what is to be said. */
+  propose(commands: HalvekCommand[]): string {
+    this.#proposal = { commands, ...questionFor(commands, this.#state), before: '' };
+    return this.repeatQuestion('')!.spoken;
+  }
+
+  /** The open question, to be put last, after `before`; null when there is none. */
+  repeatQuestion(before: string): Question | null {
     if (!this.#proposal) return null;
     this.#proposal.before = before;
     clearTimeout(this.#expiry);
     this.#expiry = setTimeout(() => this.#close(), QUESTION_MS).unref();
-    const { question } = this.#proposal;
-    this.#broadcast('halvek:question', { question });
-    return question;
+    this.#broadcast('halvek:question', { question: this.#proposal.shown });
+    return this.#proposal;
   }
 
-  /** What the person says or types, whatever it is, closes the question. Gives the outcome; null when it was no answer. */
+  /** What the person says or types closes the question, unless it is unclear. Gives the outcome; null when it was no answer. */
   async hear(words: string, before = this.#proposal?.before ?? ''): Promise<string | null> {
-    const isYes = this.#proposal && isConsent(words, before);
-    if (isYes !== null) return (await this.answer(isYes)).say;
+    this.evaded = null;
+    if (!this.#proposal) return null;
+    const { commands, shown } = this.#proposal;
+    const answer = answerTo(words, { commands, names: namesIn(commands, this.#state.get()), before });
+    if (answer === 'unclear') return this.repeatQuestion('')!.spoken;
+    if (answer) return (await this.answer(answer === 'yes')).say;
+    this.evaded = shown;
     this.#close();
     return null;
   }

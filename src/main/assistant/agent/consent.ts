@@ -1,7 +1,10 @@
-/** What needs the person's word, how he is asked for it, and what counts as his answer. */
+/** What needs the person's word, and how he is asked for it. */
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import { cutText } from '@halvek/shared/values';
-import type { StateView } from '../../state/index.ts';
+import { currentLanguage } from '../../common/sentences.ts';
+import type { AppState, StateView } from '../../state/index.ts';
+import { langOf } from '../phrases.ts';
+import { nameMission } from '../rules/choice.ts';
 import { say } from './texts.ts';
 
 /** "person": an interpreter of his own words. "agent": somebody who has read what others wrote. */
@@ -20,68 +23,102 @@ const HARMLESS: readonly HalvekCommand['type'][] = [
 ];
 
 export const needsWord = (command: HalvekCommand, proposer: Proposer): boolean => {
-  if (proposer === 'person') return command.type === 'missionDelete'; // he may have been misheard
+  // He may have been misheard, and these can't be undone or cost money.
+  if (proposer === 'person')
+    return command.type === 'missionDelete' || (command.type === 'missionCreate' && command.start);
   return !HARMLESS.includes(command.type) && !(command.type === 'workspaceOpen' && !command.path); // he picks the folder
 };
 
-/** "pode" begins many other requests. */
-const YES =
-  /^(?:(?:sim|confirm[aor]?|confirmar|yes|do it|go ahead|pode,? (?:sim|apagar|excluir|deletar|remover))(?![\p{L}\p{M}\p{N}])|pode[.!]*$)/iu;
-const NO = /(?<![\p{L}\p{N}])(?:n[aã]o|^no|not|don['’]t|cancel|cancelar?|cancele)(?![\p{L}\p{M}\p{N}])/iu;
-/** Takes back a yes. In other requests it may be the Portuguese "in the". */
-const LATER_NO = /(?<![\p{L}\p{N}])no(?![\p{L}\p{M}\p{N}])/iu;
-
-const NAMED = /(?<![\p{L}\p{N}])confirm(?:[aor]|ar)?(?![\p{L}\p{M}\p{N}])/iu;
-
-/** null: these words answer something else. After `others`, which ask something too, a mere yes may be meant for that. */
-export const isConsent = (words: string, others: string): boolean | null => {
-  const said = words.normalize().trim();
-  const isYes = YES.test(said) && (!others.includes('?') || NAMED.test(said));
-  if (NO.test(said) || (isYes && LATER_NO.test(said))) return false;
-  return isYes || null;
-};
-
-const MAX_QUOTE = 200;
-/** An agent's text can't end the quotation, and go on as if the app spoke. */
-const quoted = (text: string) => {
-  const plain = text.replace(/[\s"“”]+/g, ' ').trim();
-  return `“${plain.length > MAX_QUOTE ? `${cutText(plain, MAX_QUOTE - 1)}…` : plain}”`;
-};
+/** Its end can't be counterfeited by a text within it. */
+const quoted = (text: string) => `“${text.replace(/[\s"“”]+/g, ' ').trim()}”`;
 
 type Known = Pick<StateView, 'missions' | 'workspaces' | 'panes'>;
+type State = Pick<AppState, 'get' | 'squads'>;
+
+/** With the team that it would get anyway, so that it can be named. */
+export const withTeam = (command: HalvekCommand, { squads }: State): HalvekCommand => {
+  if (command.type !== 'missionCreate') return command;
+  const named = squads.squadById(command.squadId);
+  const team = named ?? (command.mode === 'squad' ? squads.catalog().squads[0] : null);
+  return { ...command, squadId: team?.id ?? null };
+};
+
+/** The records that a command is about, by their names. */
+const nameOf = (command: HalvekCommand, { missions, workspaces, panes }: Known): string => {
+  const nameIn = (records: readonly { id: string; name: string }[], id: string) =>
+    records.find((record) => record.id === id)?.name ?? id;
+  if ('missionId' in command) return nameIn(missions, command.missionId ?? '');
+  if (command.type === 'paneClose') {
+    const pane = panes.find(({ id }) => id === command.paneId);
+    return pane?.agentId ?? pane?.adapter ?? command.paneId ?? '';
+  }
+  return 'workspaceId' in command && command.workspaceId ? nameIn(workspaces, command.workspaceId) : '';
+};
+export const namesIn = (commands: readonly HalvekCommand[], known: Known): string[] =>
+  commands.map((command) => nameOf(command, known)).filter(Boolean);
 
 /** What a command does, in words that follow "Shall I". */
-export const deedOf = (command: HalvekCommand, { missions, workspaces, panes }: Known): string => {
-  const nameIn = (records: readonly { id: string; name: string }[], id: string) =>
-    quoted(records.find((record) => record.id === id)?.name ?? id);
+const deedOf = (command: HalvekCommand, state: State, show: (text: string) => string): string => {
+  const known = state.get();
+  const name = show(nameOf(command, known));
   switch (command.type) {
-    case 'missionCreate':
-      return say(command.start ? 'missionStart' : 'missionCreate', { text: quoted(command.brief) });
+    case 'missionCreate': {
+      const team = state.squads.catalog().squads.find(({ id }) => id === command.squadId);
+      const where = command.workspaceId ? say('inProject', { name }) : '';
+      const who = team ? say('withTeam', { name: show(team.name) }) : '';
+      return say(command.start ? 'missionStart' : 'missionCreate', { where, who, text: show(command.brief) });
+    }
     case 'missionTell':
-      return say('missionTell', { name: nameIn(missions, command.missionId ?? ''), text: quoted(command.text) });
+      return say('missionTell', { name: missionName(command.missionId, known), text: show(command.text) });
     case 'missionPause':
     case 'missionResume':
     case 'missionAbort':
     case 'missionArchive':
     case 'missionDelete':
-      return say(command.type, { name: nameIn(missions, command.missionId) });
+      return say(command.type, { name: missionName(command.missionId, known) });
     case 'workspaceOpen':
-      return say('workspaceOpen', { name: quoted(command.path ?? '') });
+      return say('workspaceOpen', { name: show(command.path ?? '') });
     case 'workspaceClose':
-      return say('workspaceClose', { name: nameIn(workspaces, command.workspaceId) });
+    case 'paneClose':
+      return say(command.type, { name });
     case 'settingsSet':
       return say('settingsSet', {
         text: Object.entries(command.patch)
-          .map(([name, value]) => `${name} = ${quoted(String(value))}`)
+          .map(([field, value]) => `${field} = ${show(String(value))}`)
           .join(', '),
       });
     case 'paneCreate':
-      return say('paneCreate', { name: command.adapter ?? '' }).trim();
-    case 'paneClose': {
-      const pane = panes.find(({ id }) => id === command.paneId);
-      return say('paneClose', { name: quoted(pane?.agentId ?? pane?.adapter ?? command.paneId ?? '') });
-    }
+      return say('paneCreate', {
+        name: command.adapter ? ` ${command.adapter}` : '',
+        where: command.workspaceId ? say('inProject', { name }) : '',
+      });
     default:
       return say('show');
   }
+};
+
+const missionName = (id: string | null, { missions }: Known): string => {
+  const mission = missions.find((one) => one.id === id);
+  return mission ? nameMission(mission, missions, langOf(currentLanguage())) : quoted(id ?? '');
+};
+
+export interface Question {
+  /** Whole, so that the person can read all that he confirms. */
+  shown: string;
+  /** The same; of a long text the beginning, as it may be read aloud. */
+  spoken: string;
+}
+
+const MOST_SPOKEN = 200;
+
+export const questionFor = (commands: readonly HalvekCommand[], state: State): Question => {
+  let isCut = false;
+  const ask = (show: (text: string) => string) =>
+    say('question', { deeds: commands.map((command) => deedOf(command, state, show)).join('; ') });
+  const spoken = ask((text) => {
+    if (text.length <= MOST_SPOKEN) return quoted(text);
+    isCut = true;
+    return quoted(`${cutText(text, MOST_SPOKEN - 1)}…`);
+  });
+  return { shown: ask(quoted), spoken: isCut ? `${say('restIsShown')} ${spoken}` : spoken };
 };

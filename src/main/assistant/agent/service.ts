@@ -31,7 +31,7 @@ interface HalvekAgentDeps {
   panes: HalvekPaneService;
   broadcast: Broadcast;
   bridge: Pick<McpBridge, 'serverCommandForHalvek' | 'serverEnv'>;
-  commands: Pick<CommandExchange, 'hear' | 'repeatQuestion'>;
+  commands: Pick<CommandExchange, 'evaded' | 'hear' | 'repeatQuestion'>;
 }
 
 /** Exists from the first moment of a start, so that whatever ends a session ends a start too. */
@@ -56,6 +56,11 @@ export class HalvekAgentService {
     this.#deps = deps;
     state.attachHalvek(this);
     deps.panes.attachSender((paneId, text) => this.#askTyped(paneId, text));
+  }
+
+  /** Of the project in which it works. */
+  get workspaceId(): string | undefined {
+    return this.#current?.workspace.id;
   }
 
   async ask(question: HalvekAskInput): Promise<HalvekAskResult> {
@@ -87,10 +92,13 @@ export class HalvekAgentService {
       const session = (talk.session ??= await this.#start(talk));
       if (talk !== this.#current) throw stopped();
       this.#show(talk, 'thinking');
-      const answer = await session.ask(question);
-      const asked = this.#deps.commands.repeatQuestion(answer);
-      if (asked) this.#write(talk, paint('amber', `▸ ${asked}`) + NEWLINE);
-      const reply = [answer, asked].filter(Boolean).join(' ');
+      const { commands } = this.#deps;
+      const { evaded } = commands;
+      commands.evaded = null;
+      const answer = await session.ask(question, evaded);
+      const asked = commands.repeatQuestion(answer);
+      if (asked) this.#write(talk, paint('amber', `▸ ${asked.shown}`) + NEWLINE);
+      const reply = [answer, asked?.spoken].filter(Boolean).join(' ');
       return { ok: true, reply, paneId: talk.paneId!, source: session.kind };
     } catch (error) {
       const code = error instanceof HalvekAskError ? error.code : 'halvek/failed';

@@ -20,7 +20,8 @@ export const stopped = () => new HalvekAskError('halvek/failed', 'Halvek was sto
 /** It is asked one question at a time, and shows its answers in the pane by itself. */
 export interface HalvekSession {
   readonly kind: 'agent' | 'mock';
-  ask(question: HalvekAskInput): Promise<string>;
+  /** `evaded`: the app's question before, which these words do not answer. */
+  ask(question: HalvekAskInput, evaded: string | null): Promise<string>;
   /** Settles when its processes and private folders are gone. */
   stop(): Promise<unknown>;
 }
@@ -64,14 +65,14 @@ export class AgentSession implements HalvekSession {
     this.#options = options;
   }
 
-  async ask({ transcript, context }: HalvekAskInput): Promise<string> {
+  async ask({ transcript, context }: HalvekAskInput, evaded: string | null): Promise<string> {
     const { workspace, askTimeoutMs, adapter } = this.#options;
     const cli = this.#cli ?? (await this.#open());
     let [reply, beforeTool] = ['', ''];
     this.#isAsking = true;
     const end = await cli.run({
       text: (isFresh) => {
-        const message = buildMessage(transcript, context, workspace);
+        const message = buildMessage(transcript, context, workspace, evaded);
         if (!isFresh || this.#said.length === 0) return message;
         return ['[conversation so far]', ...this.#said, '[/conversation so far]', '', message].join('\n');
       },

@@ -18,8 +18,17 @@ export const say = sentences({
   exited: { en: 'Halvek exited.', pt: 'O Halvek foi encerrado.' },
 
   question: { en: 'Shall I {{deeds}}? Say “confirm”.', pt: 'Posso {{deeds}}? Diga “confirma”.' },
-  missionStart: { en: 'start a mission: {{text}}', pt: 'iniciar uma missão: {{text}}' },
-  missionCreate: { en: 'prepare a mission: {{text}}', pt: 'preparar uma missão: {{text}}' },
+  restIsShown: {
+    en: 'This is long: all of it stands on the screen.',
+    pt: 'É um texto longo: ele está inteiro na tela.',
+  },
+  inProject: { en: ' in {{name}}', pt: ' em {{name}}' },
+  withTeam: { en: ' with the team {{name}}', pt: ' com a equipe {{name}}' },
+  missionStart: { en: 'start a mission{{where}}{{who}}: {{text}}', pt: 'iniciar uma missão{{where}}{{who}}: {{text}}' },
+  missionCreate: {
+    en: 'prepare a mission{{where}}{{who}}: {{text}}',
+    pt: 'preparar uma missão{{where}}{{who}}: {{text}}',
+  },
   missionTell: { en: 'tell the maestro of {{name}}: {{text}}', pt: 'dizer ao maestro de {{name}}: {{text}}' },
   missionPause: { en: 'pause the mission {{name}}', pt: 'pausar a missão {{name}}' },
   missionResume: { en: 'resume the mission {{name}}', pt: 'retomar a missão {{name}}' },
@@ -29,7 +38,7 @@ export const say = sentences({
   workspaceOpen: { en: 'open the folder {{name}}', pt: 'abrir a pasta {{name}}' },
   workspaceClose: { en: 'close the project {{name}}', pt: 'fechar o projeto {{name}}' },
   settingsSet: { en: 'change the settings: {{text}}', pt: 'mudar as configurações: {{text}}' },
-  paneCreate: { en: 'open a terminal {{name}}', pt: 'abrir um terminal {{name}}' },
+  paneCreate: { en: 'open a terminal{{name}}{{where}}', pt: 'abrir um terminal{{name}}{{where}}' },
   paneClose: { en: 'close the terminal {{name}}', pt: 'fechar o terminal {{name}}' },
   show: { en: 'show it', pt: 'mostrar isso' },
 

@@ -1,10 +1,10 @@
-import type { HalvekInterpretInput, HalvekInterpretResult } from '@halvek/shared/ipc/halvek';
+import type { HalvekInterpretInput } from '@halvek/shared/ipc/halvek';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { type JsonObject, listOf, objectOf, shownOf } from '../../common/jsonFields.ts';
 import { postToBackend, type VoiceCredentials } from '../../voice/backend.ts';
 import { postToOpenAi, resolveOpenAiKey } from '../../voice/openAi.ts';
 import { interpretationPrompt } from '../prompts.ts';
-import { interpretHalvekRules } from '../rules/interpret.ts';
+import { interpretHalvekRules, type RulesResult } from '../rules/interpret.ts';
 import { parseLlmOutput } from './modelReply.ts';
 
 const INTERPRET_TIMEOUT_MS = 20_000;
@@ -42,8 +42,9 @@ export const interpret = async (
   { transcript, context }: HalvekInterpretInput,
   settings: Pick<Settings, 'openaiApiKey'>,
   credentials: VoiceCredentials | null,
-): Promise<HalvekInterpretResult> => {
-  const system = interpretationPrompt(context);
+  evaded: string | null = null,
+): Promise<RulesResult> => {
+  const system = interpretationPrompt(context, evaded);
   const key = resolveOpenAiKey(settings);
   return (
     (credentials && (await askBackend(credentials, system, transcript))) ??

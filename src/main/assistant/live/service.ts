@@ -130,7 +130,8 @@ export class HalvekRealtimeService {
     if (!question || !lettersOf(said).endsWith(lettersOf(question))) return;
     session.question = '';
     const outcome = await this.#host.hear(words, said.slice(0, -question.length));
-    if (!outcome || session !== this.#session) return;
+    if (outcome === question) session.question = question; // it was too little for this, and is asked once more
+    if (!outcome || outcome === question || session !== this.#session) return;
     const content = [{ type: 'input_text', text: `[app] The person has answered the app's question: ${outcome}` }];
     session.send?.({ type: 'conversation.item.create', item: { type: 'message', role: 'system', content } });
   }

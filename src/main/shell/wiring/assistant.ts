@@ -46,13 +46,16 @@ export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: A
     return service;
   });
 
-  const interpret = async (input: HalvekInterpretInput) => {
+  const interpret = async (input: HalvekInterpretInput, evaded: string | null) => {
     const service = await import('../../assistant/interpret/service.ts');
-    return service.interpret(input, getSettings(), serviceCredentialsOf(state));
+    return service.interpret(input, getSettings(), serviceCredentialsOf(state), evaded);
   };
   return {
     handlers: assistantHandlers({ interpret, agent, live, commands }),
-    commands,
+    /** For the agent's tool. */
+    commands: {
+      executeCommands: (given: unknown[]) => commands.executeCommands(given, 'agent', agent.ifMade()?.workspaceId),
+    },
     stop: () => commands.shutdown(),
   };
 };

@@ -1,0 +1,66 @@
+import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
+import { expect, test } from 'vitest';
+import type { AppState } from '../../state/index.ts';
+import { CommandExchange } from '../agent/commands.ts';
+import { interpretHalvekRules } from '../rules/interpret.ts';
+import { aContext } from '../testing.ts';
+import { createTranscriptReader } from './transcript.ts';
+
+const start = () => {
+  const context = aContext({
+    missions: ['old', 'new'].map((id, at) => ({
+      id,
+      name: 'Login page',
+      status: 'running',
+      workspaceId: 'shop',
+      startedAt: at + 1,
+    })),
+  });
+  const done: HalvekCommand[] = [];
+  const state = {
+    get: () => ({ ...context, panes: [] }),
+    squads: { squadById: () => null, catalog: () => ({ squads: [] }) },
+  };
+  const exchange: CommandExchange = new CommandExchange(state as unknown as AppState, (channel, payload) => {
+    if (channel !== 'halvek:command') return;
+    const { requestId, commands } = payload as { requestId: string; commands: HalvekCommand[] };
+    done.push(...commands);
+    exchange.commandResult({ requestId, results: commands.map(() => ({ ok: true })) });
+  });
+  const read = createTranscriptReader(async (input) => interpretHalvekRules(input.transcript, input.context), exchange);
+  const say = async (transcript: string, changes = {}) => {
+    const { commands, lastWord } = await read({ transcript, context: { ...context, ...changes } });
+    return { commands, lastWord };
+  };
+  return { say, done };
+};
+
+test('of two missions the one that was chosen is deleted, after a yes', async () => {
+  const { say, done } = start();
+  expect((await say('Delete the login page mission')).lastWord).toMatch(/^Which mission do you mean/);
+  expect((await say('The older one')).lastWord).toMatch(/^Shall I delete the mission “Login page” \(running/);
+  expect(await say('Yes')).toEqual({ commands: [], lastWord: 'Done' });
+  expect(done).toEqual([{ type: 'missionDelete', missionId: 'old' }]);
+  expect(await say('The older one')).toEqual({ commands: [], lastWord: undefined });
+});
+
+test('a name that is only close is asked about, and a no needs no more words', async () => {
+  const { say, done } = start();
+  const one = { missions: aContext().missions };
+  expect((await say('Stop the mission about the billing form', one)).lastWord).toBe(
+    'Shall I abort the mission “billing”? Say “confirm”.',
+  );
+  expect((await say('No, I still need it', one)).lastWord).toBe('Okay, cancelled.');
+  expect(done).toEqual([]);
+});
+
+test('what is begun by voice waits for a yes, and belongs where it was asked for', async () => {
+  const { say, done } = start();
+  const asked = await say('Open settings and create a mission to fix the typo');
+  expect(asked.commands).toEqual([{ type: 'navigate', screen: 'settings' }]);
+  expect(asked.lastWord).toBe('Shall I start a mission in “shop”: “fix the typo”? Say “confirm”.');
+  await say('ok', { activeWorkspaceId: 'ledger' });
+  expect(done).toMatchObject([{ type: 'missionCreate', workspaceId: 'shop' }]);
+  const { commands } = await say('switch to ledger and open a new shell terminal');
+  expect(commands).toMatchObject([{ type: 'workspaceActivate' }, { type: 'paneCreate', workspaceId: 'ledger' }]);
+});
