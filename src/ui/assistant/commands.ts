@@ -8,7 +8,7 @@ import { useApp } from '../store/app.ts';
 import { missionAtWork } from '../store/missionAtWork.ts';
 import { deleteMission } from '../store/missions.ts';
 import { closePane } from '../store/panes.ts';
-import { busyWorkspaceIds, mergeSquads } from '../store/selectors.ts';
+import { busyWorkspaceIds, focusedPane, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
 import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
 import { stopHalvekNarration } from './store.ts';
@@ -129,7 +129,7 @@ const RUNNERS: Runners = {
       ? undefined
       : refused('noWorkspace'),
   async paneClose({ paneId }) {
-    const id = paneId ?? app().focusedPaneId;
+    const id = paneId ?? focusedPane(app())?.id;
     if (!id) return refused('noPane');
     return (await closePane(id)) ? undefined : refused('pageKept');
   },

@@ -3,7 +3,7 @@ import { HALVEK_SETTINGS_FIELDS } from '@halvek/shared/domain/assistantVocabular
 import type { HalvekContext } from '@halvek/shared/ipc/halvek';
 import { ipcMessage } from '../kit/errors.ts';
 import { useApp } from '../store/app.ts';
-import { mergeSquads } from '../store/selectors.ts';
+import { focusedPane, mergeSquads } from '../store/selectors.ts';
 import { currentLocale } from '../texts.ts';
 import { runCommands } from './commands.ts';
 import { useHalvek } from './store.ts';
@@ -40,7 +40,7 @@ export const buildHalvekContext = (): HalvekContext => {
 
 const answer = async (transcript: string): Promise<string> => {
   const question = { transcript, context: buildHalvekContext() };
-  const { focusedPaneId } = useApp.getState();
+  const focused = focusedPane(useApp.getState())?.id ?? null;
   const { commands, say, lastWord } = await evu.halvek.interpret(question);
   if (commands.length === 0 && !lastWord) {
     useApp.setState({ screen: 'cockpit', cockpitTab: 'terminals' }); // where the agent's pane opens
@@ -48,7 +48,7 @@ const answer = async (transcript: string): Promise<string> => {
     return asked.ok ? asked.reply : currentText()(HALVEK_AGENT_ERROR_I18N_KEY[asked.code]);
   }
   const meant = commands.map((command) =>
-    command.type === 'paneClose' ? { ...command, paneId: command.paneId ?? focusedPaneId } : command,
+    command.type === 'paneClose' ? { ...command, paneId: command.paneId ?? focused } : command,
   );
   const results = await runCommands(meant);
   const telling = results.find(({ ok }) => !ok) ?? results.findLast(({ message }) => message);

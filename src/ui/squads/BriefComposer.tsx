@@ -57,7 +57,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments();
-  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)));
+  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)), `brief of ${squad.id}`);
 
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
@@ -87,6 +87,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
         effort,
       });
       attachments.clear();
+      dictation.reset();
       setBrief(undefined);
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
       const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
@@ -100,6 +101,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   };
 
   const leave = () => {
+    dictation.reset();
     setBrief(undefined);
     onBack();
   };

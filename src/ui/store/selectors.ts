@@ -8,7 +8,7 @@ import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useApp } from './app.ts';
+import { type AppState, useApp } from './app.ts';
 
 /** The squads on offer: templates first, then the user's own. */
 export const mergeSquads = (catalog: Catalog | null, customSquads: readonly Squad[]): Squad[] => [
@@ -54,3 +54,11 @@ export const useModelOptions = (): readonly ModelOption[] => {
   useApp((state) => state.discoveredModels); // the shared tables follow it
   return modelOptions();
 };
+
+/** The one in which the person works; none when it lies in a project that is not on the screen. */
+export const focusedPane = ({
+  panes,
+  focusedPaneId,
+  activeWorkspaceId,
+}: Pick<AppState, 'panes' | 'focusedPaneId' | 'activeWorkspaceId'>): Pane | undefined =>
+  panes.find(({ id, workspaceId }) => id === focusedPaneId && workspaceId === activeWorkspaceId);

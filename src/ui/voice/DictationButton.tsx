@@ -1,4 +1,4 @@
-import { Mic, Square } from 'lucide-react';
+import { Mic, RotateCw, Square, X } from 'lucide-react';
 import { Button, IconButton } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 import type { useVoiceDictation } from './useVoiceDictation.ts';
@@ -14,10 +14,10 @@ export interface DictationButtonProps {
   className?: string;
 }
 
-/** Starts a dictation, ends its recording, or drops the text that is still awaited. */
+/** Starts a dictation, ends its recording, or drops the text that is still awaited. What was not understood is sent again. */
 export function DictationButton({ dictation, withText, small, label, className, ...props }: DictationButtonProps) {
   const t = useText();
-  const { state, start, stop, reset } = dictation;
+  const { state, isKept, start, stop, reset, retry } = dictation;
   const { icon, text, press } =
     state === 'recording'
       ? {
@@ -27,25 +27,38 @@ export function DictationButton({ dictation, withText, small, label, className, 
         }
       : state === 'transcribing'
         ? { icon: <i className="spinner" />, text: t('voice.transcribing'), press: reset }
-        : { icon: <Mic className="icon" />, text: t('voice.dictate'), press: start };
+        : isKept
+          ? { icon: <RotateCw className="icon" />, text: t('voice.retry'), press: retry }
+          : { icon: <Mic className="icon" />, text: t('voice.dictate'), press: start };
+  const discard = isKept && (
+    <IconButton small={small ?? false} label={t('voice.discard')} onClick={reset}>
+      <X className="icon" />
+    </IconButton>
+  );
   if (withText) {
     const look = state === 'recording' ? 'animate-pulse text-error' : '';
     return (
-      <Button size="xs" title={t('voice.dictate')} className={look} onClick={() => press()} {...props}>
-        {icon}
-        {text}
-      </Button>
+      <>
+        <Button size="xs" title={t('voice.dictate')} className={look} onClick={() => press()} {...props}>
+          {icon}
+          {text}
+        </Button>
+        {discard}
+      </>
     );
   }
   return (
-    <IconButton
-      small={small ?? false}
-      label={label ?? t('voice.dictate')}
-      className={className ?? ''}
-      onClick={() => press()}
-      {...props}
-    >
-      {icon}
-    </IconButton>
+    <>
+      <IconButton
+        small={small ?? false}
+        label={label ?? (isKept ? text : t('voice.dictate'))}
+        className={className ?? ''}
+        onClick={() => press()}
+        {...props}
+      >
+        {icon}
+      </IconButton>
+      {discard}
+    </>
   );
 }

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Choice, IconButton, ipcMessage } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { focusedPane } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { AudioLevelBars } from './AudioLevelBars.tsx';
 import { DictationButton } from './DictationButton.tsx';
@@ -13,18 +14,21 @@ export function VoiceBar() {
   return useApp((state) => state.voiceOpen) ? <OpenBar /> : null;
 }
 
-const maestroNear = (focused: Pane | undefined) => {
-  const maestros = useApp.getState().panes.filter(({ engine }) => engine === 'maestro');
-  return maestros.find(({ missionId }) => missionId === focused?.missionId) ?? maestros[0];
+/** That of the focused pane's mission, or of the one in focus; never one of a project that is not on the screen. */
+export const maestroNear = (focused: Pane | undefined) => {
+  const { panes, activeWorkspaceId, activeMissionId } = useApp.getState();
+  const maestros = panes.filter(({ engine, workspaceId }) => engine === 'maestro' && workspaceId === activeWorkspaceId);
+  const of = (mission: string | null | undefined) => mission && maestros.find(({ missionId }) => missionId === mission);
+  return of(focused?.missionId) || of(activeMissionId) || maestros[0];
 };
 
 function OpenBar() {
   const t = useText();
-  const focused = useApp((state) => state.panes.find(({ id }) => id === state.focusedPaneId));
+  const focused = useApp(focusedPane);
   const [target, setTarget] = useState<'pane' | 'maestro'>('pane');
   const [isSending, setSending] = useState(false);
   const dictation = useVoiceDictation();
-  const { state, transcript, error, analyser, start, reset, setError } = dictation;
+  const { state, transcript, error, analyser, start, reset, retry, setError } = dictation;
 
   const send = async () => {
     const pane = target === 'maestro' ? maestroNear(focused) : focused;
@@ -69,7 +73,7 @@ function OpenBar() {
           {t('voice.send')}
         </Button>
       )}
-      {state === 'error' && <Button onClick={start}>{t('voice.retry')}</Button>}
+      {state === 'error' && <Button onClick={retry}>{t('voice.retry')}</Button>}
       <IconButton label={t('common.close')} onClick={() => useApp.getState().setVoiceOpen(false)}>
         <X className="icon" />
       </IconButton>

@@ -11,8 +11,10 @@ export interface DictationView {
   transcript: string;
   error: string;
   analyser: AnalyserNode | null;
+  /** There is a recording that `retry` can turn into text. */
+  isKept: boolean;
 }
-export const idle: DictationView = { state: 'idle', transcript: '', error: '', analyser: null };
+export const idle: DictationView = { state: 'idle', transcript: '', error: '', analyser: null, isKept: false };
 
 /** The texts for the failures of the voice service that a person can do something about. */
 export const VOICE_ERROR_I18N_KEY = {
@@ -38,6 +40,8 @@ export class Dictation {
   private stream: MediaStream | null = null;
   private level: AnalyserHandle | null = null;
   private recorder: MediaRecorder | null = null;
+  /** What was said and is no text yet. A start or reset throws it away. */
+  recording: Blob | null = null;
   private readonly onChange: (dictation: Dictation) => void;
 
   constructor(onChange: (dictation: Dictation) => void) {
@@ -82,18 +86,25 @@ export class Dictation {
 
   readonly reset = (): void => {
     this.take = {};
+    this.recording = null;
     this.release();
     this.show(idle);
   };
 
+  /** Begins anew where there is no recording. */
+  readonly retry = (): Promise<void> => (this.recording ? this.transcribe(this.recording) : this.start());
+
   readonly setError = (error: string): void => this.show({ ...this.view, error });
 
-  private async transcribe(recording: Blob) {
+  async transcribe(recording: Blob): Promise<void> {
     const { take } = this;
+    this.recording = recording;
     this.show({ ...this.view, state: 'transcribing', analyser: null }); // also when the microphone was unplugged
     try {
       const { text } = await evu.voice.transcribe(await toBase64(recording), recording.type || 'audio/webm');
-      if (take === this.take) this.show({ ...idle, state: 'ready', transcript: text });
+      if (take !== this.take) return;
+      this.recording = null;
+      this.show({ ...idle, state: 'ready', transcript: text });
     } catch (error) {
       if (take === this.take) this.fail(errorText(error));
     }
@@ -101,7 +112,7 @@ export class Dictation {
 
   private fail(error: string) {
     this.release();
-    this.show({ ...idle, state: 'error', error });
+    this.show({ ...idle, state: 'error', error, isKept: this.recording !== null });
   }
 
   private release() {

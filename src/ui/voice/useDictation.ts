@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react';
 import { useVoiceDictation } from './useVoiceDictation.ts';
 
 /** A dictation whose text is handed over as soon as it is there. */
-export const useDictation = (take: (said: string) => void) => {
-  const dictation = useVoiceDictation();
+export const useDictation = (take: (said: string) => void, name?: string) => {
+  const dictation = useVoiceDictation(name);
   const { state, transcript, reset } = dictation;
   const latest = useRef(take);
   useEffect(() => {

@@ -16,11 +16,14 @@ const setActive = (dictation: Dictation, isActive: boolean) =>
 
 export const useAnyDictationActive = (): boolean => useActiveDictations(({ active }) => active.size > 0);
 
+/** Recordings whose owner has gone before they were text, by what he calls them. */
+const left = new Map<string, Blob>();
+
 /**
  * A microphone button stops while recording, resets while transcribing, and starts otherwise. At "ready" its owner takes
- * the transcript and resets.
+ * the transcript and resets. With a name, a recording that is no text yet waits for the next owner who has it too.
  */
-export const useVoiceDictation = () => {
+export const useVoiceDictation = (name?: string) => {
   const [view, setView] = useState(idle);
   const [dictation] = useState(
     () =>
@@ -29,7 +32,15 @@ export const useVoiceDictation = () => {
         setActive(changed, ['recording', 'transcribing'].includes(changed.view.state));
       }),
   );
-  useEffect(() => dictation.reset, [dictation]); // with its owner goes the microphone
-  const { start, stop, reset, setError } = dictation;
-  return { ...view, start, stop, reset, setError };
+  useEffect(() => {
+    const recording = name === undefined ? undefined : left.get(name);
+    if (recording) void dictation.transcribe(recording);
+    return () => {
+      if (name !== undefined && dictation.recording) left.set(name, dictation.recording);
+      else if (name !== undefined) left.delete(name);
+      dictation.reset(); // with its owner goes the microphone
+    };
+  }, [dictation, name]);
+  const { start, stop, reset, retry, setError } = dictation;
+  return { ...view, start, stop, reset, retry, setError };
 };

@@ -1,8 +1,12 @@
 import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeBridge } from '../fakeBridge/fakeBridge.ts';
+import { sampleSnapshot } from '../fakeBridge/sample.ts';
+import { useApp } from '../store/app.ts';
+import { focusedPane } from '../store/selectors.ts';
 import { barLevels } from './audioLevels.ts';
 import { appendDictation, AttachmentChips, useAnyDictationActive, useAttachments, useVoiceDictation } from './index.ts';
+import { maestroNear } from './VoiceBar.tsx';
 
 afterEach(() => {
   cleanup();
@@ -75,7 +79,8 @@ test('a recording becomes text; an abandoned one does not, and lets go of the mi
   const bridge = createFakeBridge({ replies: { 'voice:transcribe': () => answer.promise } });
   bridge.install();
 
-  const { result } = renderHook(() => ({ ...useVoiceDictation(), any: useAnyDictationActive() }));
+  const open = () => renderHook(() => ({ ...useVoiceDictation('brief'), any: useAnyDictationActive() }));
+  const { result, unmount } = open();
   await act(() => result.current.start());
   expect(result.current).toMatchObject({ state: 'recording', any: true });
   act(() => result.current.reset());
@@ -105,4 +110,27 @@ test('a recording becomes text; an abandoned one does not, and lets go of the mi
   await act(async () => answer.reject(Object.assign(new Error('429'), { code: 'voice/rate-limited' })));
   await waitFor(() => expect(result.current.state).toBe('error'));
   expect(result.current.error).toMatch(/^Too many voice requests/);
+
+  // What was said is kept: for another try, also when the person has gone to look at the settings.
+  answer = Promise.withResolvers();
+  answer.promise.catch(() => {});
+  answer.reject(new Error('[voice/disabled] Voice input is switched off in the settings.'));
+  await act(() => result.current.retry());
+  expect(result.current).toMatchObject({ state: 'error', isKept: true });
+  unmount();
+  answer = Promise.withResolvers();
+  answer.resolve({ text: 'a long brief' });
+  const { result: later } = open();
+  await waitFor(() => expect(later.current).toMatchObject({ state: 'ready', transcript: 'a long brief' }));
+  expect(new Set(bridge.inputs('voice:transcribe').map((input) => JSON.stringify(input))).size).toBe(1);
+});
+
+test('what is dictated to the maestro stays in the project on the screen', () => {
+  useApp.getState().hydrate(sampleSnapshot);
+  const { activeWorkspaceId, panes } = useApp.getState();
+  const pane = panes.find(({ engine }) => engine === 'maestro')!;
+  expect(pane.workspaceId).toBe(activeWorkspaceId);
+  expect(maestroNear(undefined)).toBe(pane);
+  useApp.setState({ activeWorkspaceId: 'another', focusedPaneId: pane.id });
+  expect([maestroNear(undefined), focusedPane(useApp.getState())]).toEqual([undefined, undefined]);
 });

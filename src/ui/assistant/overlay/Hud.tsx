@@ -1,5 +1,5 @@
 import { Mic, Minimize2, Square, VolumeX } from 'lucide-react';
-import { IconButton } from '../../kit/index.ts';
+import { Button, IconButton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { type OrbState, VoiceOrb } from '../../voice/VoiceOrb.tsx';
@@ -43,7 +43,7 @@ export function Hud() {
   const t = useText();
   const assistant = useAssistant();
   const shared = useHalvek();
-  const { live, error, narration, hush } = assistant;
+  const { live, dictation, error, narration, hush } = assistant;
   const { collapsed, lastRun } = shared;
   const missionName = useApp((state) => state.missions.find(({ id }) => id === state.activeMissionId)?.name);
   const toggle = () => saveHalvekPrefs({ collapsed: !collapsed });
@@ -93,6 +93,11 @@ export function Hud() {
             </div>
           )}
           {error && <div className="text-error">{error}</div>}
+          {dictation.isKept && (
+            <Button size="xs" className="justify-self-start" onClick={dictation.retry}>
+              {t('voice.retry')}
+            </Button>
+          )}
         </div>
       )}
       <div className="flex gap-2">

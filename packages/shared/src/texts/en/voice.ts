@@ -11,6 +11,7 @@ export const voice = {
   noMaestro: 'No maestro running — start a mission first',
   error: 'Transcription failed',
   retry: 'Try again',
+  discard: 'Throw the recording away',
   noBackend: 'No voice service is set up. The README says how to set one up.',
   micDenied: 'Microphone unavailable or permission denied',
   errorRateLimited: 'Too many voice requests right now — try again in a moment',

@@ -14,6 +14,7 @@ export const voice: Translation<typeof en> = {
   noMaestro: 'Nenhum maestro rodando — inicie uma missão primeiro',
   error: 'Falha na transcrição',
   retry: 'Tentar de novo',
+  discard: 'Descartar a gravação',
   noBackend: 'Nenhum serviço de voz está configurado. O README explica como configurar.',
   micDenied: 'Microfone indisponível ou permissão negada',
   errorRateLimited: 'Muitas requisições de voz agora — tente de novo em um instante',
