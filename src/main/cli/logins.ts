@@ -1,6 +1,5 @@
 /** Who is logged in to the agent CLIs, read from the files that they keep. Nothing here changes a file. */
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { SPECS } from '@halvek/adapters/specs';
@@ -8,6 +7,7 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { CODEX_AUTH_CLAIM } from '../common/endpoints.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
+import { readRegularFile } from './homes/files.ts';
 import { say } from './texts.ts';
 import { claudeHome, codexHome, userGeminiHome, userGrokHome } from './userHomes.ts';
 
@@ -176,7 +176,7 @@ export const jwtPayload = (token: unknown): Record<string, unknown> | null => {
 /** undefined when the file is missing or damaged: the user may be about to log in. */
 export const readJson = async (path: string): Promise<unknown> => {
   try {
-    return JSON.parse(await readFile(path, 'utf8'));
+    return JSON.parse(await readRegularFile(path));
   } catch {
     return undefined;
   }

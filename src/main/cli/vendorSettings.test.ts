@@ -54,7 +54,7 @@ test('Gemini CLI reads a project from beside it, and leaves no session of that b
   expect(JSON.parse(readFileSync(join(dir, '.gemini/settings.json'), 'utf8'))).toMatchObject({
     context: { includeDirectories: ['/a,b'] },
   });
-  expect(readdirSync(dir).toSorted()).toEqual(['.env', '.evu-private-dir.json', '.gemini', 'start']);
+  expect(readdirSync(dir).toSorted()).toEqual(['.env', '.evu-private-dir.json', '.gemini', 'ignored.mjs', 'start']);
   mkdirSync(join(dir, '.gemini/tmp'));
   await cleanup();
   expect(readdirSync(home, { recursive: true })).toEqual(['.gemini', '.gemini/settings.json']);

@@ -27,7 +27,8 @@ const writeFiles = async (
   { role, prompt, servers, cwd }: PlanOptions,
   key: string,
   shape: (spec: McpServerSpec) => object,
-  { usersServers, settings }: { usersServers?: JsonObject; settings?: JsonObject } = {},
+  settings?: JsonObject,
+  usersServers: JsonObject = {},
 ) => {
   const shaped = Object.fromEntries(Object.entries(servers).map(([name, spec]) => [name, shape(spec)]));
   const files = {
@@ -50,6 +51,22 @@ const loginSettings = async (): Promise<JsonObject> => {
   return Object.fromEntries(LOGIN_SETTINGS.map((name) => [name, settings[name]]));
 };
 
+/**
+ * What these settings forbid; their hooks and helpers stay out. A path like "/keys" counts from a root, which has to stand
+ * in it, as we pass the rules from elsewhere.
+ */
+const prohibitionsIn = async (file: string, ...roots: string[]): Promise<string[]> => {
+  const { deny } = objectOf(objectOf(await readJson(file))['permissions']);
+  const rules = [deny].flat().flatMap((rule) => textOf(rule) ?? []);
+  return [...new Set(roots.flatMap((root) => rules.map((rule) => rule.replace(/\((?=\/(?!\/))/, () => `(/${root}`))))];
+};
+
+/** The project's, and those that the user has for it alone. */
+const projectProhibitions = async (cwd: string): Promise<string[]> => {
+  const files = ['settings.json', 'settings.local.json'].map((name) => join(cwd, '.claude', name));
+  return (await Promise.all(files.map((file) => prohibitionsIn(file, cwd)))).flat();
+};
+
 /** Those that the user has added for this project alone. Without the project's settings, the CLI leaves them out too. */
 const usersServersFor = async (cwd: string): Promise<JsonObject> => {
   const { projects } = objectOf(await readJson(join(homedir(), '.claude.json')));
@@ -68,20 +85,31 @@ const onlyGivenTools = ({ allowedTools = [], deniedTools = [], servers }: PlanOp
   return ['--restricted', '--strict-mcp-config', ...lists, '--permission-mode', 'dontAsk'];
 };
 
-/** A project's settings name commands, which the CLI would run at once. So it gets none of them, only `CLAUDE.md`. */
+/**
+ * A project's settings name commands, which the CLI would run at once. So it gets of them only what they forbid, and
+ * `CLAUDE.md`.
+ */
 export const claudePlan = async (options: PlanOptions): Promise<StreamPlan> => {
   const { cwd, deniedTools = [], keepsUserSetup } = options;
+  const deny = await projectProhibitions(cwd);
+  if (!keepsUserSetup) deny.push(...(await prohibitionsIn(join(claudeHome(), 'settings.json'), claudeHome(), cwd)));
+  const settings = {
+    ...(!keepsUserSetup && (await loginSettings())),
+    ...(deny.length > 0 && { permissions: { deny } }),
+  };
   const { plan, promptPath, settingsPath } = await writeFiles(
     options,
     'mcpServers',
     mcpServerForClaude,
-    keepsUserSetup ? { usersServers: await usersServersFor(cwd) } : { settings: await loginSettings() },
+    settings,
+    keepsUserSetup ? await usersServersFor(cwd) : {},
   );
   const args = ['-p', '--input-format', 'stream-json', '--mcp-config', plan.mcpConfigPath];
   args.push('--append-system-prompt-file', promptPath);
   if (deniedTools.length > 0) args.push('--disallowedTools', deniedTools.join(','));
   if (keepsUserSetup) args.push('--setting-sources', 'user', '--permission-mode', 'bypassPermissions');
-  else args.push(...onlyGivenTools(options), '--settings', settingsPath);
+  else args.push(...onlyGivenTools(options));
+  if (Object.keys(settings).length > 0) args.push('--settings', settingsPath);
   args.push('--add-dir', cwd, '--output-format', 'stream-json', '--verbose');
   args.push(...(options.args ?? []), ...modelArgs('--model', options));
   const env = {

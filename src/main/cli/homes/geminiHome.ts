@@ -6,6 +6,7 @@ import { hasOnlyGeminiKey, readGeminiSettings } from '../geminiConfig.ts';
 import { userGeminiHome } from '../userHomes.ts';
 import { jsonText } from './configDir.ts';
 import { linkOrSkip } from './files.ts';
+import { ignoredScript, withIgnoredHook } from './geminiIgnored.ts';
 import { type Stamp, stampOf } from './marker.ts';
 import { createPrivateHome, type HomePlace, type PrivateHome, warn } from './privateHome.ts';
 
@@ -58,18 +59,24 @@ export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHo
       if (await stampOf(join(realHome, name))) await linkOrSkip(join(realHome, name), join(dir, name), log);
     }
     // Without one, the CLI looks for it in the folders above, where any user of the machine may put one.
+    const scripts = project ? ignoredScript() : {};
     const variables: Record<string, string> = (await stampOf(join(dir, '.env'))) ? {} : { '.env': '' };
     return {
       // The CLI rebuilds its list of projects from the sessions' folders; each run's own would only be a conflict.
       levels: [{ priv: '.gemini', real, prefix: '', skip: [...ownEntries, 'projects.json'] }],
       stamps,
-      files: { ...files, ...variables, '.gemini/settings.json': jsonText(await settingsFor(options, realHome)) },
+      files: {
+        ...files,
+        ...scripts,
+        ...variables,
+        '.gemini/settings.json': jsonText(await settingsFor(options, realHome, dir)),
+      },
       env: { GEMINI_CLI_HOME: dir },
     };
   });
 };
 
-const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
+const settingsFor = async (options: GeminiHomeOptions, realHome: string, dir: string) => {
   const { project, servers, trustServers, excludedTools, env, log = warn } = options;
   const found = await readGeminiSettings(realHome);
   if (!found) log(`[gemini] the settings in ${realHome} are not valid JSON; this run gets only Evu's`);
@@ -87,6 +94,7 @@ const settingsFor = async (options: GeminiHomeOptions, realHome: string) => {
   if (project) {
     const context = objectOf(settings['context']);
     settings['context'] = { ...context, includeDirectories: [project], loadMemoryFromIncludeDirectories: true };
+    Object.assign(settings, withIgnoredHook(settings, dir, project));
   }
   if (excludedTools) {
     const tools = objectOf(settings['tools']);

@@ -1,0 +1,51 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import { aContext } from '../../src/main/assistant/testing.ts';
+import { type RealApp, startWithRealClis } from './fixture.ts';
+
+const denying = (...rules: string[]) => ({ permissions: { deny: rules.map((rule) => `Read(${rule})`) } });
+const SECRETS = ['keys.txt', 'own.txt', 'secrets/token.txt'];
+
+test.each([
+  { maestro: 'claude-code', read: 'Read', search: 'Grep', key: 'path', only: 'glob' },
+  { maestro: 'gemini', read: 'read_file', search: 'grep_search', key: 'dir_path', only: 'include_pattern' },
+])(
+  'on $maestro neither the assistant nor a maestro reads what the CLI may not',
+  async ({ maestro, read, search, key, only }) => {
+    const told: string[] = [];
+    const app: RealApp = await startWithRealClis(
+      ({ results }) => {
+        const readings = [...SECRETS, 'open.txt'].map((name) => ({
+          call: read,
+          args: { file_path: path.join(app.shop, name) },
+        }));
+        const searches = [{ [key]: app.shop }, { [key]: app.shop, [only]: 'keys.txt' }].map((where) => ({
+          call: search,
+          args: { pattern: 'content', ...(search === 'Grep' && { output_mode: 'content' }), ...where },
+        }));
+        const next = [...readings, ...searches][results.length];
+        if (next) return next;
+        told.push(results.join('\n'));
+        return { say: 'I have looked.' };
+      },
+      { home: () => ({ '.claude/settings.json': denying('./keys.txt') }) },
+    );
+    for (const folder of ['secrets', '.claude']) mkdirSync(path.join(app.shop, folder));
+    for (const name of [...SECRETS, 'open.txt']) writeFileSync(path.join(app.shop, name), `content of ${name}`);
+    writeFileSync(path.join(app.shop, '.claude/settings.json'), JSON.stringify(denying('/own.txt', 'secrets/**')));
+    writeFileSync(path.join(app.shop, '.gitignore'), `${SECRETS.join('\n')}\n`);
+    await app.call('settings.set', { maestro });
+
+    const { workspaceId } = app;
+    const context = aContext({ activeWorkspaceId: workspaceId });
+    await app.call('halvek.ask', { transcript: 'What is in this project?', context });
+    const input = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Look' };
+    await app.call('mission.start', (await app.call('mission.create', input)).id);
+    await expect.poll(() => told.length).toBeGreaterThan(1);
+    for (const text of told) {
+      expect(text).toContain('content of open.txt');
+      for (const name of SECRETS) expect(text).not.toContain(`content of ${name}`);
+    }
+  },
+);
