@@ -37,7 +37,7 @@ const readyByKey = (given: GivenEnv, name: string): Readiness | null => {
   return source && ready(`API key (${source})`);
 };
 
-const cursorFolders = () => {
+export const cursorFolders = () => {
   const configFolder = process.env.XDG_CONFIG_HOME?.trim() || join(homedir(), '.config');
   return {
     chosen: process.env.CURSOR_CONFIG_DIR?.trim(),

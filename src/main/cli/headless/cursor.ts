@@ -12,6 +12,7 @@ import {
 } from '../../common/jsonFields.ts';
 import { jsonText, writePrivateFile } from '../homes/configDir.ts';
 import { prepareCursorHome } from '../homes/cursorHome.ts';
+import { cursorFolders, readJson } from '../logins.ts';
 import { delta, type Reader, type Tokens, unlessEmpty, used } from './events.ts';
 import {
   isOffline,
@@ -26,15 +27,17 @@ import {
 
 const CURSOR_BINARIES = ['cursor-agent', 'agent'] as const;
 
-/** Refuses every change of a file and every command. */
-const cursorCliConfig = (options: PlanOptions) => ({
-  version: 1,
-  editor: { vimMode: false },
-  permissions: {
-    allow: [],
-    deny: ['Write(**)', 'Shell(*)', ...(isOffline(options) ? WEB_TOOLS.map((tool) => `${tool}(*)`) : [])],
-  },
-});
+/** Refuses every change of a file and every command, and what the user forbids by his own file, which this one replaces. */
+const cursorCliConfig = async (options: PlanOptions) => {
+  const { chosen, usual } = cursorFolders();
+  const usersFiles = (chosen ? [chosen] : usual).map((folder) => join(folder, 'cli-config.json'));
+  const users = await Promise.all(
+    usersFiles.map(async (file) => objectOf(objectOf(await readJson(file))['permissions'])['deny']),
+  );
+  const web = isOffline(options) ? WEB_TOOLS.map((tool) => `${tool}(*)`) : [];
+  const deny = ['Write(**)', 'Shell(*)', ...web, ...users.flat().flatMap((rule) => textOf(rule) ?? [])];
+  return { version: 1, editor: { vimMode: false }, permissions: { allow: [], deny } };
+};
 
 const cursorPreamble = (options: PlanOptions) =>
   [
@@ -60,7 +63,7 @@ export const cursorPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
   const cliConfigDir = join(home.dir, 'config');
   try {
     await mkdir(cliConfigDir, { mode: 0o700 });
-    await writePrivateFile(join(cliConfigDir, 'cli-config.json'), jsonText(cursorCliConfig(options)));
+    await writePrivateFile(join(cliConfigDir, 'cli-config.json'), jsonText(await cursorCliConfig(options)));
   } catch (error) {
     await home.cleanup();
     throw error;
