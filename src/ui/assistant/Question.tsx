@@ -20,7 +20,9 @@ export function Question() {
   if (!text) return null;
   return (
     <section className="toast halvek-question" role="alertdialog" aria-label={text}>
-      <p className="wrap-anywhere">{text}</p>
+      <p key={text} className="wrap-anywhere">
+        {text}
+      </p>
       <div className="row justify-end">
         {question === null ? (
           <Button onClick={() => setFailure('')}>{t('common.close')}</Button>

@@ -23,9 +23,13 @@ const HARMLESS: readonly HalvekCommand['type'][] = [
 ];
 
 export const needsWord = (command: HalvekCommand, proposer: Proposer): boolean => {
-  // He may have been misheard, and these can't be undone or cost money.
-  if (proposer === 'person')
-    return command.type === 'missionDelete' || (command.type === 'missionCreate' && command.start);
+  if (proposer === 'person') {
+    // He may have been misheard, and these can't be undone or cost money. Without a project, a mission is refused.
+    return (
+      command.type === 'missionDelete' ||
+      (command.type === 'missionCreate' && command.start && command.workspaceId !== undefined)
+    );
+  }
   return !HARMLESS.includes(command.type) && !(command.type === 'workspaceOpen' && !command.path); // he picks the folder
 };
 
@@ -98,8 +102,9 @@ const deedOf = (command: HalvekCommand, state: State, show: (text: string) => st
 };
 
 const missionName = (id: string | null, { missions }: Known): string => {
+  if (id === null) return say('newMission');
   const mission = missions.find((one) => one.id === id);
-  return mission ? nameMission(mission, missions, langOf(currentLanguage())) : quoted(id ?? '');
+  return mission ? nameMission(mission, missions, langOf(currentLanguage())) : quoted(id);
 };
 
 export interface Question {

@@ -30,6 +30,7 @@ export const say = sentences({
     pt: 'preparar uma missão{{where}}{{who}}: {{text}}',
   },
   missionTell: { en: 'tell the maestro of {{name}}: {{text}}', pt: 'dizer ao maestro de {{name}}: {{text}}' },
+  newMission: { en: 'the new mission', pt: 'nova missão' },
   missionPause: { en: 'pause the mission {{name}}', pt: 'pausar a missão {{name}}' },
   missionResume: { en: 'resume the mission {{name}}', pt: 'retomar a missão {{name}}' },
   missionAbort: { en: 'abort the mission {{name}}', pt: 'abortar a missão {{name}}' },

@@ -6,7 +6,7 @@ import { interpretHalvekRules } from '../rules/interpret.ts';
 import { aContext } from '../testing.ts';
 import { createTranscriptReader } from './transcript.ts';
 
-const start = () => {
+const start = (understood?: HalvekCommand[]) => {
   const context = aContext({
     missions: ['old', 'new'].map((id, at) => ({
       id,
@@ -27,7 +27,10 @@ const start = () => {
     done.push(...commands);
     exchange.commandResult({ requestId, results: commands.map(() => ({ ok: true })) });
   });
-  const read = createTranscriptReader(async (input) => interpretHalvekRules(input.transcript, input.context), exchange);
+  const read = createTranscriptReader(async ({ transcript, context: given }) => {
+    const result = interpretHalvekRules(transcript, given);
+    return understood ? { ...result, commands: understood } : result;
+  }, exchange);
   const say = async (transcript: string, changes = {}) => {
     const { commands, lastWord } = await read({ transcript, context: { ...context, ...changes } });
     return { commands, lastWord };
@@ -63,4 +66,21 @@ test('what is begun by voice waits for a yes, and belongs where it was asked for
   expect(done).toMatchObject([{ type: 'missionCreate', workspaceId: 'shop' }]);
   const { commands } = await say('switch to ledger and open a new shell terminal');
   expect(commands).toMatchObject([{ type: 'workspaceActivate' }, { type: 'paneCreate', workspaceId: 'ledger' }]);
+});
+
+test('what follows on a mission waits with it', async () => {
+  const create = {
+    type: 'missionCreate',
+    brief: 'Fix it',
+    squadId: null,
+    mode: 'squad',
+    e2e: false,
+    start: true,
+  } as const;
+  const { say } = start([create, { type: 'missionTell', missionId: null, text: 'Hurry' }, { type: 'help' }]);
+  expect(await say('Have it fixed, and quickly')).toEqual({
+    commands: [{ type: 'help' }],
+    lastWord:
+      'Shall I start a mission in “shop”: “Fix it”; tell the maestro of the new mission: “Hurry”? Say “confirm”.',
+  });
 });

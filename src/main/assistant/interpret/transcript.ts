@@ -40,7 +40,11 @@ export const createTranscriptReader = (
     }
     const from = { workspaceId: context.activeWorkspaceId, missionId: context.activeMissionId };
     const settled = commands.settle(found.commands, from);
-    const waits = found.commands.map((command) => guesses.includes(command) || needsWord(command, 'person'));
+    let isHeld = false;
+    const waits = settled.map((command, at) => {
+      if (guesses.includes(found.commands[at]!) || needsWord(command, 'person')) isHeld = true;
+      return isHeld && needsWord(command, 'agent'); // what comes after may be for the mission that is not there yet
+    });
     const waiting = settled.filter((_, at) => waits[at]);
     if (waiting.length === 0) return { ...found, commands: settled };
     if (found.lastWord) {

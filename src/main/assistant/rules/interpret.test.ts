@@ -89,6 +89,7 @@ test.each([
   ['Start a mission for the checkout form', 'missionCreate the checkout form null squad false true'],
   ['start the mission for the checkout form', ''],
   ['start the checkout mission', 'missionResume checkout'],
+  ['começa a missão do checkout', 'missionResume checkout'],
 ])('%s', (transcript, commands) => {
   expect(understood(transcript)).toBe(commands);
 });

@@ -12,7 +12,18 @@ import {
 } from './names.ts';
 import { type Clause, hit, refusal, type Rule } from './rule.ts';
 import { any, anywhere, atStart, maybe, type Sentence, sentenceOf, slice, whole, without } from './text.ts';
-import { ART, CREATE, LIFECYCLE_VERBS, OPEN_PT, SELECT_PT, SHOW_PT, START, SWITCH_TO } from './vocabulary.ts';
+import {
+  ART,
+  CREATE,
+  LIFECYCLE_VERBS,
+  OPEN_PT,
+  SELECT_PT,
+  SHOW_PT,
+  START,
+  START_EN,
+  START_PT,
+  SWITCH_TO,
+} from './vocabulary.ts';
 
 const MISSION_NOUN = any('mission|missao|task|tarefa');
 export const MISSION_VERB = any(
@@ -118,7 +129,7 @@ const creates = atStart(
   `${any(
     `${any(CREATE)} ${ART}${maybe('new|nova')}`,
     `(?:${any(START)} ${ART})?(?:new|nova) `,
-    `${any(START)} ${any('a|an|uma')} `, // "the" would be one that is there
+    `${any(`${any(START_EN)} an?`, `${any(START_PT)} uma`)} `, // "the" would be one that is there
   )}${MISSION_NOUN}\\b ?` + `(?:[:—-]|${any(ABOUT, 'com o brief|with the brief')}(?= |$))? ?(?<brief>.*)`,
 );
 const E2E =

@@ -10,8 +10,9 @@ export const SHOW_PT = 'mostra|mostrar|mostre';
 export const SELECT_PT = 'seleciona|selecionar|selecione';
 export const CHANGE_PT = 'troca|trocar|troque|muda|mudar|mude';
 export const CREATE = 'create|cria|criar|crie';
-export const START =
-  'start|launch|make|begin|inicia|iniciar|inicie|comeca|comecar|comece|lanca|lancar|lance|faz|fazer|faca';
+export const START_EN = 'start|launch|make|begin';
+export const START_PT = 'inicia|iniciar|inicie|comeca|comecar|comece|lanca|lancar|lance|faz|fazer|faca';
+export const START = `${START_EN}|${START_PT}`;
 export const CLOSE = 'close|fecha|fechar|feche';
 export const LIFECYCLE_VERBS = {
   missionPause: 'pause|hold|pausa|pausar|suspende|suspender',
