@@ -39,7 +39,13 @@ export function DictationButton({ dictation, withText, small, label, className, 
     const look = state === 'recording' ? 'animate-pulse text-error' : '';
     return (
       <>
-        <Button size="xs" title={t('voice.dictate')} className={look} onClick={() => press()} {...props}>
+        <Button
+          size="xs"
+          title={isKept ? text : t('voice.dictate')}
+          className={look}
+          onClick={() => press()}
+          {...props}
+        >
           {icon}
           {text}
         </Button>

@@ -33,6 +33,7 @@ test('how much is needed depends on what is asked, and on what was asked before'
   expect(answer('yeah, sure', [pause, deletion])).toBe('unclear');
   expect(answer('yes, delete it', [pause, deletion])).toBeNull(); // and the other?
   expect(answer('yes, cancel it', [abort])).toBe('yes');
+  expect(answer('Stop!', [abort])).toBeNull();
   expect(answer('yes please', [deletion], 'Shall I open the board?')).toBeNull();
   expect(answer('yes, confirm', [deletion], 'Shall I open the board?')).toBe('yes');
 });

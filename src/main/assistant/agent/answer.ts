@@ -20,7 +20,7 @@ const PHRASES = {
   // People say these while they think, too.
   half: 'ok|okay|yeah|ya|sure|i m sure|alright|all right|right|fine|of course|absolutely|definitely|no problem|claro|certo|beleza|isso|isso mesmo|com certeza|ta|ta bom|tudo bem|pode ser|sem problema',
   no: 'no|nope|not|not now|don t|do not|never mind|leave it|wait|hold on|later|nao|agora nao|espera|espere|depois|deixa|deixa pra la',
-  filler: `${POLITE}|i mean|quer dizer`,
+  filler: `${POLITE}|i mean|quer dizer|uh|er|hm|oh|ah|ne`,
 };
 const TAKE_BACK = 'cancel|cancela|cancelar|cancele';
 const IT = 'it|that|this|the|a|o|as|os|ela|ele|essa|esse|esta|este';
@@ -93,6 +93,7 @@ export const answerTo = (words: string, { commands, names, before }: Asked): Ans
   if (kinds.has('named')) return 'yes';
   if (before.includes('?')) return null;
   if (kinds.has('yes')) return 'yes';
+  if (command?.type === 'missionAbort' && !kinds.has('half')) return null; // "stop!" may be for the voice that asks
   const isSlight = !commands.some(({ type }) => DESTROYS.includes(type));
   return isSlight && (kinds.has('half') || kinds.has('verb')) ? 'yes' : 'unclear';
 };
