@@ -148,6 +148,24 @@ test('the rail lists what is live, and says where an agent waits', () => {
   );
 });
 
+test('a click keeps the screen, and a second one leads to the panes of the mission, as the user left them', () => {
+  render(<MissionSidebar />);
+  const hasBar = () => document.querySelector('.mission.is-in-view') !== null;
+  const looks: unknown[] = [];
+  const click = () => {
+    fireEvent.click(button('Receipts by e-mail'));
+    looks.push([app().screen, app().cockpitTab, hasBar()]);
+  };
+  act(() => app().setScreen('settings'));
+  click();
+  act(() => app().setCockpitTab('board'));
+  click();
+  expect(looks).toEqual([
+    ['settings', 'terminals', false],
+    ['cockpit', 'board', true],
+  ]);
+});
+
 test('a refused review of skills says why, below its button', async () => {
   use({ 'mission:skillReview': () => refuse('MAESTRO_UNAVAILABLE', 'Install an agent CLI.') });
   render(<MissionSidebar />);

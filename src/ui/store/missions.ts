@@ -3,6 +3,13 @@ import { useApp } from './app.ts';
 import { mayClosePanes } from './unsavedPages.ts';
 import { dismissSkillReviewOffer } from './workspaces.ts';
 
+/** A click on a mission. The screen stays as it is, but one on the mission in focus leads to its panes. */
+export const pickMission = (missionId: string): void => {
+  const { activeMissionId, screen, setActiveMission, setScreen } = useApp.getState();
+  if (missionId === activeMissionId && screen !== 'cockpit') setScreen('cockpit');
+  else setActiveMission(missionId);
+};
+
 /** False when the person would rather keep it. */
 export const deleteMission = async (missionId: string): Promise<boolean> => {
   if (!(await mayClosePanes((pane) => pane.missionId === missionId))) return false;

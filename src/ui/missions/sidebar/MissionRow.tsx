@@ -11,16 +11,23 @@ export interface MissionRowProps {
   /** One of its agents waits for an answer. */
   waiting: boolean;
   active: boolean;
+  /** Its panes are on the screen. */
+  inView: boolean;
   onClick: (missionId: string) => void;
 }
 
-export const MissionRow = memo(function MissionRow({ mission, paneCount, waiting, active, onClick }: MissionRowProps) {
+export const MissionRow = memo(function MissionRow(props: MissionRowProps) {
+  const { mission, paneCount, waiting, active, inView, onClick } = props;
   const t = useText();
   const row = useRef<HTMLLIElement>(null);
   useHandOnFocus(row);
   const { armed, press, disarm } = useTwoClicks(() => deleteMission(mission.id));
   return (
-    <li ref={row} className={`mission ${active ? 'is-active' : ''}`} onPointerLeave={disarm}>
+    <li
+      ref={row}
+      className={`mission ${active ? 'is-active' : ''} ${inView ? 'is-in-view' : ''}`}
+      onPointerLeave={disarm}
+    >
       <button type="button" aria-current={active || undefined} onClick={() => onClick(mission.id)}>
         <StatusDot status={mission.status} />
         <span className="cut grow" title={mission.name}>

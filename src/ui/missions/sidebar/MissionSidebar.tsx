@@ -4,7 +4,7 @@ import { ChevronLeft, ChevronRight, Plus, ScanSearch } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
 import { IconButton, RequestButton, StatusDot } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { startSkillReview } from '../../store/missions.ts';
+import { pickMission, startSkillReview } from '../../store/missions.ts';
 import { useWorkspaceMissions } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
 import { dismissMissionsIntro, useMissionsIntroDue } from './intro.ts';
@@ -38,7 +38,8 @@ interface RailProps {
 function Rail({ workspaceId, missions, archivedCount }: RailProps) {
   const t = useText();
   const activeId = useApp((state) => state.activeMissionId);
-  const { setActiveMission, setScreen, toggleSidebar } = useApp.getState();
+  const isCockpit = useApp((state) => state.screen === 'cockpit');
+  const { setScreen, toggleSidebar } = useApp.getState();
   // Two flat records: a pane's status changes many times a minute, and mostly redraws nothing here.
   const paneCounts = useApp(useShallow((state) => countByMission(state.panes, workspaceId)));
   const waitingCounts = useApp(
@@ -78,7 +79,8 @@ function Rail({ workspaceId, missions, archivedCount }: RailProps) {
               paneCount={paneCounts[mission.id] ?? 0}
               waiting={waitingCounts[mission.id] !== undefined}
               active={mission.id === activeId}
-              onClick={setActiveMission}
+              inView={isCockpit && mission.id === activeId}
+              onClick={pickMission}
             />
           ))}
         </ul>
@@ -108,7 +110,7 @@ const countByMission = (panes: readonly Pane[], workspaceId: string | null): Rec
 function Strip({ missions }: { missions: Mission[] }) {
   const t = useText();
   const activeId = useApp((state) => state.activeMissionId);
-  const { setActiveMission, toggleSidebar } = useApp.getState();
+  const { toggleSidebar } = useApp.getState();
   return (
     <aside className="rail rail-strip" data-tour="mission-sidebar">
       <IconButton label={t('missions.collapse')} onClick={toggleSidebar}>
@@ -122,7 +124,7 @@ function Strip({ missions }: { missions: Mission[] }) {
           title={name}
           aria-label={name}
           aria-current={id === activeId || undefined}
-          onClick={() => setActiveMission(id)}
+          onClick={() => pickMission(id)}
         >
           <StatusDot status={status} />
         </button>
