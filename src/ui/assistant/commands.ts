@@ -10,7 +10,7 @@ import { deleteMission } from '../store/missions.ts';
 import { closePane } from '../store/panes.ts';
 import { busyWorkspaceIds, focusedPane, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
-import { closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
+import { activateWorkspace, closeWorkspace, openInspected, pickAndOpenWorkspace } from '../store/workspaces.ts';
 import { stopHalvekNarration } from './store.ts';
 import { currentText } from './texts.ts';
 
@@ -40,15 +40,12 @@ const showMission = (missionId: string) => {
   app().setActiveMission(missionId);
   app().setScreen('cockpit');
 };
-const activate = async (workspaceId: string) => {
-  const { activeWorkspaceId } = await evu.workspace.activate(workspaceId);
-  app().patch({ activeWorkspaceId });
-};
+
 /** Into the project for which something was ordered, if the person has left it. False when it is closed. */
 const returnTo = async (workspaceId = app().activeWorkspaceId): Promise<boolean> => {
   const { workspaces, activeWorkspaceId } = app();
   if (!workspaceId || !workspaces.some(({ id, closed }) => id === workspaceId && !closed)) return false;
-  if (workspaceId !== activeWorkspaceId) await activate(workspaceId);
+  if (workspaceId !== activeWorkspaceId) await activateWorkspace(workspaceId);
   return true;
 };
 
@@ -73,7 +70,7 @@ const RUNNERS: Runners = {
   stopNarration: stopHalvekNarration,
   help: () => done(currentText()('halvek.help')),
 
-  workspaceActivate: ({ workspaceId }) => activate(workspaceId),
+  workspaceActivate: ({ workspaceId }) => activateWorkspace(workspaceId),
   workspaceOpen: ({ path }) => (path ? openInspected(path) : pickAndOpenWorkspace()),
   async workspaceClose({ workspaceId }) {
     const isBusy = () => busyWorkspaceIds(app()).includes(workspaceId);

@@ -12,6 +12,8 @@ export interface MenuButtonProps extends Omit<ComponentProps<typeof IconButton>,
   /** More items are about to come; the first of all gets the focus then. */
   loading?: boolean;
   onOpen?: () => void;
+  /** A choice leads the person elsewhere: what they type then must not press this button again. */
+  leadsAway?: boolean;
 }
 
 /** A button with a menu below it. Arrows move in the menu, Escape closes it and gives the focus back. */
@@ -21,6 +23,7 @@ export function MenuButton({
   menuClassName = '',
   loading = false,
   onOpen,
+  leadsAway = false,
   ...button
 }: MenuButtonProps) {
   const [open, setOpen] = useState(false);
@@ -61,7 +64,11 @@ export function MenuButton({
           tabIndex={-1}
           className={`menu absolute top-full right-0 mt-1 ${menuClassName}`}
           onKeyDown={moveByArrowKeys}
-          onClick={(event) => (event.target as Element).closest('[role^=menuitem]') && closeAndReturn()}
+          onClick={(event) => {
+            if (!(event.target as Element).closest('[role^=menuitem]')) return;
+            if (leadsAway) setOpen(false);
+            else closeAndReturn();
+          }}
           onBlur={(event) => {
             // Tab leaves the menu, which then has nothing to show.
             if (event.relatedTarget && !container.current?.contains(event.relatedTarget)) setOpen(false);

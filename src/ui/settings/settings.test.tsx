@@ -4,6 +4,7 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } f
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../App.tsx';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { EvuPlanUsageCard } from './credits/EvuPlanUsage.tsx';
@@ -97,9 +98,10 @@ test('a key is saved when the field is left, once; then the programs are looked 
   expect(bridge.saved().at(-1)).toEqual({ geminiApiKey: 'typed last' });
 });
 
-test('a program asks for its login in a pane; a failure stays with its row', async () => {
+test('a program asks for its login in a pane, in front of those of the mission; a failure stays with its row', async () => {
+  const free = { ...sampleSnapshot.panes.at(-1)!, id: 'free', workspaceId: 'tidepool-web', missionId: null };
   let fails = true;
-  const bridge = await open({ 'app:cliLogin': () => (fails ? refuse('HANDLER_ERROR', 'No.') : { paneId: 'pane-1' }) });
+  const bridge = await open({ 'app:cliLogin': () => (fails ? refuse('HANDLER_ERROR', 'No.') : { paneId: free.id }) });
   const row = (name: string) => within(section('Providers & accounts')).getByText(name).closest('li')!;
   expect(await within(row('grok')).findByText('Needs login')).toBeDefined();
   await waitFor(() => expect(row('cursor').textContent).toContain('Install with: install cursor')); // as found here
@@ -109,9 +111,10 @@ test('a program asks for its login in a pane; a failure stays with its row', asy
   fails = false;
   act(() => useApp.setState({ activeWorkspaceId: null }));
   logIn('claude');
-  act(() => useApp.setState({ activeWorkspaceId: 'tidepool-web' }));
+  act(() => useApp.setState({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'passkeys', panes: [free] }));
   logIn('claude');
   await waitFor(() => expect(useApp.getState().screen).toBe('cockpit'));
+  expect(useApp.getState()).toMatchObject({ activeMissionId: null, focusedPaneId: free.id });
   expect(bridge.inputs('app:cliLogin')).toEqual([
     { adapter: 'grok', workspaceId: 'tidepool-web' },
     { adapter: 'claude', workspaceId: 'tidepool-web' },

@@ -8,3 +8,19 @@ export const closePane = async (paneId: string): Promise<boolean> => {
   useApp.getState().removePane(paneId);
   return true;
 };
+
+/** Brings a pane of the project in view to the front, whatever screen and mission stand before it. */
+export const showPane = async (paneId: string): Promise<void> => {
+  const { panes, patch } = useApp.getState();
+  if (!panes.some(({ id }) => id === paneId)) patch({ panes: (await evu.app.snapshot()).panes }); // its push is late
+  const { activeWorkspaceId, activeMissionId, maximizedPaneId, ...app } = useApp.getState();
+  const pane = app.panes.find(({ id }) => id === paneId);
+  if (pane?.workspaceId !== activeWorkspaceId) return; // closed, or the person has gone to another project
+  if (pane.engine !== 'halvek' && pane.missionId !== activeMissionId) app.setActiveMission(pane.missionId);
+  app.setCockpitTab('terminals');
+  app.setScreen('cockpit');
+  if (maximizedPaneId && maximizedPaneId !== paneId) app.toggleMaximize(maximizedPaneId); // it would hide this one
+  app.focusPane(paneId);
+  // In a full grid, it may lie below the others.
+  requestAnimationFrame(() => document.getElementById(`cell-${paneId}`)?.scrollIntoView({ block: 'nearest' }));
+};

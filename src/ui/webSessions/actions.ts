@@ -7,6 +7,8 @@ import type {
 } from '@halvek/shared/domain/web/account';
 import { ipcCode } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { showPane } from '../store/panes.ts';
+import { activateWorkspace } from '../store/workspaces.ts';
 import { currentText } from '../texts.ts';
 import { dropAccount, failureText, setProbe, upsertAccount, upsertLoginRequest, useWebSessions } from './store.ts';
 
@@ -51,14 +53,6 @@ export const checkAccount = async (accountId: string): Promise<void> => {
   setProbe(accountId, probe);
 };
 
-const goToPane = (paneId: string): void => {
-  const { panes, activeMissionId, setActiveMission, setScreen, focusPane } = useApp.getState();
-  const missionId = panes.find(({ id }) => id === paneId)?.missionId;
-  if (missionId && missionId !== activeMissionId) setActiveMission(missionId);
-  setScreen('cockpit');
-  focusPane(paneId);
-};
-
 /** A window that is open already is brought to the front. */
 export const openBrowser = async (accountId: string, requestId?: string): Promise<void> => {
   const workspaceId = useApp.getState().activeWorkspaceId;
@@ -67,8 +61,10 @@ export const openBrowser = async (accountId: string, requestId?: string): Promis
     evu.webSessions.openAccount({ accountId, workspaceId, ...(requestId && { requestId }) }),
   );
   // The card of a request stays in sight: it has the button that is needed next.
-  if (request) upsertLoginRequest(request);
-  else goToPane(paneId);
+  if (request) return upsertLoginRequest(request);
+  const home = useApp.getState().panes.find(({ id }) => id === paneId)?.workspaceId;
+  if (home && home !== workspaceId) await activateWorkspace(home);
+  await showPane(paneId);
 };
 
 /** No code can tell whether a page is signed in: the person says so. */

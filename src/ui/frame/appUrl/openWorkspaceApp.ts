@@ -1,16 +1,12 @@
 import { parseBrowserError } from '../../kit/index.ts';
-import { useApp } from '../../store/app.ts';
+import { showPane } from '../../store/panes.ts';
 import { useAppUrlPrompt } from './prompt.ts';
 
 /** Opens the running app of a workspace in a browser pane. Where that fails, the person is asked for its address. */
 export const openWorkspaceApp = async (workspaceId: string, missionId: string | null): Promise<boolean> => {
   try {
     const { paneId } = await evu.browser.openApp({ workspaceId, missionId });
-    if (!useApp.getState().panes.some(({ id }) => id === paneId)) {
-      const { panes } = await evu.app.snapshot(); // the push that brings the pane is late
-      useApp.getState().patch({ panes });
-    }
-    useApp.getState().focusPane(paneId);
+    await showPane(paneId);
     return true;
   } catch (failure) {
     const { code, message } = parseBrowserError(failure);

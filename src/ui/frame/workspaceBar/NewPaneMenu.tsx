@@ -30,6 +30,7 @@ export function NewPaneMenu({ onPick }: { onPick: (pick: NewPanePick) => void })
       className="new-pane-toggle"
       loading={!detected}
       onOpen={detectClis}
+      leadsAway
     >
       <Offers onPick={onPick} />
     </MenuButton>

@@ -4,6 +4,7 @@ import { RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, Row, Section } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { showPane } from '../../store/panes.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
 import { useKnownClis } from '../knownClis.ts';
@@ -107,13 +108,13 @@ const useLogin = () => {
   const [loggingIn, setLoggingIn] = useState<readonly VendorAdapterId[]>([]);
   const [failed, setFailed] = useState<VendorAdapterId | null>(null);
   const logIn = async (adapter: VendorAdapterId) => {
-    const { activeWorkspaceId: workspaceId, setScreen } = useApp.getState();
+    const { activeWorkspaceId: workspaceId } = useApp.getState();
     if (workspaceId === null) return;
     setFailed(null);
     setLoggingIn((list) => [...list, adapter]);
     try {
-      await evu.app.cliLogin({ adapter, workspaceId });
-      setScreen('cockpit'); // where the program asks its questions, in a pane of its own
+      const { paneId } = await evu.app.cliLogin({ adapter, workspaceId });
+      await showPane(paneId); // where the program asks its questions
     } catch {
       setFailed(adapter);
     }
