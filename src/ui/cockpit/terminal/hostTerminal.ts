@@ -1,5 +1,5 @@
 import { leastRows, TallTerminal } from './tallTerminal.ts';
-import { attachTerminal, detachTerminal } from './terminals.ts';
+import { attachTerminal, pauseTerminal, resumeTerminal } from './terminals.ts';
 
 /**
  * Shows the pane's terminal in an element, and keeps the pane's program at the size that can be seen. While hidden, the
@@ -8,10 +8,17 @@ import { attachTerminal, detachTerminal } from './terminals.ts';
 export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean): (() => void) => {
   const { terminal, fit } = attachTerminal(paneId, host, focused);
   const tall = new TallTerminal(paneId, terminal, host);
-  let visible = true;
+  let visible = false;
   let seen = ''; // the element's size
   let reported = ''; // the program's
+  let frame = 0;
 
+  const report = () => {
+    const { cols, rows } = terminal;
+    if (reported === `${cols} ${rows}`) return;
+    reported = `${cols} ${rows}`;
+    evu.pane.resize(paneId, cols, rows).catch(() => {}); // the next change reports again
+  };
   const synchronise = () => {
     if (host.clientWidth > 0 && host.clientHeight > 0) {
       try {
@@ -22,12 +29,8 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
         // The next change of size tries again.
       }
     }
-    const { cols, rows } = terminal;
-    if (reported === `${cols} ${rows}`) return;
-    reported = `${cols} ${rows}`;
-    evu.pane.resize(paneId, cols, rows).catch(() => {}); // the next change reports again
+    report();
   };
-  const frame = requestAnimationFrame(synchronise);
 
   const sizes = new ResizeObserver(([entry]) => {
     if (!visible || !entry) return;
@@ -39,14 +42,23 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
   });
   sizes.observe(host);
 
-  const visibility = new IntersectionObserver((records) => {
-    const isVisible = records.at(-1)!.isIntersecting;
-    if (isVisible === visible) return;
-    visible = isVisible;
-    if (!visible) return detachTerminal(paneId);
+  const show = () => {
+    visible = true;
     attachTerminal(paneId, host);
-    seen = '';
     synchronise();
+    resumeTerminal(paneId);
+  };
+  const visibility = new IntersectionObserver((records) => {
+    cancelAnimationFrame(frame);
+    if (records.at(-1)!.isIntersecting) {
+      // The emulator looks by itself whether it can be seen. If it got a smaller size before it knows, it would take that
+      // for a scroll by the person, and no longer follow its output.
+      frame = requestAnimationFrame(show);
+    } else {
+      visible = false;
+      pauseTerminal(paneId);
+      report();
+    }
   });
   visibility.observe(host);
 
@@ -55,6 +67,6 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
     sizes.disconnect();
     visibility.disconnect();
     tall.dispose();
-    detachTerminal(paneId);
+    pauseTerminal(paneId);
   };
 };

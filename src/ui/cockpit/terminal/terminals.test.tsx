@@ -14,6 +14,7 @@ import { disposeTerminal } from './terminals.ts';
 afterEach(() => {
   cleanup();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 const start = async () => {
@@ -90,6 +91,16 @@ test.each([
   vi.spyOn(FitAddon.prototype, 'proposeDimensions').mockReturnValue({ cols: 57, rows: 9 });
   const host = document.createElement('div');
   Object.defineProperties(host, { clientWidth: { value: pixels }, clientHeight: { value: pixels } });
+  vi.stubGlobal(
+    'IntersectionObserver',
+    class {
+      observe: () => void;
+      constructor(seen: (entries: { isIntersecting: boolean }[]) => void) {
+        this.observe = () => seen([{ isIntersecting: pixels > 0 }]);
+      }
+      disconnect = () => {};
+    },
+  );
   const end = hostTerminal(paneId, host, true);
   await nextFrame();
   end();

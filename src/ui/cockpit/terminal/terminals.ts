@@ -71,9 +71,7 @@ const show = (entry: TerminalEntry) => {
 
 /** Gives the pane's terminal to an element, and creates it the first time. */
 export const attachTerminal = (paneId: string, host: HTMLElement, focused = false): TerminalEntry => {
-  const known = entries.get(paneId);
-  if (known) show(known);
-  const entry = known ?? createEntry(paneId, focused);
+  const entry = entries.get(paneId) ?? createEntry(paneId, focused);
   const { element } = entry.terminal;
   if (!element) {
     entry.terminal.open(host);
@@ -83,12 +81,19 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
   return entry;
 };
 
-/** Holds the terminal back until it is attached again. */
-export const detachTerminal = (paneId: string): void => {
+/** Holds the terminal back until it is resumed. */
+export const pauseTerminal = (paneId: string): void => {
   const entry = entries.get(paneId);
   if (!entry) return;
   clearTimeout(entry.timer);
+  entry.timer = undefined;
   entry.gate.setActive(false);
+};
+
+/** Lets it go on with what came meanwhile; one that was just created waits for its turn. */
+export const resumeTerminal = (paneId: string): void => {
+  const entry = entries.get(paneId);
+  if (entry && entry.timer === undefined) show(entry);
 };
 
 export const disposeTerminal = (paneId: string): void => {
