@@ -1,7 +1,7 @@
 /** What only shows when the app is started by `npm start`, and used with real keys. */
 import { readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
-import { openWorkbench } from '../bench/workbench.ts';
+import { openShell, openWorkbench } from '../bench/workbench.ts';
 import { openDisplay } from '../support/display.ts';
 import { newShell, open, run } from '../support/shells.ts';
 import { lacks } from '../support/systemPackages.ts';
@@ -88,4 +88,21 @@ test('a terminal that is first shown after much output is in the modes that its 
   await app.paste('one');
   await app.press('ArrowUp');
   await expect.poll(() => app.text()).toContain('^[[200~one^[[201~^[OA');
+});
+
+test('a terminal that is smaller when the person comes back goes on with its output', async () => {
+  const app = await openWorkbench(1);
+  onTestFinished(() => app.discard());
+  const [{ id }] = (await app.evaluate('evu.app.snapshot()')).panes;
+  const last = (text: string) => Number(text.match(/\d+(?=\.\s)/g)?.at(-1) ?? 0);
+  const printed = async () => last((await app.evaluate(`evu.pane.scrollback('${id}')`)).data);
+  const shown = async () => last(await app.evaluate(`document.querySelector('.term').innerText`));
+  await app.evaluate(`evu.pane.write('${id}', 'while sleep .02; do echo $((++n)).; done\\r')`);
+  await expect.poll(shown).toBeGreaterThan(99); // more than one screen
+  await app.click('Settings');
+  for (const _ of [1, 2, 3]) await openShell(app);
+  await app.click('.workspace-name');
+  await app.waitFor(`document.querySelector('.term') !== null`);
+  const now = await printed();
+  await expect.poll(shown).toBeGreaterThan(now + 50);
 });
