@@ -80,7 +80,11 @@ export class Devices implements Trust {
   }
 
   /** The relay's list of our phones, at the beginning of each connection. */
-  onReady(peers: readonly RemotePeer[]): void {
+  onReady(listed: readonly RemotePeer[]): void {
+    const { record } = this.#options.vault;
+    record.removed = record.removed.filter((id) => listed.some((peer) => peer.id === id));
+    for (const id of record.removed) void this.#reportRemoval(id);
+    const peers = listed.filter(({ id }) => !record.removed.includes(id));
     for (const device of this.#stored) {
       const peer = peers.find(({ id }) => id === device.mobileDeviceId);
       if (!peer) void this.#dropDevice(device);
@@ -127,6 +131,8 @@ export class Devices implements Trust {
     const reject = () => void this.#reject(id, deviceName, phonePublicKey);
     if (!proof || !this.#isFreshKey(id, phonePublicKey) || this.#helloDeadlines.size >= MAX_STRANGERS) return reject();
 
+    const { record } = this.#options.vault;
+    record.removed = record.removed.filter((other) => other !== id);
     // One that pairs again keeps its guard: its last commands are still fresh enough to be replayed.
     const guard = stored ? RemoteReplayGuard.restore(stored.replay) : new RemoteReplayGuard();
     this.#put({ id, phonePublicKey, qn: proof.qn, pending: claim, guard });
@@ -156,13 +162,26 @@ export class Devices implements Trust {
     await this.#options.vault.save();
   }
 
-  /** The person's wish. It holds here also when the relay cannot be told, which is then the caller's failure. */
+  /** The person's wish, which holds here at once. A relay that is away is told when it is back. */
   async revoke(id: string): Promise<void> {
     const device = this.#find(id);
     if (!device) throw new RemoteError('NOT_FOUND', 'Device not found.');
     this.sessions.get(id)?.tell('remote.revoked', {});
+    this.#options.vault.record.removed.push(id);
     await this.#dropDevice(device);
-    await this.#options.api.deleteDevice(id);
+    await this.#reportRemoval(id);
+  }
+
+  /** Until the relay has heard of it, it lists the phone at each connection: not as a stranger, but as one to remove. */
+  async #reportRemoval(id: string): Promise<void> {
+    const { api, vault } = this.#options;
+    try {
+      await api.deleteDevice(id);
+    } catch (error) {
+      return console.warn(`[remote] the relay is told of a removed phone later: ${(error as Error).message}`);
+    }
+    vault.record.removed = vault.record.removed.filter((other) => other !== id);
+    await this.#save('reported removal');
   }
 
   onRevokedByRelay(id: string): void {
@@ -176,7 +195,7 @@ export class Devices implements Trust {
     const { vault, pairings, notify, onChanged, onRemoved } = this.#options;
     const hadPhones = this.#stored.length > 0;
     for (const id of this.sessions.keys()) this.#forget(id);
-    vault.record.devices = [];
+    Object.assign(vault.record, { devices: [], removed: [] });
     pairings.forgetAll();
     const message = say('identityChanged');
     if (hadPhones) notify(message, 'warn');

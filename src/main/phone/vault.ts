@@ -27,6 +27,8 @@ const RemoteVaultRecord = z.object({
   desktopToken: z.string().nullable(),
   registeredFor: z.object({ deviceId: z.string(), serverUrl: z.string() }).nullable(),
   devices: z.array(TrustedDevice),
+  /** The ids of phones that the person has removed, and that the relay may still list. */
+  removed: z.array(z.string()).default([]),
 });
 type RemoteVaultRecord = z.infer<typeof RemoteVaultRecord>;
 
@@ -39,6 +41,7 @@ const newIdentity = (): RemoteVaultRecord => ({
   desktopToken: null,
   registeredFor: null,
   devices: [],
+  removed: [],
 });
 
 const readRecord = (bytes: Buffer, keyring: Keyring): RemoteVaultRecord => {
