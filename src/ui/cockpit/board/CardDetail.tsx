@@ -1,7 +1,7 @@
 import type { BoardActivityEntry, BoardCard, BoardColumn } from '@halvek/shared/domain/board';
 import { Maximize2, Minimize2, X } from 'lucide-react';
 import { memo, useLayoutEffect, useRef, useState } from 'react';
-import { IconButton, useDismiss } from '../../kit/index.ts';
+import { Button, IconButton, useDismiss } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { AssigneeChip, TypeBadge } from './CardBadges.tsx';
 import { DetailSection, MarkdownSection } from './DetailSection.tsx';
@@ -63,28 +63,42 @@ export const CardDetail = memo(function CardDetail(props: CardDetailProps) {
         <MarkdownSection label={t('board.docs')} text={card.docs} empty={t('board.noDocs')} />
         <EvidenceSection key={`${card.id} evidence`} card={card} time={time} />
         <DetailSection label={t('board.activity')}>
-          <Activity entries={card.activity} time={time} />
+          <Activity key={card.id} entries={card.activity} time={time} />
         </DetailSection>
       </div>
     </aside>
   );
 });
 
+/** Two agents, or a plug-in that answers itself, can leave thousands of entries: each takes 0.9 ms to draw. */
+const LAST_ENTRIES = 100;
+const MORE_ENTRIES = 500;
+
 function Activity({ entries, time }: { entries: readonly BoardActivityEntry[]; time: TimeFormat }) {
   const t = useText();
+  const [shown, setShown] = useState(LAST_ENTRIES);
   if (entries.length === 0) return <p className="dim">{t('board.noActivity')}</p>;
+  const earlier = Math.max(0, entries.length - shown);
   return (
-    <ul className="activity">
-      {entries
-        .map(({ at, actor, message }, index) => (
-          <li key={index}>
-            <time>{time(at)}</time>
-            <p>
-              <span className="accent">{actor}</span> {message}
-            </p>
-          </li>
-        ))
-        .toReversed()}
-    </ul>
+    <>
+      <ul className="activity">
+        {entries
+          .slice(earlier)
+          .map(({ at, actor, message }, index) => (
+            <li key={earlier + index}>
+              <time>{time(at)}</time>
+              <p>
+                <span className="accent">{actor}</span> {message}
+              </p>
+            </li>
+          ))
+          .toReversed()}
+      </ul>
+      {earlier > 0 && (
+        <Button className="justify-self-start" onClick={() => setShown(shown + MORE_ENTRIES)}>
+          {t('board.earlierActivity', { count: earlier })}
+        </Button>
+      )}
+    </>
   );
 }

@@ -134,6 +134,16 @@ test('what an agent wrote can be read as it is; nothing has nothing to toggle', 
   expect(detail()?.textContent).toContain('No description.');
 });
 
+test('of an endless activity the newest entries are drawn, and the earlier ones when they are asked for', () => {
+  const activity = Array.from({ length: 150 }, (_, at) => ({ at, actor: 'pilot', message: `note ${at}.` }));
+  start([card('task', { activity })]);
+  fireEvent.click(tile('task'));
+  const notes = () => detail()!.textContent.match(/note \d+\./g)!;
+  expect([notes()[0], notes().at(-1)]).toEqual(['note 149.', 'note 50.']);
+  fireEvent.click(screen.getByRole('button', { name: 'Show 50 earlier entries' }));
+  expect([notes().length, notes().at(-1)]).toEqual([150, 'note 0.']);
+});
+
 test('an answer goes out after its files, and stays when one is refused', async () => {
   let refused = true;
   const attached: string[] = [];

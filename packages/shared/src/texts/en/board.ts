@@ -14,6 +14,8 @@ export const board = {
   noDescription: 'No description.',
   noDocs: 'No documentation yet.',
   noActivity: 'No activity yet.',
+  earlierActivity_one: 'Show {{count}} earlier entry',
+  earlierActivity_other: 'Show {{count}} earlier entries',
   evidence: 'Evidence',
   noEvidence: 'No evidence yet.',
   evidenceLoading: 'loading preview…',

@@ -17,6 +17,8 @@ export const board: Translation<typeof en> = {
   noDescription: 'Sem descrição.',
   noDocs: 'Nenhuma documentação ainda.',
   noActivity: 'Nenhuma atividade ainda.',
+  earlierActivity_one: 'Mostrar {{count}} registro anterior',
+  earlierActivity_other: 'Mostrar {{count}} registros anteriores',
   evidence: 'Evidências',
   noEvidence: 'Nenhuma evidência ainda.',
   evidenceLoading: 'carregando prévia…',
