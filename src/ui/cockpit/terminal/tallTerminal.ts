@@ -1,6 +1,9 @@
 import { MARKED_ROW, terminalTraits } from '@halvek/adapters/specs';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
+import { isTerminalReport } from '@halvek/shared/terminalReport';
 import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
+import { answerRow } from './answerRow.ts';
 
 /**
  * An agent draws a question with its choices in up to 24 rows of 80 columns. With less it leaves some out, and neither the
@@ -19,9 +22,13 @@ export const leastRows = (paneId: string, cols: number): number => {
   return Math.ceil(AGENT_SIZE.rows * Math.max(1, AGENT_SIZE.cols / cols));
 };
 
+/** Clicks and the wheel; what a terminal says by itself is no typing either. */
+// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
+const isTyped = (data: string) => !/^\x1b\[(?:<|M)/.test(data) && !isTerminalReport(data);
+
 /**
- * Where a terminal is higher than its place, this shows the end of what is drawn or, in a menu, the present choice with
- * the question above. The wheel goes to the other rows, and only then into what has scrolled away.
+ * Where a terminal is higher than its place, this shows the last answer; while the person types, the input line; in a menu,
+ * the present choice with the question above. The wheel goes to the other rows, and only then into what has scrolled away.
  */
 export class TallTerminal {
   readonly #terminal: Terminal;
@@ -33,27 +40,44 @@ export class TallTerminal {
   #top = 0;
   /** The person has turned to other rows. */
   #isHeld = false;
-  /** Its program waits for an answer. */
-  #asks = false;
+  #status: PaneStatus | undefined;
+  /** The input line is what matters now, not the last answer. */
+  #showsInput: boolean;
+  /** The person has begun a text, and not sent it. */
+  #isMidText = false;
 
   constructor(paneId: string, terminal: Terminal, host: HTMLElement) {
     this.#terminal = terminal;
     this.#host = host;
-    const goBack = () => {
+    const pane = paneOf(paneId);
+    this.#status = pane?.status;
+    this.#showsInput = pane?.metrics.turns === 0 && (pane.status === 'starting' || pane.status === 'idle');
+    const drawn = terminal.onRender(() => this.#follow());
+    const typed = terminal.onData((data) => {
+      if (!isTyped(data)) return;
+      this.#isMidText = !data.endsWith('\r');
+      this.#showsInput = true;
       this.#isHeld = false;
       this.#follow();
-    };
-    const drawn = terminal.onRender(() => this.#follow());
-    const typed = terminal.onData(goBack);
-    const look = () => {
-      const asks = paneOf(paneId)?.status === 'waiting_for_input';
-      if (asks === this.#asks) return;
-      this.#asks = asks;
-      goBack();
-    };
-    look();
-    this.#ends = [() => drawn.dispose(), () => typed.dispose(), useApp.subscribe(look)];
+    });
+    const end = useApp.subscribe(() => this.#onStatus(paneOf(paneId)?.status));
+    this.#ends = [() => drawn.dispose(), () => typed.dispose(), end];
     terminal.attachCustomWheelEventHandler((event) => !this.#turn(event));
+  }
+
+  #onStatus(status: PaneStatus | undefined): void {
+    const before = this.#status;
+    if (status === before) return;
+    this.#status = status;
+    const isWriting = this.#isMidText && this.#terminal.textarea === document.activeElement;
+    if (before !== 'starting' && !isWriting) this.#showsInput = false; // what the agent says is news again
+    if ([before, status].includes('waiting_for_input')) this.#isHeld = false;
+    this.#follow();
+  }
+
+  /** Its program waits for an answer. */
+  get #asks(): boolean {
+    return this.#status === 'waiting_for_input';
   }
 
   /** The terminal or its place has another size. */
@@ -71,7 +95,8 @@ export class TallTerminal {
 
   #textAt(row: number): string {
     const { active } = this.#terminal.buffer;
-    return active.getLine(active.baseY + row)?.translateToString(true) ?? '';
+    const text = active.getLine(active.baseY + row)?.translateToString(true) ?? '';
+    return text.replaceAll('\u00a0', ' '); // Claude Code puts one behind the sign of its input line
   }
 
   /** Below the last row with text, there is nothing to see. */
@@ -80,6 +105,12 @@ export class TallTerminal {
     let last = rows - 1;
     while (last > buffer.active.cursorY && !this.#textAt(last).trim()) last--;
     return Math.max(0, Math.ceil((last + 1) * this.#rowHeight - this.#height));
+  }
+
+  get #answer(): number {
+    const texts = Array.from({ length: this.#terminal.rows }, (_, row) => this.#textAt(row));
+    const row = answerRow(texts, Math.floor(this.#height / this.#rowHeight));
+    return row === null ? this.#end : Math.min(this.#end, row * this.#rowHeight);
   }
 
   /** Where the present choice stands in the middle; the end of the menu, if the question shows there as well. */
@@ -92,7 +123,9 @@ export class TallTerminal {
   }
 
   #follow(): void {
-    if (!this.#isHeld) this.#scrollTo(!this.#isTall ? 0 : this.#asks ? this.#choice : this.#end);
+    if (this.#isHeld) return;
+    if (!this.#isTall) this.#scrollTo(0);
+    else this.#scrollTo(this.#asks ? this.#choice : this.#showsInput ? this.#end : this.#answer);
   }
   #scrollTo(top: number): void {
     if (top === this.#top) return;
@@ -107,8 +140,12 @@ export class TallTerminal {
     const end = this.#end;
     if (event.deltaY < 0 ? this.#top === 0 : viewportY < baseY || this.#top >= end) return false;
     const pixels = event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? event.deltaY : event.deltaY * this.#rowHeight;
-    this.#scrollTo(Math.min(end, Math.max(0, this.#top + pixels)));
-    this.#isHeld = this.#asks || this.#top < end;
+    // Between the last answer and the input line there may be nothing to see, so the wheel leaps over that.
+    const answer = this.#asks ? end : this.#answer;
+    const isBelow = pixels < 0 ? this.#top > answer : this.#top >= answer;
+    if (isBelow) this.#showsInput = pixels > 0;
+    this.#scrollTo(isBelow ? (pixels < 0 ? answer : end) : Math.min(answer, Math.max(0, this.#top + pixels)));
+    this.#isHeld = this.#asks || this.#top < answer;
     event.preventDefault();
     return true;
   }
