@@ -11,8 +11,8 @@ import { useAnswer } from './useAnswer.ts';
 /** Installs the agent programs that the person picks, and the browser for tests. */
 export function DependencySetup() {
   const t = useText();
-  const { dependencies, checked, setChecked, detectionFailed, detect } = useDependencies();
-  const { installing, log, results, error, install } = useInstallation();
+  const { dependencies, checked, setChecked, detectionFailed, detect, refresh } = useDependencies();
+  const { installing, log, results, error, install } = useInstallation(refresh);
   const { answer, saving, failed } = useAnswer();
   const finish = () => answer({ depsSetupDone: true });
 
@@ -61,8 +61,9 @@ export function DependencySetup() {
           ))}
         {playwright && <PlaywrightRow dependency={playwright} />}
       </ul>
-      {blocked && !installing && !results && (
-        <p className="row warn">
+      {!installing && !results && (
+        // It keeps its room, so that the first tick moves nothing under the pointer.
+        <p className={`row warn ${blocked ? '' : 'invisible'}`}>
           <TriangleAlert className="icon icon-12" />
           {t('depsSetup.needOne')}
         </p>
@@ -119,10 +120,12 @@ const useDependencies = () => {
     setDetectionFailed(false);
     setAttempt(attempt + 1);
   };
-  return { dependencies, checked, setChecked, detectionFailed, detect };
+  /** After an installation. What the person has picked stays. */
+  const refresh = () => evu.setup.detect().then(setDependencies, () => {});
+  return { dependencies, checked, setChecked, detectionFailed, detect, refresh };
 };
 
-const useInstallation = () => {
+const useInstallation = (refresh: () => Promise<void>) => {
   const [installing, setInstalling] = useState(false);
   const [log, setLog] = useState<readonly string[]>([]);
   const [results, setResults] = useState<DependencyInstallResult[] | null>(null);
@@ -137,7 +140,9 @@ const useInstallation = () => {
       if (line !== null) setLog((lines) => [...lines, `[${id}] ${line}`]);
     });
     try {
-      setResults((await evu.setup.install(ids)).results);
+      const installed = await evu.setup.install(ids);
+      await refresh(); // or "Not installed" would stand above what has just been installed
+      setResults(installed.results);
     } catch (failure) {
       setError(ipcMessage(failure));
     }
@@ -215,7 +220,7 @@ function Results({ results, dependencies }: ResultsProps) {
   const t = useText();
   return (
     <section className="grid gap-2">
-      <h2>{t('depsSetup.done')}</h2>
+      <h2>{t(results.every(({ ok }) => ok) ? 'depsSetup.done' : 'depsSetup.incomplete')}</h2>
       <ul className="setup-list">
         {results.map(({ id, ok, message }) => {
           const dependency = dependencies.find((other) => other.id === id);

@@ -16,4 +16,5 @@ export const depsSetup = {
   errorPrefix: 'Failed',
   manualHint: 'Install manually:',
   done: 'Done',
+  incomplete: 'Not everything was installed',
 } as const;

@@ -20,4 +20,5 @@ export const depsSetup: Translation<typeof en> = {
   errorPrefix: 'Falha',
   manualHint: 'Instale manualmente:',
   done: 'Pronto',
+  incomplete: 'Nem tudo foi instalado',
 };
