@@ -45,7 +45,7 @@ test("the figures follow the panes without reading the memory again, and a proje
   render(<HomeScreen />);
   screen.getByText(/^No usage yet/);
   const card = await screen.findByText('ledger-api');
-  const pane = aPane({ inputTokens: 1_000_000, outputTokens: 100_000, usd: 2 });
+  const pane = aPane({ inputTokens: 1_000_000, outputTokens: 100_000, usd: 2 }, { model: 'sonnet' });
   for (const state of [{ panes: [pane] }, { panes: [], closedPanes: [ClosedPanes.parse(pane)] }]) {
     act(() => useApp.setState(state));
     screen.getByText(/^Halvek saved you \$\d+\.\d\d \(\d+%\)/);

@@ -1,4 +1,4 @@
-/** The home screen's savings: what was spent against what the same tokens cost on one frontier model. */
+/** The home screen's savings: what was spent against what it had cost to use frontier models alone. */
 import { own, roundHalfUp } from '../values.ts';
 import type { AdapterId } from './adapter.ts';
 import { findModelOption, type ModelTier } from './modelCatalog.ts';
@@ -72,11 +72,13 @@ export const summarizeEconomy = (inputs: readonly EconomyInput[]): EconomySummar
   let baselineUsd = 0;
   for (const input of inputs) {
     const tokens = input.inputTokens + input.outputTokens + input.cacheRead + input.cacheWrite;
-    for (const bucket of [total, (byAdapter[input.adapter] ??= emptyBucket()), byTier[tierFor(input.model)]]) {
+    const tier = tierFor(input.model);
+    for (const bucket of [total, (byAdapter[input.adapter] ??= emptyBucket()), byTier[tier]]) {
       bucket.tokens += tokens;
       bucket.usd += input.usd;
     }
-    baselineUsd += computeUsd(BASELINE_FRONTIER_MODEL, input);
+    // Whoever works on a frontier model, if on a cheaper one, has saved nothing by another choice of model.
+    baselineUsd += tier === 'frontier' ? input.usd : computeUsd(BASELINE_FRONTIER_MODEL, input);
   }
   const savedUsd = Math.max(0, baselineUsd - total.usd);
   return {
