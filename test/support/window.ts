@@ -173,7 +173,7 @@ const locate = (name: string) => `(async (name) => {
   const names = (element) => [
     element.getAttribute('aria-label'), element.title, element.placeholder, element.innerText, element.labels?.[0]?.innerText,
   ].map((text) => text?.trim().replace(/\\s+/g, ' ').toLowerCase()); // styles may put text in capitals
-  const controls = [...document.querySelectorAll('button, a, input, textarea, select, label, summary, [role], [tabindex]:not(.term)')].filter(visible);
+  const controls = [...document.querySelectorAll('button, a, input, textarea, select, label, summary, :is([role], [tabindex]):not(.term)')].filter(visible);
   const last = (list) => list.at(-1); // what was opened last lies on top
   let found = last(controls.filter((element) => names(element).includes(name.toLowerCase())))
     ?? last(controls.filter((element) => names(element).some((text) => text?.includes(name.toLowerCase()))));

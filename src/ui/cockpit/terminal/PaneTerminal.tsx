@@ -1,4 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useText } from '../../texts.ts';
 import { loadEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { focusTerminal } from './terminals.ts';
@@ -10,6 +11,7 @@ export interface PaneTerminalProps {
 
 /** What the pane's program shows. */
 export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
+  const t = useText();
   const host = useRef<HTMLDivElement>(null);
   const isFocused = useRef(focused);
   useEffect(() => {
@@ -32,11 +34,21 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
       end?.();
     };
   }, [paneId]);
-  /** Tab passes by terminals, as their programs need that key themselves. Enter goes into one. */
+  /** Tab passes by terminals, as their programs need that key themselves. Enter goes into one, Shift+Escape out. */
   const enter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.target !== host.current) return;
     event.preventDefault();
     focusTerminal(paneId);
   };
-  return <div ref={host} className="term" tabIndex={0} onKeyDown={enter} />;
+  return (
+    <div
+      ref={host}
+      className="term"
+      role="group"
+      aria-label={t('pane.terminal')}
+      aria-description={t('pane.terminalKeys')}
+      tabIndex={0}
+      onKeyDown={enter}
+    />
+  );
 }

@@ -62,6 +62,10 @@ export const loadEmulator = (): Promise<unknown> =>
 const isCopyKey = ({ ctrlKey, shiftKey, altKey, key, keyCode }: KeyboardEvent) =>
   ctrlKey && !altKey && (shiftKey ? String.fromCharCode(keyCode) === 'C' : key === 'Insert');
 
+/** Programs need Tab, and Escape without Shift. No terminal tells them of Shift with it. */
+const isWayOut = ({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key === 'Escape' && shiftKey && !ctrlKey && !altKey && !metaKey;
+
 export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   const terminal = new xterm.Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
   const tell = (target: string) => (terminal.element!.title = target);
@@ -76,6 +80,10 @@ export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
   terminal.loadAddon(new xterm.UnicodeGraphemesAddon()); // else an emoji takes one cell, and covers the next
   terminal.attachCustomKeyEventHandler((event) => {
+    if (isWayOut(event)) {
+      terminal.element!.parentElement!.focus(); // from there, Tab goes on
+      return false;
+    }
     if (!isCopyKey(event)) return true;
     event.preventDefault();
     if (event.type === 'keydown' && terminal.hasSelection())

@@ -1,5 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit';
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
@@ -69,6 +69,19 @@ test('a pane that comes into focus by itself leaves the keyboard to the field in
   await show(panes, 'pane-pilot-2');
   await nextFrame();
   expect(terminalOf('pane-pilot-2')!.contains(document.activeElement)).toBe(true);
+});
+
+test('Enter goes into a terminal, and Shift+Escape out, of which its program hears nothing', async () => {
+  const { bridge } = await start();
+  const place = document.querySelector<HTMLElement>('[data-pane=pane-shell-6] .term')!;
+  const input = place.querySelector('textarea')!;
+  place.focus();
+  fireEvent.keyDown(place, { key: 'Enter' });
+  expect(document.activeElement === input).toBe(true);
+  expect(input.getAttribute('aria-label')).toBe('shell-6');
+  fireEvent.keyDown(input, { key: 'Escape', keyCode: 27, shiftKey: true });
+  expect(document.activeElement === place).toBe(true);
+  expect(bridge.inputs('pane:write')).toEqual([]);
 });
 
 test('a pane that comes into focus by itself leaves the keyboard to the question before an update', async () => {

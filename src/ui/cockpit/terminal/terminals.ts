@@ -77,6 +77,8 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
     entry.terminal.open(host);
     guardPastes(entry.terminal);
     entry.terminal.textarea!.tabIndex = -1; // its host is the stop for the Tab key
+    const label = useApp.getState().panes.find(({ id }) => id === paneId)?.label;
+    if (label) entry.terminal.textarea!.setAttribute('aria-label', label);
   } else if (element.parentElement !== host) host.append(element);
   return entry;
 };

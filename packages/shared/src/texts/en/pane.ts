@@ -1,4 +1,6 @@
 export const pane = {
+  terminal: 'Terminal',
+  terminalKeys: 'Enter to type in it, Shift+Escape to leave it',
   empty: 'No panes open',
   emptyHint: 'Press + PANE to spawn an agent, or pick a squad to let the maestro do it.',
   placeholder: 'Ask this agent…',

@@ -2,6 +2,8 @@ import type { pane as en } from '../en/pane.ts';
 import type { Translation } from '../translation.ts';
 
 export const pane: Translation<typeof en> = {
+  terminal: 'Terminal',
+  terminalKeys: 'Enter para digitar nele, Shift+Escape para sair',
   empty: 'Nenhum pane aberto',
   emptyHint: 'Aperte + PANE para subir um agente, ou escolha um squad e deixe o maestro fazer isso.',
   placeholder: 'Peça algo a este agente…',
