@@ -93,7 +93,10 @@ export const workFolder = (): string => {
 /** The bot that this process answers for: the system prompt names it, wherever its CLI takes that from. */
 export const botName = (args: readonly string[]): string | undefined => {
   if (!basename(workFolder()).startsWith('evu-bot-')) return undefined;
-  const file = flag(args, '--append-system-prompt-file', '--append-system-prompt') ?? process.env.GEMINI_SYSTEM_MD;
+  const file =
+    flag(args, '--append-system-prompt-file', '--append-system-prompt') ??
+    process.env.GEMINI_SYSTEM_MD ??
+    (existsSync('AGENTS.md') ? 'AGENTS.md' : undefined); // Codex's
   const name = /You are \\?"(.+?)\\?".*a bot living inside/.exec(
     file ? readFileSync(file, 'utf8') : args.join(' '),
   )?.[1];
