@@ -111,9 +111,11 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
     setMissionBudget,
 
     async setMissionBudgetAndResume(missionId, maxUsd) {
+      // A mission that the user has closed or aborted stays so, whatever they had written to it before.
+      const heldBack = state.missions.missionReopenable(missionId) && state.missions.reopenBlockedByBudget(missionId);
       const mission = setMissionBudget(missionId, maxUsd);
       const hasRoom = maxUsd === null || maxUsd > mission.usd;
-      const waits = mission.unheard.length > 0 && state.missions.missionReopenable(missionId);
+      const waits = heldBack && mission.unheard.length > 0;
       return hasRoom && (missionStoppedByBudget(mission) || waits) ? state.missions.resumeMission(missionId) : mission;
     },
   };

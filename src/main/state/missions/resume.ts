@@ -112,7 +112,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
       reopenTasks(missionId, externalKill !== undefined);
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
     }
-    if (userMessage !== undefined) {
+    if (userMessage !== undefined || stop.isReopened) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
       state.maestros.stopMaestro(missionId);
     }
