@@ -47,7 +47,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       isAtWorkOn: ({ id, assigneePaneId }) =>
         assigneePaneId !== null &&
         kit.news.wasSent(id, assigneePaneId) &&
-        kit.news.standing(assigneePaneId) === 'works',
+        ['works', 'asks'].includes(kit.news.standing(assigneePaneId)),
     };
   };
 

@@ -16,7 +16,7 @@ export interface MissionWork {
   securityLoad: GateLoad[];
   /** Since the pane's last event; null when it has had none. */
   silentMs(paneId: string): number | null;
-  /** Whether the pane that holds the card was sent it, and still works. */
+  /** Whether the pane that holds the card was sent it, and works, or goes on once it has an answer. */
   isAtWorkOn(card: Readonly<BoardCard>): boolean;
 }
 
