@@ -27,6 +27,7 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
   install('cli', CLI);
   let output = '';
   const stalled = vi.fn<() => void>();
+  const rests = vi.fn<() => void>();
   const news: string[] = [];
   const run = startOneShot({
     label: 'Codex',
@@ -41,14 +42,14 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
     keepAlive: {
       turnEnded: () => turns.shift() ?? WAITING,
       news: () => news.shift() ?? null,
-      rests: () => {},
+      rests,
       stalled,
     },
     ...changes,
   });
   const shows = (text: string) => expect.poll(() => output).toContain(text);
   const goOn = () => writeFileSync(join(workspace, 'go'), '');
-  return { run, logged, stalled, news, shows, goOn, output: () => output };
+  return { run, logged, stalled, rests, news, shows, goOn, output: () => output };
 };
 
 const MARKER = '[USER MESSAGE DURING MISSION]';
@@ -69,8 +70,9 @@ test('an idle maestro is told to go on three times, and a message wakes it', asy
 });
 
 test('while agents work and the user is asked, only news begins another turn', async () => {
-  const { run, logged, news, shows } = play(['tool'], [{ ...WORKING, awaitingUser: true }]);
+  const { run, logged, rests, news, shows } = play(['tool'], [{ ...WORKING, awaitingUser: true }]);
   await shows('aguardando a resposta do usuário');
+  expect(rests).toHaveBeenCalledOnce();
   run.heed();
   news.push('A pane rests', 'A report');
   run.heed(); // the second one comes up at the end of the turn that the first has begun

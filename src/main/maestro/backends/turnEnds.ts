@@ -56,13 +56,13 @@ export class TurnEnds {
     this.#idleTurns = hasUsedTools ? 0 : this.#idleTurns + 1;
     const { awaitingUser, livePanes, openWork } = this.#turnState();
     const label = this.#label;
-    // Each turn costs money, and only the answer or news can bring the mission on.
-    if (awaitingUser) return rest('info', say('awaitingUser', { label }));
     const hasWork = livePanes || openWork;
-    if (hasWork && this.#idleTurns <= MAX_IDLE_RESUMES) {
+    // While the user is asked, a turn would cost money for nothing: only the answer or news can bring the mission on.
+    if (!awaitingUser && hasWork && this.#idleTurns <= MAX_IDLE_RESUMES) {
       return { prompt: CONTINUE_NUDGE, level: 'info', notice: say('continuing', { label }) };
     }
     this.#tell('rests');
+    if (awaitingUser) return rest('info', say('awaitingUser', { label }));
     if (!hasWork) return rest('info', say('parked', { label }));
     this.#tell('stalled');
     return rest('warn', say('parkedIdle', { label, turns: this.#idleTurns }));

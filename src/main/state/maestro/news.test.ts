@@ -74,6 +74,16 @@ test('a question that the person answers in the pane itself is closed, and the m
   );
 });
 
+test('a maestro that rests on a question from before a pause is shown as waiting', async () => {
+  const { state, maestro, echo } = await resting();
+  state.missions.userAsked('m1', 'Close?', { closes: true });
+  state.missions.pauseMission('m1');
+  await state.missions.resumeMission('m1');
+  state.maestroPanes?.setStatus('m1', 'thinking');
+  maestro.run.options.keepAlive.rests();
+  expect(echo.statuses.at(-1)).toBe('waiting_for_input');
+});
+
 test('a question that is answered during a pause is not open after it', async () => {
   const { state } = await resting();
   state.missions.userAsked('m1', 'Which colour?');

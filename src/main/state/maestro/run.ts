@@ -260,7 +260,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       keepAlive: {
         turnEnded: () => state.missions.maestroTurnState(missionId),
         news: () => takeNews(missionId),
-        rests: () => state.maestroPanes?.setStatus(missionId, 'idle'),
+        rests: () =>
+          state.maestroPanes?.setStatus(missionId, state.missions.awaitsUser(missionId) ? 'waiting_for_input' : 'idle'),
         stalled: () => state.missions.maestroStalled(missionId),
       },
       onOutput: output.onOutput,
