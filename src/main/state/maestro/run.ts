@@ -23,6 +23,7 @@ import {
 } from '../../maestro/contract.ts';
 import { keepQuestionLast } from '../../maestro/render/openQuestion.ts';
 import { nameIds } from '../../maestro/render/steps.ts';
+import { userEcho } from '../../panes/echo.ts';
 import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
@@ -282,7 +283,11 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     stopMaestro(missionId); // that of an overlapping start
     maestros.set(missionId, handle);
     if (mission.unheard.length > 0) {
-      mission.unheard = mission.unheard.slice(told).filter((text) => !handle.send(text));
+      mission.unheard = mission.unheard.slice(told).filter((text) => {
+        const isHeard = handle.send(text);
+        if (isHeard) state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
+        return !isHeard;
+      });
       state.missions.missionChanged(mission);
     }
     if (resumeText && store.snapshot.tasks.some((task) => task.missionId === missionId)) {

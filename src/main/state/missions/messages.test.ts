@@ -119,8 +119,27 @@ test('what is written while a mission is paused or starts again is heard first, 
   expect(maestro.run.options.brief).toContain('User message: Use tabs');
   expect(maestro.run.received).toEqual(['And a footer']);
   expect(echo.text).toContain('Use tabs');
+  expect(echo.text).toMatch(/And a footer[^]*And a footer/); // again in the pane of the maestro that hears it
   expect(snapshot.missions[0]?.unheard).toEqual([]);
 });
+
+test.each(['closeMissionByUser', 'abortMission'] as const)(
+  'after %s a message that still waits starts nothing by itself, and consents to nothing',
+  async (end) => {
+    const mission = aMission({ usd: 0.2, maxUsd: 1 });
+    const { state, maestro } = maestroState({ missions: [mission] });
+    await state.missions.startMission('m1');
+    state.missions.pauseMission('m1');
+    await state.missions.sendUserMessage('m1', 'Use tabs');
+    await state.missions[end]('m1');
+    await state.missions.setMissionBudgetAndResume('m1', 5);
+    expect(maestro.runs).toHaveLength(1);
+
+    await state.missions.resumeMission('m1');
+    expect(maestro.run.options.brief).toContain('User message: Use tabs');
+    expect(mission.closeConfirmedAt).toBeNull();
+  },
+);
 
 test('scripted missions and skill reviews are not reopened', async () => {
   const skillReview = {
