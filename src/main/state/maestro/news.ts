@@ -157,6 +157,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     userAsked(missionId: string, { closes }: { closes: boolean }) {
       const asking = executorsOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
       passedOn.set(missionId, new Set(asking.map(({ id }) => id)));
+      withdrawn.delete(missionId); // it asks anew
     },
     /** The maestro answers the pane itself, so its question to the person may be about something else. */
     willAnswer: ({ id, missionId }: Readonly<Pane>) => void passedOn.get(missionId ?? '')?.delete(id),
