@@ -155,6 +155,7 @@ test.each([
   [{ status: 'blocked' }, 'Summary'],
 ])('the user hears of a report that waits for a decision: %o', async (report, what) => {
   const { call, pushed, state } = testTools(tools, REPORTING);
+  state.missions.requireMission('m1').status = 'running'; // it is paused after a start of the app
   const result = await call('agent_report', { summary: 'Summary', cardId: 'card1', ...report }, DEV);
   expect(result).toMatchObject({
     delivered: true,
@@ -164,6 +165,13 @@ test.each([
     what ? [`Executor pane-812 precisa de uma decisão: ${what}`] : [],
   );
   expect(state.inbox.inboxUnread('m1')).toMatchObject([{ id: result.reportId, paneId: 'dev', cardId: 'card1' }]);
+});
+
+test('an agent that ends its turn in a paused mission hears that its report waits', async () => {
+  const { call, state } = testTools(tools, REPORTING);
+  const result = await call('agent_report', { status: 'done', summary: 'Built' }, DEV);
+  expect(result).toMatchObject({ ok: true, delivered: false, hint: expect.stringContaining('paused') });
+  expect(state.inbox.inboxUnread('m1')).toHaveLength(1);
 });
 
 test('an opinion goes with the report, and never holds it back', async () => {

@@ -100,6 +100,10 @@ export const reportTools = (kit: ToolKit) => {
           const spoken = say(needsDecision ? 'needsDecisionSpoken' : 'stuckSpoken', { paneLabel, what });
           state.announceVoice(missionId, spoken, 'warn');
         }
+        if (state.missions.findMission(missionId)?.status === 'paused') {
+          const hint = 'The mission is paused. The maestro reads this when it goes on: end your turn, and wait for it.';
+          return { ok: true, reportId: entry.id, delivered: false, hint };
+        }
         return {
           ok: true,
           reportId: entry.id,
