@@ -100,6 +100,16 @@ describe('pane_wait_any', () => {
     expect(await wait()).toMatchObject({ timedOut: true, hint: expect.stringContaining('None') });
   });
 
+  test('a question is to be answered when it is new, also while the user is asked another', async () => {
+    const kit = waiting({ panes: [busy()] });
+    kit.state.missions.markMissionCloseAsked('m1');
+    kit.state.panes.onPaneEvent({ type: 'status', paneId: 'dev', status: 'waiting_for_input' });
+    const first = await kit.wait();
+    expect(first).toMatchObject({ ready: [{ needsAnswer: true }] });
+    expect(first.hint).toBeUndefined();
+    expect(await kit.wait()).toMatchObject({ ready: [], hint: expect.stringContaining('None') });
+  });
+
   test('a report wakes, and is given once', async () => {
     const kit = waiting({ panes: [busy()] }, { 3000: () => kit.report() });
     expect(await kit.wait({ settleMs: 0 })).toMatchObject({

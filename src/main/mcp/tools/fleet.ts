@@ -168,6 +168,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const memory = missionId === null ? undefined : await hostMemory();
         // The reports would be read for nobody. The next call finds them, as nothing is awaited from here on.
         if (signal?.aborted) return fail('CANCELLED', 'Nobody waits for this call any more.');
+        const awaitsAnswer = isAsked();
         for (const { paneId } of readyAmong(watched)) kit.news.tell(paneId);
         if (isAtRest()) kit.news.tellRest(watched);
         const shown = {
@@ -179,7 +180,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           ...pressure,
           ignored: [...wanted].filter((id) => !watched.includes(id)),
         };
-        if (isAtRest() && !isAsked()) {
+        if (isAtRest() && !awaitsAnswer) {
           const hint =
             'None of these panes is working, so there is nothing to wait for: give out work, or end your turn if only the user can go on.';
           return { ...shown, timedOut: !isNeeded, hint };
