@@ -213,6 +213,24 @@ test('a question back may be answered before its turn has ended; the third one f
   await expect.poll(() => bob.messages().at(-1)!.status).toBe('canceled');
 });
 
+test('Stop also ends a task of an earlier run that goes on with the answer of this one', async () => {
+  const { hire, row, service } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const first = await ada.begin('Plan a dinner');
+  const taskId = await ada.ask(bob);
+  const asking = await bob.nextTurn();
+  await bob.call('task_ask', { taskId, question: 'For how many?' });
+  asking.end();
+  first.end('For how many?');
+  await service.runEnding(first.runId);
+  const { runId } = await ada.begin('Six');
+  await ada.call('task_reply', { taskId, answer: 'Six' });
+  await bob.nextTurn();
+  service.cancel(runId);
+  expect(row(taskId).status).toBe('canceled');
+  await expect.poll(() => bob.presence()?.presence).toBe('idle');
+});
+
 test('a session that knows nothing is told of all that is open, with its id, by both sides', async () => {
   const { hire, service } = testBots();
   const [ada, bob, cleo] = [hire('Ada'), hire('Bob'), hire('Cleo')];

@@ -49,7 +49,15 @@ export class BotRouter {
   readonly #asks: DelegationAsks;
   readonly #ledger: Ledger;
   /** For as long as any bot works for the run. */
-  readonly #runs = new Map<string, { budget: Budget; lastFound: Map<string, BotDelegation['candidates']> }>();
+  readonly #runs = new Map<
+    string,
+    {
+      budget: Budget;
+      lastFound: Map<string, BotDelegation['candidates']>;
+      /** The tasks whose questions it has answered: they may be of an earlier run. */
+      answered: Set<string>;
+    }
+  >();
 
   constructor({ records, tasks, asks, onChange }: RouterOptions) {
     this.#records = records;
@@ -62,7 +70,7 @@ export class BotRouter {
 
   openRun(runId: string): void {
     if (this.#runs.has(runId)) return;
-    this.#runs.set(runId, { budget: new Budget(this.#records.botGuards()), lastFound: new Map() });
+    this.#runs.set(runId, { budget: new Budget(this.#records.botGuards()), lastFound: new Map(), answered: new Set() });
   }
 
   closeRun(runId: string): void {
@@ -71,7 +79,11 @@ export class BotRouter {
 
   /** Gives the number of hops that it has stopped. */
   cancelRun(runId: string): number {
-    return this.#stopRun(runId, canceled('the user stopped this request'));
+    const stopped = canceled('the user stopped this request');
+    const hops = this.#stopRun(runId, stopped);
+    const broughtOn = [...(this.#runs.get(runId)?.answered ?? [])].flatMap((id) => this.#ledger.open(id) ?? []);
+    for (const row of broughtOn) this.#cancelTree(row, stopped);
+    return hops + broughtOn.length;
   }
 
   /** Credits are not capped. At the cap the peers stop, not the bot that the person talks to. */
@@ -223,6 +235,7 @@ export class BotRouter {
     const asking = this.get(context, id);
     if (asking.status !== 'input_required') throw busy(id, 'is not waiting for an answer');
     this.openRun(asking.rootMessageId); // the question may have ended it
+    this.#runs.get(context.runId)?.answered.add(id);
     const answered = { ...asking.clarifications.at(-1)!, answer, answeredAt: Date.now() };
     this.touch(id);
     const row = this.#ledger.update(asking, {
