@@ -225,7 +225,7 @@ export class BotService {
     if (this.#isClosed) return;
     for (const request of web.listWebLoginRequests()) {
       if (isWebLoginTerminal(request.status) || !isDropped(request)) continue;
-      web.updateWebLoginRequest(request.id, { status: 'canceled', resolvedBy: 'user' });
+      web.updateWebLoginRequest(request.id, { status: 'canceled', resolvedBy: 'system' });
     }
   }
 

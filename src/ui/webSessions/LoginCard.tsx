@@ -13,7 +13,7 @@ const STATUS_WORD = {
   browser_open: 'awaiting',
   confirmed: 'answered',
   canceled: 'stopped',
-  expired: 'expired',
+  expired: 'stopped',
 } as const;
 
 /**
@@ -26,11 +26,12 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
   const account = useApp((state) => state.webAccounts.find(({ id }) => id === request?.accountId));
   const bot = useApp((state) => state.bots.find(({ id }) => id === request?.botId));
   if (!request) return null;
-  const { status, kind } = request;
+  const { status, kind, resolvedBy } = request;
   const words = { name: bot?.name ?? '—', label: account?.label ?? '—', site: account?.site ?? '—' };
   const title = t(kind === 'approval' ? 'webSessions.approval.title' : 'webSessions.login.cardTitle', words);
   const isSettled = isWebLoginTerminal(status);
   const wasAllowed = kind === 'approval' && status === 'confirmed'; // nobody signed in for that
+  const isTakenBack = status === 'expired' || (status === 'canceled' && resolvedBy === 'system');
   return (
     <div
       className={`hop ${isSettled ? '' : 'hop-ask'}`}
@@ -44,10 +45,13 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
         </b>
         <StatusBadge status={STATUS_WORD[status]} />
         <span className="dim flex-1">
-          {status === 'expired' && `${words.label} · `}
+          {isTakenBack && `${words.label} · `}
           {status !== 'pending' &&
             status !== 'browser_open' &&
-            t(wasAllowed ? 'webSessions.approval.allowed' : `webSessions.login.${status}`, words)}
+            t(
+              wasAllowed ? 'webSessions.approval.allowed' : `webSessions.login.${isTakenBack ? 'expired' : status}`,
+              words,
+            )}
         </span>
       </div>
       {!isSettled && <OpenRequest request={request} account={account} words={words} isNext={isNext} />}

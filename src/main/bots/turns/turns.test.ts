@@ -191,8 +191,9 @@ test('Stop, and the end of a thread, take back the sign-ins that were asked for;
   await service.emptyConversation(ada.conversationId, () => state.bots.clearBotConversation(ada.conversationId));
   const open = ask(3, (await ada.begin()).runId);
   await service.shutdown();
-  const statuses = [stopped, cleared, open].map((id) => state.web.getWebLoginRequest(id)!.status);
-  expect(statuses).toEqual(['canceled', 'canceled', 'pending']);
+  const takenBack = { status: 'canceled', resolvedBy: 'system' }; // the person has not said no
+  const requests = [stopped, cleared, open].map((id) => state.web.getWebLoginRequest(id));
+  expect(requests).toMatchObject([takenBack, takenBack, { status: 'pending' }]);
 });
 
 test('deleting a bot frees the one that waits for it', async () => {

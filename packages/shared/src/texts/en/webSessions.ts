@@ -110,7 +110,7 @@ export const webSessions = {
     sessionOnlyBody:
       '{{label}} signed you in only for now, so {{name}} can work there today but the session ends when you close Evu — you will be asked again next time. Nothing went wrong, and it is not something Evu can keep. If the site offered a “keep me signed in” option, that is the one to use.',
     canceled: 'You said not now.',
-    expired: 'This login ask timed out.',
+    expired: '{{name}} no longer waits for this.',
     panelTitle: 'Logins waiting',
     panelEmpty: 'No login is waiting for you.',
   },

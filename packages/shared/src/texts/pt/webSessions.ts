@@ -113,7 +113,7 @@ export const webSessions: Translation<typeof en> = {
     sessionOnlyBody:
       'O {{label}} conectou você só por agora, então {{name}} pode trabalhar lá hoje, mas a sessão termina quando você fechar o Evu — vamos pedir de novo na próxima vez. Não deu nada errado, e não é algo que o Evu consiga guardar. Se o site tiver a opção “continuar conectado”, é essa que vale usar.',
     canceled: 'Você disse agora não.',
-    expired: 'Este pedido de login expirou.',
+    expired: '{{name}} não espera mais por isto.',
     panelTitle: 'Logins esperando',
     panelEmpty: 'Nenhum login esperando por você.',
   },
