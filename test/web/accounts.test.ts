@@ -69,17 +69,23 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
   });
 
   test('a request waits longer than its bot, which is told of the late answer once', async () => {
-    const { web, state, turn } = it;
-    it.guards.loginTtlMs = 1;
+    const { web, state, turn, accountId, workspaceId } = it;
+    it.guards.loginTtlMs = 0;
     const old = await ask('eve');
-    let request = old;
     // The bot may ask anew by then, and has one request all the same.
-    await expect.poll(async () => (request = await ask('eve'))).toMatchObject({ ok: true });
+    const request = await ask('eve');
     expect(state.web.getWebLoginRequest(old.requestId)!.status).toBe('expired');
     const news = () => loginNews(state.web, { ...turn, botId: 'eve' });
     expect(news()).toMatchObject([{ text: expect.stringContaining(`${request.requestId}, `) }]);
 
-    web.logins.cancel(request.requestId);
+    // Nor may it say for the person, long after they had looked at the login, that they are in.
+    const { requestId: looked } = request;
+    await web.logins.open({ accountId, workspaceId, requestId: looked });
+    expect(await it.call('login_confirm', { requestId: looked }, 'eve')).toMatchObject({
+      code: 'web/confirm-user-only',
+    });
+
+    web.logins.cancel(looked);
     const [told] = news();
     expect(told!.text).toContain('The user said no.');
     told!.heard!();

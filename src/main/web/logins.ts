@@ -23,6 +23,9 @@ export const requestNotFound = (requestId: string) =>
  */
 export const webLogins = ({ state, browser, access }: WebContext, accounts: WebAccounts) => {
   const waiters = new Set<{ requestId: string; wake: (ended?: WebLoginRequest) => void }>();
+  /** When the person last opened the window for a bot's request, by bot and account. */
+  const openedAt = new Map<string, number>();
+  const keyOf = ({ botId, accountId }: WebLoginRequest) => `${botId} ${accountId}`;
 
   const openRequests = (accountId: string, botId?: string) =>
     state.web
@@ -103,6 +106,7 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       return inTurn(`login ${accountId}`, async () => {
         let request = requestId === undefined ? null : requireOpen(requestId);
         const paneId = await paneFor(accountId, workspaceId, request).finally(() => access.requireAccount(accountId));
+        if (request) openedAt.set(keyOf(request), Date.now());
         if (request && request.paneId !== paneId) {
           request = state.web.updateWebLoginRequest(request.id, { status: 'browser_open', paneId });
           state.web.pushWebSessionEvent({ type: 'login.opened', request, at: Date.now() });
@@ -111,16 +115,25 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       });
     },
 
-    /** A person says that they are in: by the button, or to a bot after they had opened the window for it. */
+    /** A person says that they are in: by the button, or to a bot soon after they had opened the window for it. */
     async confirm(requestId: string, by: 'user' | 'bot') {
       access.requireEnabled();
-      const { accountId, botId, kind, status } = requireOpen(requestId);
+      const open = requireOpen(requestId);
+      const { accountId, botId, kind, status } = open;
       if (by === 'bot' && status !== 'browser_open') {
         throw new WebSessionError(
           CODES.CONFIRM_USER_ONLY,
           kind === 'approval'
             ? 'Nobody has signed in here: this ask is only for the user’s permission, and only they can give it, with the button on the card.'
             : 'The user has not opened the browser for this login yet, so there is nothing for you to pass on. Only they can say when they are in.',
+        );
+      }
+      // The request outlives their visit, and the bot's word would let it into the account for good.
+      const { loginTtlMs } = state.web.webSessionGuards();
+      if (by === 'bot' && Date.now() - (openedAt.get(keyOf(open)) ?? 0) >= loginTtlMs) {
+        throw new WebSessionError(
+          CODES.CONFIRM_USER_ONLY,
+          'It is long ago that the user opened the browser for this login. Only they can say now that they are in, with the button on the card.',
         );
       }
       const before = access.requireAccount(accountId);
