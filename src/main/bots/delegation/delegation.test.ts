@@ -381,13 +381,20 @@ test('a task expires by silence, not by work; a wait ends with its time or its c
   expect(bob.messages().at(-1)).toMatchObject({ status: 'canceled', text: '...' });
 });
 
-test('the start fails the rows that the last run left open', async () => {
-  const { hire, row, state } = testBots();
-  const [ada, bob] = [hire('Ada', ASKS_FIRST), hire('Bob')];
-  await ada.begin();
-  const taskId = await ada.ask(bob);
+test('the start fails the rows that the last run left open, and a late answer to their question finds what it was for', async () => {
+  const { hire, row, service, state } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const turn = await ada.begin();
+  const taskId = await ada.ask(bob, { objective: 'A menu' });
+  await bob.nextTurn();
+  await bob.call('task_ask', { taskId, question: 'For how many?' });
+  turn.end('For how many?');
+  await service.runEnding(turn.runId);
   failInterrupted(state.bots);
   expect(row(taskId)).toMatchObject({ status: 'failed', error: { code: 'bots/interrupted' } });
+  expect((await ada.begin('Six')).text).toMatch(
+    /^Six\n\n\[EVU\] .* has ended .*: "A menu"\. It waited for your answer: /,
+  );
 });
 
 const withOvix = (answers: object) => {

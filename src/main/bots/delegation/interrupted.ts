@@ -14,6 +14,7 @@ export const failInterrupted = (ledger: BotDelegations): void => {
       queuePosition: null,
       updatedAt: now,
       finishedAt: now,
+      isUnread: true, // the person may still answer its question
     });
   }
 };

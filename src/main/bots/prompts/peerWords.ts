@@ -58,12 +58,15 @@ export const wrapDelegationFailure = (row: Pick<BotDelegation, 'id' | 'status' |
 
 /** For a caller that does not wait for its peer just now. Its session may not even know of the task. */
 export const taskNews = (row: BotDelegation, from: string): string => {
+  const objective = JSON.stringify(peerText(row.request.objective, 280));
   if (!isOpen(row)) {
     const words = row.result ? wrapDelegationResult(row, from, row.result) : wrapDelegationFailure(row, from);
-    const next = row.parentDelegationId === null ? ' Tell the user what came of it, unless they know.' : '';
-    return `[EVU] Since your last turn, a task that you gave to another bot has ended (taskId ${row.id}).${next}\n${words}`;
+    const toTell = row.parentDelegationId === null ? ' Tell the user what came of it, unless they know.' : '';
+    const isUnanswered = !row.result && row.clarifications.at(-1)?.answer === null;
+    const next = isUnanswered ? ' It waited for your answer: if it is still wanted, give it anew, with that.' : toTell;
+    return `[EVU] Since your last turn, a task that you gave to another bot has ended (taskId ${row.id}): ${objective}.${next}\n${words}`;
   }
-  const task = `[EVU] Still open: taskId ${row.id}, which you gave to another bot: ${JSON.stringify(peerText(row.request.objective, 280))}.`;
+  const task = `[EVU] Still open: taskId ${row.id}, which you gave to another bot: ${objective}.`;
   if (row.status === 'awaiting_approval') return `${task} The user has yet to allow it, with the buttons on its card.`;
   if (row.status !== 'input_required') return `${task} If you need the answer now, wait for it with bot_await.`;
   const question = row.clarifications.at(-1)?.question ?? '';
