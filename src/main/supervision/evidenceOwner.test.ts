@@ -13,6 +13,7 @@ const [one, two] = [card('11111111-1111', 'a'), card('22222222-2222', 'b')];
 test.each([
   ['in the folder of its card', own('pane-a', one.id), [a, b], [one, two], [[one.id], 'pane-a']],
   ['in there, when its maker has left', own('pane-c', two.id), [a, b], [one, two], [[two.id], 'pane-c']],
+  ['in a folder that speaks for the user', own('user', two.id), [a, b], [one, two], 'm1'],
   [
     'in the folder of another mission',
     own('pane-x', 'foreign'),

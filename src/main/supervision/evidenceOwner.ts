@@ -6,6 +6,9 @@ import { dropFolder } from '../state/board/evidence.ts';
 type Maker = Pick<Pane, 'id' | 'label' | 'missionId'>;
 type Owner = { cards: Readonly<BoardCard>[]; actor: string } | { missionId: string };
 
+/** An agent can call its folder as it likes, and must not speak for the user or the maestro. */
+const PANE_LABEL = /^pane-\w+$/;
+
 /**
  * Whose a file is that lies in the evidence folder, at `name`. `panes` are those that work beside it. null: nobody had a
  * card yet, or it may belong to several missions.
@@ -20,7 +23,8 @@ export const evidenceOwner = (
   const [folder = ''] = name.split(path.sep);
   for (const card of cards) {
     const mark = path.basename(dropFolder('', card.id));
-    if (folder.endsWith(mark)) return { cards: [card], actor: folder.slice(0, -mark.length) }; // its pane may have closed
+    const actor = folder.slice(0, -mark.length);
+    if (folder.endsWith(mark) && PANE_LABEL.test(actor)) return { cards: [card], actor }; // its pane may have closed
   }
 
   // A developer whose card is being checked may have made it, too.
