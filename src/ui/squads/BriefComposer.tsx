@@ -57,7 +57,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments();
-  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)), `brief of ${squad.id}`);
+  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)), `brief of ${draftId}`);
 
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
