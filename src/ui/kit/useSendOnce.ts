@@ -1,16 +1,27 @@
 import { useState } from 'react';
 import { createSendQueue } from './sendQueue.ts';
 
+/** Where a draft outlives its field, so does what of it is on its way. */
+const queues = new Map<string, ReturnType<typeof createSendQueue>>();
+const queueOf = (draftId: string) => {
+  const queue = queues.get(draftId) ?? createSendQueue();
+  queues.set(draftId, queue);
+  return queue;
+};
+
 /**
  * Sends a field's text when Enter is pressed, and what is on its way only once. When `send` resolves to true, exactly
- * what was sent leaves the field; on a refusal or failure everything stays, and a failure goes on to the caller.
+ * what was sent leaves the field; on a refusal or failure everything stays, and a failure goes on to the caller. All fields
+ * of one `draftId` count as one.
  */
 export const useSendOnce = (
   text: string,
   setText: (change: (text: string) => string) => void,
   send: (text: string) => Promise<boolean>,
+  draftId?: string,
 ): { submit: () => Promise<void>; sending: boolean } => {
-  const [queue] = useState(createSendQueue);
+  const [ownQueue] = useState(createSendQueue);
+  const queue = draftId === undefined ? ownQueue : queueOf(draftId);
   const [underway, setUnderway] = useState(0);
   const submit = async () => {
     const part = queue.take(text);

@@ -62,6 +62,17 @@ test('a message goes out once, and only what was sent leaves the field', async (
   expect(field().value).toBe(' and');
 });
 
+test('a message that is on its way goes out once, also when another mission has shown meanwhile', async () => {
+  show();
+  type('fix it');
+  enter();
+  cleanup();
+  show();
+  enter();
+  await act(async () => answer(true));
+  expect([prompts(), field().value]).toEqual([['fix it'], '']);
+});
+
 test('a refused message stays until it is changed', async () => {
   show({ status: 'thinking' });
   expect(screen.getByTitle('Interrupt')).toBeDefined();

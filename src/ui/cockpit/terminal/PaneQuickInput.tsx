@@ -43,7 +43,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const asksPassword = useApp((state) => state.promptKinds[pane.id] === 'password');
   const speaksAtOnce = useApp((state) => pane.engine === 'maestro' && state.settings?.maestroVoiceEnabled === true);
   const asks = useQuestion(pane);
-  const [text, setText] = useDraft((pane.engine === 'maestro' && pane.missionId) || pane.id);
+  const draftId = (pane.engine === 'maestro' && pane.missionId) || pane.id;
+  const [text, setText] = useDraft(draftId);
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
   const attachments = useAttachments(pane.missionId ?? undefined);
@@ -65,7 +66,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     setRefused(!accepted);
     return accepted;
   };
-  const { submit, sending } = useSendOnce(text, setText, deliver);
+  const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
 
   /** A dictated message to the maestro goes out on its own, and takes the place of what stood in the field. */
   const say = async (said: string) => {

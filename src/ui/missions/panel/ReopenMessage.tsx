@@ -8,11 +8,12 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
   const t = useText();
   const [text, setText] = useDraft(missionId); // also in the maestro's pane, which takes over when the mission goes on
   const [blocked, setBlocked] = useState(false);
-  const { submit, sending } = useSendOnce(text, setText, async (part) => {
+  const sendPart = async (part: string) => {
     const reply = await evu.mission.sendMessage(missionId, part.trim());
     setBlocked(reply.blocked === 'budget');
     return reply.accepted;
-  });
+  };
+  const { submit, sending } = useSendOnce(text, setText, sendPart, missionId);
   const { error, run } = useAction();
   const send = () => void run(submit);
   return (
