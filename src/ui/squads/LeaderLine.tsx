@@ -14,8 +14,8 @@ export function LeaderLine(choices: MissionLeaderInput) {
   const t = useText();
   const ready = useApp((state) => state.clis.map((cli) => `${cli.adapter} ${isCliUsable(cli)}`).join());
   // Nobody to lead it is the refusal of the start.
-  const { data } = useQuery('leader', () => evu.mission.leader(choices), `${ready} ${JSON.stringify(choices)}`);
-  if (!data) return null;
+  const { data, error } = useQuery('leader', () => evu.mission.leader(choices), `${ready} ${JSON.stringify(choices)}`);
+  if (!data || error) return null;
   const { backend, model, leftOut } = data;
   const leader = [BACKEND_LABEL[backend], ...(model ? [labelOf(model)] : [])].join(', ');
   const other = leftOut && backendForModel(leftOut.model);

@@ -197,13 +197,17 @@ test('a refused start loses nothing; an accepted one shows the mission and start
 });
 
 test('a brief stays with the project that it was written for, and says who will lead', async () => {
-  const leftOut = { model: 'opus', why: 'program' } as const;
+  const leader = { backend: 'codex', model: 'gpt-6-sol', leftOut: { model: 'opus', why: 'program' } } as const;
+  let isReady = true;
   const bridge = open({
     'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' },
-    'mission:leader': { backend: 'codex', model: 'gpt-6-sol', leftOut },
+    'mission:leader': () => (isReady ? leader : refuse('MAESTRO_UNAVAILABLE', 'No agent CLI is usable.')),
   });
   fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   expect((await screen.findByText(/^Led by/)).textContent).toMatch(/Codex, GPT-6 Sol. Opus, .* only on Claude Code/);
+  isReady = false;
+  act(() => app().patch({ clis: [cli('codex', true, true)] }));
+  await waitFor(() => expect(screen.queryByText(/^Led by/)).toBeNull());
   type('Brief', 'Build a shop');
   await act(() => bridge.evu.workspace.activate('ledger-api'));
   screen.getByText('In tidepool-web.');
