@@ -44,7 +44,7 @@ test('an install of skills says what came of it; a refused link stays in its fie
   const field = screen.getByLabelText<HTMLInputElement>('Install a skill');
   enter(field, '  ');
   enter(field, 'ana/empty');
-  await screen.findByText('[HANDLER_ERROR] no SKILL.md found in the source');
+  await screen.findByText('no SKILL.md found in the source');
   expect(field.value).toBe('ana/empty');
   enter(field, ' ana/kit ');
   await screen.findByText('1 installed: A · 1 replaced: B · 1 skipped');
