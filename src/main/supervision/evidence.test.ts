@@ -96,10 +96,14 @@ test('files of one name are told apart, and a restart brings nothing twice, nor 
   await expect.poll(() => snapshot.missions[0]!.evidence).toHaveLength(2);
 
   watcher.stop();
+  for (const file of snapshot.missions[0]!.evidence) delete file.source; // as an earlier version has kept them
   snapshot.boardCards = [aCard({ id: 'new', assigneePaneId: 'p2' }), snapshot.boardCards[1]!];
   watch();
-  write('new.log', 'passed');
-  await expect.poll(() => snapshot.missions[0]!.evidence.map(({ title }) => title)).toHaveLength(3);
+  for (const name of ['new.log', 'last.log']) {
+    write(name, 'passed');
+    await expect.poll(() => snapshot.missions[0]!.evidence.at(-1)?.title).toBe(`Evidência: ${name}`);
+  }
+  expect(snapshot.missions[0]!.evidence).toHaveLength(4);
   expect([titles('new'), titles('card-p3')]).toEqual([[], ['test.log']]);
 });
 

@@ -147,8 +147,9 @@ export class EvidenceWatcher {
     this.#seen.set(file, version);
     const { boardCards, missions } = this.#ports.snapshot();
     const has = (files: readonly BoardAttachment[]) => files.some(({ source }) => source === version);
-    const isKept = boardCards.some(({ attachments }) => has(attachments)) || missions.some((one) => has(one.evidence));
-    if (isFirst && isKept) return; // since before a restart, or by its agent itself
+    const kept = [...boardCards.flatMap(({ attachments }) => attachments), ...missions.flatMap((one) => one.evidence)];
+    // Since before a restart, or by its agent itself.
+    if (isFirst && (has(kept) || (await isWithoutSource(kept, path.basename(file), info.size)))) return;
     const panes = this.#panes().filter((pane) => evidenceFolder(pane) === folder);
     const owner = evidenceOwner(path.relative(folder, file), panes, boardCards);
     if (!owner) return;
@@ -176,6 +177,13 @@ export class EvidenceWatcher {
     }
   }
 }
+
+/** Earlier versions did not write down where a copy came from: its name and size tell it. */
+const isWithoutSource = async (kept: readonly BoardAttachment[], name: string, size: number): Promise<boolean> => {
+  const alike = kept.filter(({ source, title }) => source === undefined && title.endsWith(`: ${name}`));
+  const copies = await Promise.all(alike.map((copy) => stat(copy.path).catch(() => null)));
+  return copies.some((copy) => copy?.size === size);
+};
 
 const evidenceFolder = ({ cwd }: Pick<Pane, 'cwd'>): string => path.join(cwd, '.evu', 'evidence');
 
