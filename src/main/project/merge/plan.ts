@@ -57,6 +57,7 @@ const mergedTree = async (top: string, ours: string, theirs: string): Promise<st
     if (!(error instanceof GitError)) throw error;
     // First come the tree and the files, then what git says about them.
     if (error.exitCode === 1) throw new MergeConflict(error.message.replace(/^.*?\n\n/s, ''), { cause: error });
+    if (error.message.includes('unrelated histories')) throw error;
     return mergedTreeInScratch(top, ours, theirs); // before 2.38, git has no such command
   }
 };
