@@ -54,6 +54,17 @@ test('each mission has a branch of its own, whatever name it wants', async () =>
   expect((await worktrees.create('mission/new')).path).toBe(join(parent, 'shop-worktrees/mission-new-2'));
 });
 
+test('a mission whose branch could not be made still needs one when another has wanted the same name', async () => {
+  const { root, parent } = testRepository();
+  const worktrees = new WorktreeService(root);
+  writeFileSync(join(parent, 'shop-worktrees'), 'in the way');
+  const create = (mission: string) => worktrees.create('mission/login', 'HEAD', { mission, branch: null, taken: [] });
+  for (const mission of ['a', 'b']) await expect(create(mission)).rejects.toThrow('nothing can be written there');
+  expect([await worktrees.needsBranch('a'), await worktrees.needsBranch('b')]).toEqual([true, true]);
+  rmSync(join(parent, 'shop-worktrees'));
+  expect([(await create('b')).branch, (await create('a')).branch]).toEqual(['mission/login-2', 'mission/login']);
+});
+
 test('a merge brings the work, and never steps on that of the user or leaves some out', async () => {
   const { root, git, write, commit } = testRepository();
   const worktrees = new WorktreeService(root);

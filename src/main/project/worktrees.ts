@@ -161,9 +161,12 @@ export class WorktreeService {
   async #ownName(wanted: string, { mission, branch, taken }: Owner): Promise<string> {
     for (let number = 1; ; number++) {
       const name = number === 1 ? wanted : `${wanted}-${number}`;
-      if (!(await this.#hasBranch(name))) return name;
       const owner = await this.ownerOf(name);
       if (owner === mission || (!owner && name === branch)) return name;
+      if (!(await this.#hasBranch(name))) {
+        if (!owner) return name;
+        continue; // its mission could not make it yet, and is kept out of the user's folder by this record
+      }
       const isUsers = !owner && !taken.includes(name) && !(await this.#setting(begunOnKey(name)));
       if (isUsers && name === wanted) return name;
     }
