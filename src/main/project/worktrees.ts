@@ -5,8 +5,9 @@ import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { explainFailure } from './merge/explainFailure.ts';
-import { inTheWay } from './merge/inTheWay.ts';
+import { inTheWay, someOf } from './merge/inTheWay.ts';
 import {
+  assertUnedited,
   type Checkout,
   checkoutOf,
   InTheWay,
@@ -332,16 +333,21 @@ export class WorktreeService {
   async #assertReady(top: string, from: string, target: string): Promise<void> {
     const leftOut = await this.#leftOut(from, target);
     if (leftOut) throw new MergeRefusal(leftOut);
-    // A branch that only a remote has, git makes when it is checked out.
-    const refs = [`refs/heads/${target}`, `refs/remotes/*/${target}`];
-    const [ours] = (await this.#git('for-each-ref', '--format=%(objectname)', ...refs)).split('\n');
+    const ours = await this.#tipOf(target);
     if (!ours) {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
     const theirs = (await this.#git('rev-parse', '--verify', '--quiet', `${from}^{commit}`).catch(() => '')).trim();
     if (!theirs) throw new MergeRefusal(`There is no branch "${from}".`);
     const plan = await planMerge(top, ours, theirs);
-    const blocked = await inTheWay(top, [...(await changesBetween(top, 'HEAD', ours)), ...plan.changes]);
+    const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
+    if (hidden.length > 0) {
+      throw new MergeRefusal(
+        `Nothing was merged. To merge into "${target}", it has to be checked out, and that would replace files of the ` +
+          `user's that git does not have: ${someOf(hidden)}. Tell them via user_notify to put these elsewhere, then try again.`,
+      );
+    }
+    const blocked = await inTheWay(top, plan.changes);
     if (blocked.length > 0) {
       const links = plan.changes.filter(({ path, after }) => after?.mode === LINK && blocked.includes(path));
       await this.#exclude(links.map(({ path }) => `/${asPattern(path)}`)); // else they are uncommitted work from then on
@@ -362,18 +368,22 @@ export class WorktreeService {
     );
   }
 
+  /** The commit of a branch; empty when there is none. One that only a remote has, git makes when it is checked out. */
+  async #tipOf(branch: string): Promise<string> {
+    const refs = [`refs/heads/${branch}`, `refs/remotes/*/${branch}`];
+    return (await this.#git('for-each-ref', '--format=%(objectname)', ...refs)).split('\n')[0]!;
+  }
+
   /** Changes what the user has checked out, or leaves it as it was. */
   async #switchTo(checkout: Checkout, target: string, signal?: AbortSignal): Promise<void> {
     await whenUnlocked(checkout);
     const ours = (await this.#git('rev-parse', 'HEAD')).trim();
+    const theirs = (await this.#tipOf(target)) || target;
+    const changes = await changesBetween(checkout.top, ours, theirs);
+    await assertUnedited(checkout.top, changes);
     const failure = await runGit(this.#root, ['checkout', target, '--'], { signal }).catch((error: Error) => error);
     if ((await this.#checkedOut()) === target) return; // all that failed is a hook
-    const changes = await changesBetween(checkout.top, ours, target);
-    await undoMerge(
-      checkout.top,
-      { ours, theirs: target, changes },
-      { unlocked: () => whenUnlocked(checkout), isFresh: true },
-    );
+    await undoMerge(checkout.top, { ours, theirs, changes }, { unlocked: () => whenUnlocked(checkout), isFresh: true });
     throw failure;
   }
 

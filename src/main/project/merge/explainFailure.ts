@@ -1,3 +1,4 @@
+import { someOf } from './inTheWay.ts';
 import { InTheWay, MergeRefusal } from './mergeBranch.ts';
 import { MergeConflict } from './plan.ts';
 
@@ -10,8 +11,6 @@ interface Merge {
   folder: string;
 }
 
-const MOST_NAMES = 10;
-
 /** For the maestro: what has become of the merge, and what to do. */
 export const explainFailure = (error: Error, { from, target, root, folder }: Merge): string => {
   if (error instanceof MergeRefusal) return error.message;
@@ -22,10 +21,9 @@ export const explainFailure = (error: Error, { from, target, root, folder }: Mer
     );
   }
   if (error instanceof InTheWay) {
-    const names = error.paths.slice(0, MOST_NAMES).join(', ') + (error.paths.length > MOST_NAMES ? ', …' : '');
     return (
-      'Nothing was merged. The branch has files where the user has some that git ignores, and the merge would replace ' +
-      `those: ${names}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) and ` +
+      'Nothing was merged. The branch has files where the user has some that git does not have, and the merge would replace ' +
+      `those: ${someOf(error.paths)}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) and ` +
       'try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
     );
   }

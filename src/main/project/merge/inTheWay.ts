@@ -1,14 +1,19 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { git } from '../git.ts';
-import type { Change } from './plan.ts';
+import { git, gitStatus } from '../git.ts';
+import { type Change, LINK, SUBMODULE } from './plan.ts';
+
+const MOST_NAMES = 10;
+
+export const someOf = (paths: readonly string[]): string =>
+  paths.slice(0, MOST_NAMES).join(', ') + (paths.length > MOST_NAMES ? ', …' : '');
 
 /** "free", "folder", or the path of what else lies there. */
 type Place = 'free' | 'folder' | { path: string };
 
 /**
  * What the user's git ignores, and lies where the changes put new files. Git spares all else, but would replace an `.env`
- * or `node_modules` without a word.
+ * or `node_modules` without a word. A project memory that git does not have counts as ignored: it is no uncommitted work.
  */
 export const inTheWay = async (top: string, changes: readonly Change[]): Promise<string[]> => {
   const folders = new Map<string, Promise<Place>>();
@@ -41,7 +46,7 @@ export const inTheWay = async (top: string, changes: readonly Change[]): Promise
 const AT_ONCE = 500;
 
 const ignoredAmong = async (top: string, paths: readonly string[]): Promise<string[]> => {
-  const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z', '--'];
+  const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--exclude=.evu/', '--directory', '-z', '--'];
   // A disk may take ".env" and ".ENV" for one name.
   const said = await git(top, ...ask, ...paths.map((path) => `:(top,icase,literal)${path}`));
   // A folder that is ignored as a whole stands for all that lies in it.
@@ -53,4 +58,23 @@ const ignoredAmong = async (top: string, paths: readonly string[]): Promise<stri
     const place = `${path.toLowerCase()}/`;
     return ignored.some((one) => place.startsWith(one) || one.startsWith(place));
   });
+};
+
+/**
+ * Files of the changes that the user has edited, and whose edits don't count as uncommitted work: the project memory, and
+ * what git was told to overlook. Git would refuse to replace them, but resets some of the latter all the same.
+ */
+export const editedAmong = async (top: string, changes: readonly Change[]): Promise<string[]> => {
+  const files = changes.filter(({ before }) => before && before.mode !== SUBMODULE);
+  const modified = new Set((await gitStatus(top)).modified);
+  // "h" and such for "assume unchanged", "S" for "skip in the work tree": a usual way to keep settings of one's own.
+  const listed = (await git(top, 'ls-files', '-v', '-z')).split('\0');
+  const overlooked = new Set(listed.filter((line) => /^[a-zS] /.test(line)).map((line) => line.slice(2)));
+  const edited = files.filter(({ path }) => modified.has(path)).map(({ path }) => path);
+  for (const { path, before } of files) {
+    if (!overlooked.has(path) || before!.mode === LINK) continue;
+    const found = await lstat(join(top, path)).catch(() => null); // a part of the project need not be checked out
+    if (found?.isFile() && (await git(top, 'hash-object', '--', path)).trim() !== before!.id) edited.push(path);
+  }
+  return edited;
 };

@@ -60,6 +60,28 @@ test('what only the user has is never replaced, though git ignores it', async ()
   expect(await merge()).toMatchObject({ ok: true });
 });
 
+const MEMORY = '.evu/memory/PROJECT.md';
+test.each([
+  ['project memory that git does not have', MEMORY, 'main', null],
+  ['project memory that is not committed', MEMORY, 'next', 'add'],
+  ['settings that git was told to overlook', 'settings.ini', 'main', '--assume-unchanged'],
+  ['settings that it was told to skip', 'settings.ini', 'main', '--skip-worktree'],
+])('a merge keeps %s', async (_what, file, target, known) => {
+  const { root, path, git, write, commit, worktrees } = await withBranch();
+  if (known) commit(file, 'one\ntwo\n');
+  git('branch', 'next');
+  if (target === 'next') commit(file, 'one\ntwo\nthree\n');
+  else commit(file, 'one\ntwo\nfour\n', path);
+  if (known?.startsWith('--')) git('update-index', known, file);
+  write(file, 'one\n'); // as if a full disk had cut it
+  expect(await worktrees.merge('mission/a', target)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining(file),
+  });
+  expect(readFileSync(join(root, file), 'utf8')).toBe('one\n');
+  expect(git('branch', '--show-current')).toBe('main\n');
+});
+
 test('a merge waits while another program changes the checkout', async () => {
   const { root, merge, checkout } = await withBranch();
   const lock = join(root, '.git/index.lock');

@@ -3,8 +3,8 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { git, GitError, gitStatus, runGit } from '../git.ts';
-import { inTheWay } from './inTheWay.ts';
-import { type MergePlan, planMerge } from './plan.ts';
+import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
+import { type Change, type MergePlan, planMerge } from './plan.ts';
 import { forgetEmptyMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
@@ -51,6 +51,7 @@ export const mergeBranch = async (checkout: Checkout, branch: string, signal?: A
     const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch));
     const blocked = await inTheWay(top, plan.changes);
     if (blocked.length > 0) throw new InTheWay(blocked);
+    await assertUnedited(top, plan.changes);
 
     const uncommitted = await changedFiles(top);
     // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
@@ -69,6 +70,17 @@ export const mergeBranch = async (checkout: Checkout, branch: string, signal?: A
     const hasMet = /\.lock'|write index|cannot lock/i.test(failure.message); // another git, for that moment
     if (tries === MOST_TRIES || !(hasMet || (await commitOf(top, 'HEAD')) !== plan.ours)) throw failure;
   }
+};
+
+/** What is undone after a failure goes by the contents of files, so none of the user's may be among them. */
+export const assertUnedited = async (top: string, changes: readonly Change[]): Promise<void> => {
+  const edited = await editedAmong(top, changes);
+  if (edited.length === 0) return;
+  throw new MergeRefusal(
+    `Nothing was merged. The user has changes of their own in files that would be replaced: ${someOf(edited)}. Tell them ` +
+      'via user_notify to commit these, or to put them elsewhere, then try again. What "git status" does not show, git was ' +
+      'told to overlook: "git update-index --no-skip-worktree --no-assume-unchanged" and the file\'s name end that.',
+  );
 };
 
 /** Undoes a merge in whose middle the app was killed, or that could not be undone at once. */
