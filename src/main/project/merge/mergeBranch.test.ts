@@ -156,16 +156,34 @@ test('a branch whose merge was committed without its files does not count as mer
   expect(await worktrees.isMerged('mission/a')).toBe(true);
 });
 
-test('an older git merges as well', async () => {
-  const { parent, merge, checkout, commit } = await withBranch();
-  commit('README.md', 'changed since');
-  const old = '#!/bin/sh\ncase "$*" in *merge-tree*) exit 129;; esac\n';
-  writeFileSync(join(parent, 'git'), `${old}PATH=$\{PATH#*:} exec git "$@"\n`, { mode: 0o755 });
+/** Puts a script before git, which sees each call first. */
+const withScriptedGit = async <T>(parent: string, script: string, work: () => Promise<T>): Promise<T> => {
+  writeFileSync(join(parent, 'git'), `#!/bin/sh\nPATH=$\{PATH#*:}\n${script}\nexec git "$@"\n`, { mode: 0o755 });
   vi.stubEnv('PATH', `${parent}:${process.env['PATH']}`);
   try {
-    expect(await merge()).toMatchObject({ ok: true });
+    return await work();
   } finally {
     vi.unstubAllEnvs();
   }
+};
+
+test('an older git merges as well', async () => {
+  const { parent, merge, checkout, commit } = await withBranch();
+  commit('README.md', 'changed since');
+  const old = 'case "$*" in *merge-tree*) exit 129;; esac';
+  expect(await withScriptedGit(parent, old, merge)).toMatchObject({ ok: true });
   expect(checkout()).toEqual(AFTER);
+});
+
+test('what an executor commits while a merge begins is not part of it, nor left behind by its undo', async () => {
+  const { parent, path, git, write, merge, checkout, hook } = await withBranch();
+  write('.git/info/exclude', '.env');
+  write('.env', 'KEY=only-copy');
+  hook('pre-merge-commit', 'exit 1');
+  const late = `cd '${path}' && echo KEY=changeme > .env && git add -f .env && git commit -qm Late`;
+  const script = `case "$*" in *" merge --no-ff "*) (${late});; esac`;
+  expect(await withScriptedGit(parent, script, merge)).toMatchObject({ ok: false });
+  expect(git('ls-tree', '--name-only', 'mission/a')).toContain('.env');
+  expect(checkout()).toEqual(BEFORE);
+  expect(readFileSync(join(parent, 'shop/.env'), 'utf8')).toBe('KEY=only-copy');
 });

@@ -54,8 +54,20 @@ export const mergeBranch = async (checkout: Checkout, branch: string, signal?: A
     await assertUnedited(top, plan.changes);
 
     const uncommitted = await changedFiles(top);
+    // By its commit: an executor may have made another one since, of which the plan knows nothing.
+    const message = await runGit(top, ['fmt-merge-msg'], { input: `${plan.theirs}\t\tbranch '${branch}' of .\n` });
     // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
-    const merge = ['-c', 'merge.autoStash=false', 'merge', '--no-ff', '--commit', '--no-edit', branch];
+    const merge = [
+      '-c',
+      'merge.autoStash=false',
+      'merge',
+      '--no-ff',
+      '--commit',
+      '--no-log',
+      '-m',
+      message,
+      plan.theirs,
+    ];
     const failure = await writeFile(mark, plan.theirs)
       .then(() => runGit(top, merge, { signal }))
       .then(
