@@ -23,8 +23,12 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       pane.missionId === ctx.missionId ||
       (pane.missionId === null && missionOf(ctx)?.workspaceId === pane.workspaceId));
 
+  /** Missions that asked for a branch in vain. Their repository knows them too, unless it can't be written to. */
+  const refusedBranch = new Set<string>();
+
   const guards = {
     ownPane,
+    branchRefused: (missionId: string) => void refusedBranch.add(missionId),
     missionSquadFor,
 
     /** The workspace of the caller's mission or pane; the active one for a caller that has neither. */
@@ -98,7 +102,8 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
     async paneFolderFor(ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> {
       const folder = await guards.defaultCwdFor(ctx, workspacePath);
       if (folder || ctx.missionId === null) return folder;
-      if (!(await new WorktreeService(workspacePath).needsBranch(ctx.missionId))) return undefined;
+      const isRefused = refusedBranch.has(ctx.missionId);
+      if (!isRefused && !(await new WorktreeService(workspacePath).needsBranch(ctx.missionId))) return undefined;
       throw new ToolRefusal(
         'NO_BRANCH',
         "No pane was opened: this mission's branch could not be made, and an agent would work on the user's own branch, among their unfinished files. Call git_worktree_create again once the user has mended what it named. Only when they allow work in their folder (ask_user), pass it as cwd.",

@@ -7,7 +7,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
-export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
+export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: ToolKit) => {
   const worktrees = (ctx: ToolCallContext) => {
     const { path } = workspaceFor(ctx);
     if (existsSync(path)) return new WorktreeService(path, ctx.signal);
@@ -40,14 +40,17 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
       destructive: true,
       async handler({ branch, missionId: named }, ctx) {
         const service = worktrees(ctx);
-        const withoutBranch = (reason: string) =>
-          fail(
+        const missionId = missionIdFor(ctx, named);
+        const withoutBranch = (reason: string) => {
+          if (missionId) branchRefused(missionId);
+          return fail(
             'WORKTREE_FAILED',
             `${reason}\nSo this mission has no branch yet. Unless the name is at fault, tell the user via user_notify what is in ` +
               'the way and how to mend it, and call git_worktree_create again then. Until it succeeds, no agent may work in ' +
               `the user's folder, among their unfinished files, unless they allow it (ask_user): then pass ` +
               `${workspaceFor(ctx).path} as cwd, and have the agents commit only their own files, by name.`,
           );
+        };
         const refusal = await service.refusal();
         if (refusal) return withoutBranch(refusal);
         const lack = !(await service.isRepo())
@@ -60,7 +63,6 @@ export const gitTools = ({ state, workspaceFor, missionIdFor }: ToolKit) => {
           );
         }
         try {
-          const missionId = missionIdFor(ctx, named);
           const worktree = await service.create(branch, 'HEAD', missionId ? ownerOf(missionId) : undefined);
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
           return { ok: true, ...worktree };

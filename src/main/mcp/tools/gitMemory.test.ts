@@ -75,6 +75,15 @@ test('without a branch, no pane opens among the unfinished files of the user', a
   expect(await openPane()).toMatchObject({ ok: true, cwd: path });
 });
 
+test('no pane opens there either when the repository itself takes no note of the mission', async () => {
+  const { root, write } = testRepository();
+  const fields = { workspaces: [aWorkspace({ path: root })], missions: [aMission()] };
+  const { call } = testTools((kit) => [...gitTools(kit), paneCreateTool(kit)], fields);
+  write('.git/config.lock', ''); // left by a git that was killed
+  expect(await call('git_worktree_create', { branch: 'mission/page' })).toMatchObject({ code: 'WORKTREE_FAILED' });
+  expect(await call('pane_create', { adapter: 'shell' })).toMatchObject({ code: 'NO_BRANCH' });
+});
+
 test('without git the maestro is told how to work', async () => {
   const { parent } = testRepository();
   const missions = [aMission()];
