@@ -20,7 +20,7 @@ export const createTranscriptReader = (
   /** Which of several missions was meant: the next words may tell. */
   let open: (Choice & { until: number }) | undefined;
   const choose = ({ transcript, context }: HalvekInterpretInput): RulesResult | null => {
-    const chosen = open && Date.now() < open.until && chooseMission(transcript, open.missions);
+    const chosen = open && Date.now() < open.until && chooseMission(transcript, open.missions, true);
     if (!open || !chosen) return null;
     const phrase = sayIn(langOf(context.locale), open.type, { name: chosen.name });
     return { ...nothing, commands: [{ type: open.type, missionId: chosen.id }], say: phrase };

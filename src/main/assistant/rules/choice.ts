@@ -46,11 +46,18 @@ const ORDINALS = [
 const NEWEST = ['newer', 'newest', 'latest', 'nova', 'recente'];
 const OLDEST = ['older', 'oldest', 'velha', 'antiga'];
 
-/** The only one for which every word is true: "the newer one", "the paused login page". Of the newest first. */
-export const chooseMission = (words: string, missions: readonly KnownMission[]): KnownMission | null => {
+/**
+ * The only one for which every word is true: "the newer one", "the paused login page". Of the newest first. "The second" is
+ * one only where they have been listed: nobody else knows our order.
+ */
+export const chooseMission = (
+  words: string,
+  missions: readonly KnownMission[],
+  areListed = false,
+): KnownMission | null => {
   const said = wordsOf(words.replace(/\b(?:one|mais)\b/gi, ''));
   const fitting = missions.filter(({ name, status }, at) => {
-    const fits = [...wordsOf(`${name} ${status} ${statusPt(status)}`), ...(ORDINALS[at] ?? [])];
+    const fits = [...wordsOf(`${name} ${status} ${statusPt(status)}`), ...((areListed && ORDINALS[at]) || [])];
     if (at === 0) fits.push(...NEWEST);
     if (at === missions.length - 1) fits.push(...OLDEST);
     return said.every((word) => fits.includes(word));

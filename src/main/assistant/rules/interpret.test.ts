@@ -79,6 +79,7 @@ test.each([
   ['tell the mission checkout to ship it', ''],
   ['ask the agent of the ledger what failed', ''],
   ['cancel the billing task', ''],
+  ['stop the second mission', ''], // of which list?
   // What is polite is no name.
   ['Stop the mission, please', 'missionAbort billing'],
   ['please stop the billing mission now', 'missionAbort billing'],
@@ -133,7 +134,7 @@ test('missions of one name are told apart, and chosen by that', () => {
   const { choice, lastWord } = read('Delete the mission fix login and signup');
   expect(lastWord).toMatch(/mean: “Fix login and signup” \(running, 2 hours ago\), “.*” \(paused, yesterday\)\?/);
   expect(read('apaga a missão fix login and signup', 'pt-BR').lastWord).toContain('(em andamento, há 2 horas)');
-  const chosen = (words: string) => chooseMission(words, choice!.missions)?.id;
+  const chosen = (words: string) => chooseMission(words, choice!.missions, true)?.id;
   expect(['the first', 'The newer one.', 'a mais antiga', 'the paused one'].map(chosen)).toEqual([
     'new',
     'new',
