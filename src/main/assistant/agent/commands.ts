@@ -10,7 +10,7 @@ import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { AppState } from '../../state/index.ts';
 import { answerTo } from './answer.ts';
 import { namesIn, needsWord, type Proposer, type Question, questionFor, withTeam } from './consent.ts';
-import { inPlace, type Place } from './place.ts';
+import { inPlace, isAdrift, type Place } from './place.ts';
 import { say } from './texts.ts';
 
 type State = Pick<AppState, 'get' | 'squads'>;
@@ -72,6 +72,11 @@ export class CommandExchange {
       parsed.push(data);
     }
     const commands = this.settle(parsed, { workspaceId });
+    if (isAdrift(commands)) {
+      return badArgs(
+        'Nothing done: a mission needs its project, and a message its mission. Open that in a call before.',
+      );
+    }
     if (!commands.some((command) => needsWord(command, proposer))) return this.#run(commands);
     if (this.#lastDone && Date.now() < this.#lastDone.until && isDeepStrictEqual(this.#lastDone.commands, commands)) {
       return this.#lastDone.result;

@@ -43,3 +43,14 @@ export const inPlace = (
     }
   });
 };
+
+/** Whether any of these would go to whatever project or mission the window shows by then, as one before may change that. */
+export const isAdrift = (commands: readonly HalvekCommand[]): boolean =>
+  commands.some(
+    (command, at) =>
+      at > 0 &&
+      ((command.type === 'missionCreate' && !command.workspaceId) ||
+        (command.type === 'missionTell' &&
+          !command.missionId &&
+          !commands.slice(0, at).some(({ type }) => type === 'missionCreate'))),
+  );

@@ -68,6 +68,14 @@ test('what is begun by voice waits for a yes, and belongs where it was asked for
   expect(commands).toMatchObject([{ type: 'workspaceActivate' }, { type: 'paneCreate', workspaceId: 'ledger' }]);
 });
 
+test.each(['Open a project', 'Close this project'])(
+  '%s, and a mission: it is not started where nobody asked',
+  async (first) => {
+    const { say } = start();
+    expect(await say(`${first} and create a mission to fix the typo`)).toEqual({ commands: [], lastWord: undefined });
+  },
+);
+
 test('what follows on a mission waits with it', async () => {
   const create = {
     type: 'missionCreate',

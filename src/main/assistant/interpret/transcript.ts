@@ -3,6 +3,7 @@ import type { HalvekInterpretInput, HalvekInterpretResult } from '@halvek/shared
 import { refuses } from '../agent/answer.ts';
 import { type CommandExchange, QUESTION_MS } from '../agent/commands.ts';
 import { needsWord } from '../agent/consent.ts';
+import { isAdrift } from '../agent/place.ts';
 import { say } from '../agent/texts.ts';
 import { langOf, say as sayIn } from '../phrases.ts';
 import { type Choice, chooseMission } from '../rules/choice.ts';
@@ -40,6 +41,7 @@ export const createTranscriptReader = (
     }
     const from = { workspaceId: context.activeWorkspaceId, missionId: context.activeMissionId };
     const settled = commands.settle(found.commands, from);
+    if (isAdrift(settled)) return nothing; // the agent may ask what is meant
     let isHeld = false;
     const waits = settled.map((command, at) => {
       if (guesses.includes(found.commands[at]!) || needsWord(command, 'person')) isHeld = true;
