@@ -1,6 +1,6 @@
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import { expect, test } from 'vitest';
-import { answerTo } from './answer.ts';
+import { answerTo, refuses } from './answer.ts';
 
 const deletion: HalvekCommand = { type: 'missionDelete', missionId: 'm' };
 const abort: HalvekCommand = { type: 'missionAbort', missionId: 'm' };
@@ -36,4 +36,10 @@ test('how much is needed depends on what is asked, and on what was asked before'
   expect(answer('Stop!', [abort])).toBeNull();
   expect(answer('yes please', [deletion], 'Shall I open the board?')).toBeNull();
   expect(answer('yes, confirm', [deletion], 'Shall I open the board?')).toBe('yes');
+});
+
+test('a no with an order is more than a no', () => {
+  const mere = ['No, I still need it', 'Não apaga ainda', 'No, stop', 'Não, ainda preciso dela'];
+  const more = ['No, delete Checkout', 'Não, apaga a do checkout', 'No. Just pause it', 'Não, a outra'];
+  expect([...mere, ...more].filter(refuses)).toEqual(mere);
 });

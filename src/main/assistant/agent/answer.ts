@@ -98,6 +98,15 @@ export const answerTo = (words: string, { commands, names, before }: Asked): Ans
   return isSlight && (kinds.has('half') || kinds.has('verb')) ? 'yes' : 'unclear';
 };
 
+const ORDERS = [...Object.values(LIFECYCLE_VERBS), START, CREATE, CLOSE, CHANGE_PT, OPEN_PT, 'open|show|tell'].join(
+  '|',
+);
+/** Without the comma, "não apaga" is "don't delete". */
+const WANTS_ANOTHER = new RegExp(
+  `^ *(?:no|nao) *[,.;!–—-]+ *(?:(?:${POLITE}|just|so)[, ]+)*(?:(?:${ORDERS}) |(?:the|a|o) (?:other|outr[ao]))`,
+);
+
 /** "No, I still need it": no more than that has to be understood. */
 export const refuses = (words: string): boolean =>
-  /^ *(?:no *[,.;!–—-]|n[aã]o(?![\p{L}\p{M}])|don['’]t |do not )/iu.test(words.normalize());
+  /^ *(?:no *[,.;!–—-]|n[aã]o(?![\p{L}\p{M}])|don['’]t |do not )/iu.test(words.normalize()) &&
+  !WANTS_ANOTHER.test(normalizeHalvekText(words.normalize()));

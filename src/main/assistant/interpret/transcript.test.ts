@@ -45,6 +45,8 @@ test('of two missions the one that was chosen is deleted, after a yes', async ()
   expect(await say('Yes')).toEqual({ commands: [], lastWord: 'Done' });
   expect(done).toEqual([{ type: 'missionDelete', missionId: 'old' }]);
   expect(await say('The older one')).toEqual({ commands: [], lastWord: undefined });
+  await say('Stop the login page mission');
+  expect((await say('Never mind')).lastWord).toBe('Okay, cancelled.');
 });
 
 test('a name that is only close is asked about, and a no needs no more words', async () => {

@@ -1,6 +1,6 @@
 /** What becomes of the person's words: an answer to what the app has asked, or commands, some of which it asks about first. */
 import type { HalvekInterpretInput, HalvekInterpretResult } from '@halvek/shared/ipc/halvek';
-import { refuses } from '../agent/answer.ts';
+import { answerTo, refuses } from '../agent/answer.ts';
 import { type CommandExchange, QUESTION_MS } from '../agent/commands.ts';
 import { needsWord } from '../agent/consent.ts';
 import { isAdrift } from '../agent/place.ts';
@@ -32,6 +32,10 @@ export const createTranscriptReader = (
     const outcome = await commands.hear(transcript);
     if (outcome !== null) return { ...nothing, lastWord: outcome };
 
+    if (open && Date.now() < open.until && answerTo(transcript, { commands: [], names: [], before: '' }) === 'no') {
+      open = undefined;
+      return { ...nothing, lastWord: say('cancelled') };
+    }
     const { choice, guesses = [], ...found } = choose(input) ?? (await interpret(input, commands.evaded));
     open = choice && { ...choice, until: Date.now() + QUESTION_MS };
     if (found.commands.length === 0) {
