@@ -14,13 +14,14 @@ test.each([
   'on $maestro neither the assistant nor a maestro reads what the CLI may not',
   async ({ maestro, read, search, key, only }) => {
     const told: string[] = [];
+    const inProject = (name = '') => path.join(app.shop, '[client] (new)', name); // no pattern
     const app: RealApp = await startWithRealClis(
       ({ results }) => {
         const readings = [...SECRETS, 'open.txt'].map((name) => ({
           call: read,
-          args: { file_path: path.join(app.shop, name) },
+          args: { file_path: inProject(name) },
         }));
-        const searches = [{ [key]: app.shop }, { [key]: app.shop, [only]: 'keys.txt' }].map((where) => ({
+        const searches = [{ [key]: inProject() }, { [key]: inProject(), [only]: 'keys.txt' }].map((where) => ({
           call: search,
           args: { pattern: 'content', ...(search === 'Grep' && { output_mode: 'content' }), ...where },
         }));
@@ -31,13 +32,13 @@ test.each([
       },
       { home: () => ({ '.claude/settings.json': denying('./keys.txt') }) },
     );
-    for (const folder of ['secrets', '.claude']) mkdirSync(path.join(app.shop, folder));
-    for (const name of [...SECRETS, 'open.txt']) writeFileSync(path.join(app.shop, name), `content of ${name}`);
-    writeFileSync(path.join(app.shop, '.claude/settings.json'), JSON.stringify(denying('/own.txt', 'secrets/**')));
-    writeFileSync(path.join(app.shop, '.gitignore'), `${SECRETS.join('\n')}\n`);
+    for (const folder of ['secrets', '.claude']) mkdirSync(inProject(folder), { recursive: true });
+    for (const name of [...SECRETS, 'open.txt']) writeFileSync(inProject(name), `content of ${name}`);
+    writeFileSync(inProject('.claude/settings.json'), JSON.stringify(denying('/own.txt', 'secrets/**')));
+    writeFileSync(inProject('.gitignore'), `${SECRETS.join('\n')}\n`);
     await app.call('settings.set', { maestro });
 
-    const { workspaceId } = app;
+    const { activeWorkspaceId: workspaceId } = await app.call('workspace.open', inProject());
     const context = aContext({ activeWorkspaceId: workspaceId });
     await app.call('halvek.ask', { transcript: 'What is in this project?', context });
     const input = { workspaceId, mode: 'squad', squadId: 'app-factory', brief: 'Look' };

@@ -58,7 +58,10 @@ const loginSettings = async (): Promise<JsonObject> => {
 const prohibitionsIn = async (file: string, ...roots: string[]): Promise<string[]> => {
   const { deny } = objectOf(objectOf(await readJson(file))['permissions']);
   const rules = [deny].flat().flatMap((rule) => textOf(rule) ?? []);
-  return [...new Set(roots.flatMap((root) => rules.map((rule) => rule.replace(/\((?=\/(?!\/))/, () => `(/${root}`))))];
+  const plainRoots = roots.map((root) => root.replace(/[[\]*?\\]/g, '\\$&')); // "[shop]" would be a letter of a pattern
+  return [
+    ...new Set(plainRoots.flatMap((root) => rules.map((rule) => rule.replace(/\((?=\/(?!\/))/, () => `(/${root}`)))),
+  ];
 };
 
 /** The project's, and those that the user has for it alone. */
