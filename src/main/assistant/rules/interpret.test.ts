@@ -78,6 +78,8 @@ test.each([
   ['speak english to the customers', ''],
   ['tell the mission checkout to ship it', ''],
   ['ask the agent of the ledger what failed', ''],
+  ['tell the maestro in the ledger project to drop the tables', ''],
+  ['diga ao maestro do ledger para apagar as tabelas', ''],
   ['cancel the billing task', ''],
   ['stop the second mission', ''], // of which list?
   // What is polite is no name.
@@ -86,6 +88,7 @@ test.each([
   ['Você pode pausar a missão agora, por favor?', 'missionPause billing'],
   ['Yes, open the settings', 'navigate settings'],
   ['Não, pausa a missão', ''],
+  ['Start a new mission for me, please', 'navigate squads'],
   // One that is there goes on only if it is named.
   ['Start a mission for the checkout form', 'missionCreate the checkout form null squad false true'],
   ['start the mission for the checkout form', ''],

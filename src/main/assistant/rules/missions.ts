@@ -17,6 +17,7 @@ import {
   CREATE,
   LIFECYCLE_VERBS,
   OPEN_PT,
+  POLITE,
   SELECT_PT,
   SHOW_PT,
   START,
@@ -57,7 +58,8 @@ const tells = atStart(
     `(?<target>mission|maestro|missao|agent|agente|orchestrator|orquestrador)\\b ?(?<mark>[:,]?) ?(?<message>(?!:$).+)`, // a colon alone is no message
 );
 const TELLS_WHAT = /^ ?(?:that|to|que|para|pra) /;
-const OF_ANOTHER = { en: /^(?:of|from) /, pt: /^(?:d[aeo]|n[ao]) / };
+const OF_ANOTHER = { en: /^(?:of|from|in|on|at) /, pt: /^(?:d[aeo]|n[ao]) / };
+const IS_ENGLISH = /^(?:tell|say|ask|send) /; // whatever language the app is in
 export const ruleMissionTell: Rule = (clause) => {
   const { target, mark, message } = tells(clause) ?? {};
   if (!target || !message) return null;
@@ -66,7 +68,7 @@ export const ruleMissionTell: Rule = (clause) => {
   // "tell the mission Checkout to ship it", "ask the agent of the shop": where the name ends, no rule can tell.
   const isForAnother = target.text.startsWith('miss')
     ? !mark?.text && !TELLS_WHAT.test(message.text)
-    : OF_ANOTHER[clause.lang].test(message.text);
+    : OF_ANOTHER[IS_ENGLISH.test(clause.text) ? 'en' : 'pt'].test(message.text);
   if (!named && isForAnother) return null;
   const text = without(named ? slice(message, colon + 1) : message, TELLS_WHAT).raw.trim();
   const missionId = named?.id ?? clause.ctx.activeMissionId;
@@ -150,13 +152,17 @@ const takeSquad = (brief: Sentence, { squads }: Clause['ctx']) => {
   return { squadId: null, rest: brief };
 };
 
+const isMerelyPolite = whole(`(?:${any(POLITE, 'me')}[, ]*)+`); // "for me, please"
+
 export const ruleMissionCreate: Rule = (clause) => {
   const said = creates(clause)?.brief;
   if (!said) return null;
   const e2e = E2E.test(said.text);
   const { squadId, rest } = takeSquad(sentenceOf(without(said, E2E).raw), clause.ctx);
   const brief = without(rest, /^[ :,–—-]+/, /(?<![ .])[ .]+$/, new RegExp(`^(?:${ABOUT}) `)).raw;
-  if (!brief) return hit(clause, { type: 'navigate', screen: 'squads' }, 'navigate_squads');
+  if (!brief || isMerelyPolite(sentenceOf(brief))) {
+    return hit(clause, { type: 'navigate', screen: 'squads' }, 'navigate_squads');
+  }
   const key = fuzzyKey(brief);
   const known = key && clause.ctx.missions.find(({ name }) => fuzzyKey(name) === key);
   if (known) return switchTo(clause, known);
