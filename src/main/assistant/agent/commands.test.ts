@@ -88,6 +88,18 @@ test('a mission starts with all that was confirmed, and nothing else', async () 
   expect(done).toMatchObject([{ brief, workspaceId: 'shop', squadId: 'pages' }]);
 });
 
+test('an agent changes no question that the person may be about to answer', async () => {
+  const { exchange, done, shown } = start();
+  const pause = { type: 'missionPause', missionId: 'm' };
+  await exchange.executeCommands([pause]);
+  const asked = shown();
+  expect(await exchange.executeCommands([deletion])).toMatchObject({ ok: false });
+  expect(await exchange.executeCommands([pause])).toMatchObject({ question: asked });
+  await exchange.answer(true);
+  expect(done).toEqual([pause]);
+  expect(await exchange.executeCommands([deletion])).toMatchObject({ question: QUESTION });
+});
+
 test('a yes that comes too late is none', async () => {
   vi.useFakeTimers();
   const { exchange, done } = start();

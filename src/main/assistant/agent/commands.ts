@@ -86,6 +86,12 @@ export class CommandExchange {
         (command.type === 'missionTell' && !command.missionId) || (command.type === 'paneClose' && !command.paneId),
     );
     if (isVague) return badArgs('Name the mission or pane by its id: the person is told which one it is.');
+    // He may be about to confirm what he has read. His next words close that question, if they don't answer it.
+    if (proposer === 'agent' && this.#proposal && !isDeepStrictEqual(this.#proposal.commands, commands)) {
+      return badArgs(
+        'Neither done nor asked: the person has another question of the app before them. Say that this has to wait for their answer.',
+      );
+    }
     const question = this.propose(commands);
     return {
       ok: true,
