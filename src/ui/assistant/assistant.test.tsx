@@ -67,6 +67,15 @@ test("the agent's commands run also without the overlay, up to the first that fa
   expect([useApp.getState().screen, container.innerHTML]).toEqual(['memory', '']);
 });
 
+test('a mission that is done stays done', async () => {
+  const { inputs } = start();
+  const [mission] = useApp.getState().missions;
+  useApp.setState({ missions: [{ ...mission!, status: 'done' }] });
+  const ended = { ok: false, message: 'That mission has already ended.' };
+  expect(await runCommands([{ type: 'missionAbort', missionId: mission!.id }])).toEqual([ended]);
+  expect(inputs('mission:abort')).toEqual([]);
+});
+
 test('without a mission in focus, the board is that of the one at work; where none is, the answer says so', async () => {
   start();
   useApp.getState().setActiveMission(null);

@@ -1,4 +1,5 @@
 /** The assistant's commands, carried out by what the screens call. Those that need the person's word have it. */
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
 import { ipcMessage } from '../kit/errors.ts';
@@ -25,6 +26,7 @@ const refused = (
   key:
     | 'noWorkspace'
     | 'noMission'
+    | 'missionEnded'
     | 'noSquad'
     | 'noPane'
     | 'noMissionForTell'
@@ -47,6 +49,14 @@ const returnTo = async (workspaceId = app().activeWorkspaceId): Promise<boolean>
   if (!workspaceId || !workspaces.some(({ id, closed }) => id === workspaceId && !closed)) return false;
   if (workspaceId !== activeWorkspaceId) await activateWorkspace(workspaceId);
   return true;
+};
+
+/** Otherwise it would lose its outcome, and count as aborted or paused. */
+const unlessEnded = async (missionId: string, act: (id: string) => Promise<unknown>) => {
+  const mission = app().missions.find(({ id }) => id === missionId);
+  if (mission && MISSION_ENDED.includes(mission.status)) return refused('missionEnded');
+  await act(missionId);
+  return undefined;
 };
 
 type Runners = {
@@ -102,9 +112,9 @@ const RUNNERS: Runners = {
     if (home) await returnTo(home); // its panes are shown only there
     showMission(missionId);
   },
-  missionPause: ({ missionId }) => evu.mission.pause(missionId).then(() => {}),
+  missionPause: ({ missionId }) => unlessEnded(missionId, evu.mission.pause),
   missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
-  missionAbort: ({ missionId }) => evu.mission.abort(missionId).then(() => {}),
+  missionAbort: ({ missionId }) => unlessEnded(missionId, evu.mission.abort),
   missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
   missionDelete: async ({ missionId }) => ((await deleteMission(missionId)) ? undefined : refused('pageKept')),
   async missionTell({ missionId, text }) {

@@ -21,6 +21,7 @@ export const halvek = {
   unknownCommand: "I don't know how to do that yet.",
   settingsRejected: "That setting isn't available by voice.",
   workspaceCloseBlocked: 'Pause or abort the running mission before closing the project',
+  missionEnded: 'That mission has already ended.',
   pageKept: 'It stays open, as text in a web page there is not saved.',
   confirm: 'Confirm',
   cancel: 'Cancel',

@@ -24,6 +24,7 @@ export const halvek: Translation<typeof en> = {
   unknownCommand: 'Ainda não sei fazer isso.',
   settingsRejected: 'Essa configuração não está disponível por voz.',
   workspaceCloseBlocked: 'Pause ou aborte a missão em andamento antes de fechar o projeto',
+  missionEnded: 'Essa missão já terminou.',
   pageKept: 'Continua aberto, porque há texto não salvo em uma página web.',
   confirm: 'Confirmar',
   cancel: 'Cancelar',
