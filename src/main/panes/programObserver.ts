@@ -309,7 +309,7 @@ export class ProgramObserver {
     const prompt = this.#promptOnScreen() ?? (wasView && !this.input ? this.#pending : null);
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
-      if (wasView && this.#lastStatus === 'waiting_for_input') this.setStatus('idle');
+      if (wasView && this.#lastStatus === 'waiting_for_input') this.setStatus(this.isAtWork ? 'thinking' : 'idle');
     } else if (prompt.question === this.#pending?.question) {
       this.#pending = prompt;
     } else {

@@ -170,6 +170,16 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect([session.pending, status()]).toEqual([null, 'idle']);
 });
 
+test('an agent at work is not stopped for a prompt while the person writes in an editor over it', async () => {
+  const { session, print, typed } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  print('\x1b]0;◐ Claude Code\x07\x1b[2J\x1b[HHalf a brief\r\n~', 5000);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  expect(await session.send('Go on')).toBe('asks');
+  expect(typed).toEqual([]);
+});
+
 test('the key that would suspend an agent does not reach it, as no shell is there to wake it', () => {
   const { session, typed } = start('evu');
   session.write('\x1a');

@@ -244,16 +244,22 @@ export class TerminalSession {
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
+    const awaitsInputLine = program.drawsAsKnown;
+    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
       if (!mayInterrupt) return 'busy';
+      // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
+      await typist.until(isInSight, timings.AFTER_ECHO.atMost);
+      if (!isInSight()) {
+        program.askToCloseView();
+        return refusal()!;
+      }
       await this.#stopTurn();
       await typist.silence(timings.AFTER_STEER);
       if (refusal()) return refusal()!;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
-    const awaitsInputLine = program.drawsAsKnown;
-    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
@@ -419,10 +425,11 @@ export class TerminalSession {
   async #closeView(): Promise<AnswerResult> {
     const program = this.#program;
     // Below a view of the person, the agent may ask something, which another Escape would cancel.
-    const isOpen = () => !program.input && !program.question && !program.isAtWork;
+    const isOpen = () => !program.input && !program.question;
     for (let views = 0; views < VIEWS_UPON_EACH_OTHER && isOpen(); views++) {
       this.#terminal.write('\x1b');
       await this.#typist.until(() => !isOpen(), this.#options.timings.CLOSE_VIEW_MS);
+      if (program.isAtWork) break; // another one could stop its turn
     }
     program.lookForPrompt();
     return program.pending ? 'ignored' : 'taken';
