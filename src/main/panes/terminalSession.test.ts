@@ -180,6 +180,19 @@ test('an agent at work is not stopped for a prompt while the person writes in an
   expect(typed).toEqual([]);
 });
 
+test('what only begins like the command that ends a conversation is typed as a text', async () => {
+  const { session, print, typed } = withScreen('gemini');
+  print('\r\n > Type your message');
+  let isOver = false;
+  void session.send('/new page is blank').finally(() => (isOver = true));
+  await vi.waitUntil(() => typed.length === 2);
+  expect(typed).toEqual(['\\', '\x1b[200~/new page is blank\x1b[201~']);
+  print('\r > \\/new page is blank', 1);
+  await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
+  print('\r > Type your message\x1b[K', 1);
+  await vi.waitUntil(() => isOver, { timeout: 15_000 });
+});
+
 test('the key that would suspend an agent does not reach it, as no shell is there to wake it', () => {
   const { session, typed } = start('evu');
   session.write('\x1a');

@@ -59,7 +59,9 @@ interface SessionOptions {
 }
 
 /** The conversation so far is over, so nothing of it is told again. */
-const startsAnew = (text: string) => /^\/(?:clear|new|reset)\b/.test(text);
+const startsAnew = (text: string) => /^\/(?:clear|new|reset)\s*$/.test(text);
+/** The CLIs would overlook the words: "/new page is blank" would end the conversation, and reach nobody. */
+const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(text);
 
 /** The person can go on for days without a prompt from here. */
 const MOST_WRITTEN = 20;
@@ -310,9 +312,15 @@ export class TerminalSession {
   }
 
   /** `isText`: it begins like a command, but is none. */
-  async #submit(prompt: string, background: string, isWithdrawn: () => boolean, isText = false): Promise<boolean> {
+  async #submit(
+    prompt: string,
+    background: string,
+    isWithdrawn: () => boolean,
+    isText = this.#cli.hasKnownScreen && !background && seemsToStartAnew(prompt),
+  ): Promise<boolean> {
     const [program, typist] = [this.#program, this.#typist];
-    if (isText) this.#terminal.write(' '); // before the paste: in a long one, Codex would overlook it
+    // Gemini CLI would overlook a blank.
+    if (isText) this.#terminal.write('\\'); // before the paste: in a long one, Codex would overlook it
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
