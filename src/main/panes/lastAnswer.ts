@@ -59,8 +59,12 @@ export const lastAnswerIn = async (path: string, read: TalkReader): Promise<stri
 /** Claude puts long pastes between these. */
 const PASTE_MARK = /<\/?pasted_content[^>]*>/g;
 
-/** Its words alone: the CLIs wrap lines, and draw boxes and lists in their own way. */
-export const wordsOf = (text: string): string => text.replace(PASTE_MARK, '').replace(/[^\p{L}\p{N}]+/gu, '');
+/** Its words alone: the CLIs wrap lines, draw boxes and lists in their own way, and join a letter with its accent. */
+export const wordsOf = (text: string): string =>
+  text
+    .normalize('NFC')
+    .replace(PASTE_MARK, '')
+    .replace(/[^\p{L}\p{N}]+/gu, '');
 
 /** Whether an agent's screen shows all of this answer. They draw only its end when it is long. */
 export const showsAll = (screen: string, answer: string): boolean => {

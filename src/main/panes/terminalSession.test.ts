@@ -193,6 +193,25 @@ test('what only begins like the command that ends a conversation is typed as a t
   await vi.waitUntil(() => isOver, { timeout: 15_000 });
 });
 
+test.each([
+  ['with its accents joined', 'a\u0301gua', 'água', false],
+  ['with a picture in place of its path', 'What is this?\n/tmp/shot.png', 'What is this?\n[Image #1]', true],
+])('a prompt that the CLI writes down %s has been taken', async (_, prompt, text, isAnswered) => {
+  const { session, print, typed } = withScreen('gemini');
+  print('\r\n > Type your message');
+  session.onWatched({ type: 'heard', paneId: 'pane', text: 'Earlier' });
+  const sent = session.send(prompt);
+  await vi.waitUntil(() => typed.length === 1);
+  print('\r > What\x1b[K', 1);
+  await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
+  print('\r > Type your message\x1b[K', 1);
+  session.onWatched({ type: 'heard', paneId: 'pane', text });
+  if (isAnswered) session.onWatched({ type: 'metrics', paneId: 'pane', metrics: emptyMetrics() });
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  expect(await sent).toBe('taken');
+});
+
 test('the key that would suspend an agent does not reach it, as no shell is there to wake it', () => {
   const { session, typed } = start('evu');
   session.write('\x1a');

@@ -363,7 +363,10 @@ export class TerminalSession {
     const isWrittenDown = this.#written !== undefined || (mayBeCommand && this.#cli.writesCommands);
     if (!isWrittenDown || startsAnew(text) || isEffortCommand(text)) return true;
     const hasDialog = () => mayBeCommand && !program.input;
-    const isOver = () => this.#isWritten(text) || isRefused() || hasDialog();
+    // It writes some in other words, such as the path of a picture, and then works on it or has answered.
+    const isRewritten = () =>
+      Boolean(this.#written?.length) && (!this.#turn.unanswered || (!mayBeCommand && program.isAtWork));
+    const isOver = () => this.#isWritten(text) || isRewritten() || isRefused() || hasDialog();
     const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
     while (!isOver() && performance.now() < end) {
       program.look(); // a session's file may have begun only now
@@ -371,7 +374,7 @@ export class TerminalSession {
       if (!this.#terminal.running) break;
     }
     const isUnwritten = mayBeCommand && !this.#cli.writesCommands;
-    return this.#isWritten(text) || program.isAtWork || isUnwritten || hasDialog();
+    return this.#isWritten(text) || isRewritten() || program.isAtWork || isUnwritten || hasDialog();
   }
 
   /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
