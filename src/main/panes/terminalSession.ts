@@ -226,7 +226,6 @@ export class TerminalSession {
   ): Promise<Delivery> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
-    this.#whyRefused = null;
     const refusal = (): Delivery | undefined => {
       if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
       if (isWithdrawn()) return this.#refuse('interrupted');
@@ -286,7 +285,10 @@ export class TerminalSession {
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
       const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
       const isTaken = await this.#submit(isReturned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
-      if (isTaken && !isWithdrawn()) onTaken();
+      if (isTaken && !isWithdrawn()) {
+        this.#whyRefused = null;
+        onTaken();
+      }
       if (!isTaken && !program.pending) await typist.clearInput();
       if (draft && !program.pending) await typist.bringBack(draft);
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
