@@ -206,7 +206,7 @@ test.each([
   await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
   print('\r > Type your message\x1b[K', 1);
   session.onWatched({ type: 'heard', paneId: 'pane', text });
-  if (isAnswered) session.onWatched({ type: 'metrics', paneId: 'pane', metrics: emptyMetrics() });
+  if (isAnswered) session.onWatched({ type: 'metrics', paneId: 'pane', metrics: { ...emptyMetrics(), requests: 1 } });
   const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
   onTestFinished(() => clearInterval(clock));
   expect(await sent).toBe('taken');

@@ -184,7 +184,8 @@ export class TerminalSession {
       this.#written = [...(this.#written ?? []).slice(1 - MOST_WRITTEN), wordsOf(event.text)];
       return;
     }
-    if (event.type === 'metrics' || event.type === 'tool_use') this.#turn.unanswered = undefined;
+    const isAnswer = event.type === 'tool_use' || (event.type === 'metrics' && event.metrics.requests > 0);
+    if (isAnswer) this.#turn.unanswered = undefined;
     this.#program.watched(event);
   };
 
