@@ -44,6 +44,7 @@ export const hostTerminal = (paneId: string, host: HTMLElement, focused: boolean
 
   const show = () => {
     visible = true;
+    seen = ''; // it may have changed while hidden, and change back
     attachTerminal(paneId, host);
     synchronise();
     resumeTerminal(paneId);

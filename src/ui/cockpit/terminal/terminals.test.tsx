@@ -121,6 +121,47 @@ test.each([
   expect(bridge.inputs('pane:resize')).toEqual([{ paneId, ...size }]);
 });
 
+test('a terminal that changed its size while hidden also follows when its place changes back', async () => {
+  const bridge = createSampleBridge();
+  bridge.install();
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
+  const place = { cols: 57, rows: 9 };
+  vi.spyOn(FitAddon.prototype, 'proposeDimensions').mockImplementation(() => place);
+  const host = document.createElement('div');
+  Object.defineProperties(host, { clientWidth: { value: 400 }, clientHeight: { value: 400 } });
+  const tell: Record<string, (entries: object[]) => void> = {};
+  for (const name of ['IntersectionObserver', 'ResizeObserver']) {
+    vi.stubGlobal(
+      name,
+      class {
+        observe = () => {};
+        disconnect = () => {};
+        constructor(seen: (entries: object[]) => void) {
+          tell[name] = seen;
+        }
+      },
+    );
+  }
+  const show = async (isIntersecting: boolean) => {
+    tell.IntersectionObserver!([{ isIntersecting }]);
+    await nextFrame();
+  };
+  const resize = (cols: number) => {
+    place.cols = cols;
+    tell.ResizeObserver!([{ contentRect: { width: cols * 7, height: 400 } }]);
+  };
+  const end = hostTerminal('pane-shell-6', host, true);
+  await show(true);
+  resize(60);
+  await show(false);
+  resize(90);
+  await show(true);
+  resize(60);
+  end();
+  disposeTerminal('pane-shell-6');
+  expect(bridge.inputs('pane:resize').map(({ cols }) => cols)).toEqual([57, 60, 90, 60]);
+});
+
 test('a link that a program sets opens only when it is a web address', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
   const { terminal } = createEmulator();
