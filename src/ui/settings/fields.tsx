@@ -1,5 +1,5 @@
 /** The controls of the settings. Each saves by itself: a press at once, a text when the person leaves it. */
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Choice, FIELD_CLASS, Row } from '../kit/index.ts';
 
 interface ChoiceRowProps<T> {
@@ -86,12 +86,16 @@ const useEdit = ({
     }
     setText((now) => (now === text ? null : now));
   };
-  // Who closes the window has not left the field.
+  // Who closes the window, or goes to another screen by a key or by voice, has not left the field.
+  const save = useEffectEvent(() => void commit());
   useEffect(() => {
-    const save = () => void commit();
-    addEventListener('pagehide', save);
-    return () => removeEventListener('pagehide', save);
-  });
+    const onHide = () => save();
+    addEventListener('pagehide', onHide);
+    return () => {
+      removeEventListener('pagehide', onHide);
+      save();
+    };
+  }, []);
   return {
     value: text ?? value,
     onChange: (event: { target: { value: string } }) => setText(event.target.value),
