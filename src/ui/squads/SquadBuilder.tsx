@@ -4,6 +4,7 @@ import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import { own } from '@halvek/shared/values';
 import { Check } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
+import { create } from 'zustand';
 import { Badge, Button, Choice, describedBy, Field, FIELD_CLASS, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useModelOptions } from '../store/selectors.ts';
@@ -29,15 +30,26 @@ export interface SquadBuilderProps {
   onBack: () => void;
 }
 
+/** The squads that are being written, by what they began as. They outlive the form: a new pane leads elsewhere. */
+const useDrafts = create<Record<string, SquadDraft | undefined>>()(() => ({}));
+
 /** The form for a custom squad. */
 export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
   const t = useText();
   const id = useId();
   const catalog = useApp((state) => state.catalog);
-  const [draft, setDraft] = useState(() => {
+  const draftId = `${editing ? 'edit' : 'copy'} ${base?.id}`;
+  const [initial] = useState(() => {
     const name = base ? (editing ? base.name : t('squads.builder.copyName', { name: base.name })) : '';
     return draftOf(base, name, catalog);
   });
+  const draft = useDrafts((drafts) => drafts[draftId]) ?? initial;
+  const setDraft = (change: (old: SquadDraft) => SquadDraft) =>
+    useDrafts.setState((drafts) => ({ [draftId]: change(drafts[draftId] ?? initial) }));
+  const leave = () => {
+    useDrafts.setState({ [draftId]: undefined });
+    onBack();
+  };
   const [attempted, setAttempted] = useState(false);
   const [saving, setSaving] = useState(false);
   const [serverError, setServerError] = useState<string | null>(null);
@@ -67,7 +79,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     const record = squadRecord(draft, maestroAgentId, { recipes, gates });
     try {
       await (base && editing ? evu.squad.update({ ...base, ...record }) : evu.squad.create(record));
-      onBack();
+      leave();
     } catch (error) {
       setServerError((error as Error).message);
     }
@@ -79,7 +91,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
       <div className="page">
         <div className="page-column">
           <PageHead
-            onBack={onBack}
+            onBack={leave}
             label={t('squads.custom')}
             title={editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}
             subtitle={t('squads.builder.subtitle')}
@@ -231,7 +243,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
             {saving && <i className="spinner" />}
             {editing ? t('squads.builder.save') : t('squads.builder.create')}
           </Button>
-          <Button size="md" onClick={onBack}>
+          <Button size="md" onClick={leave}>
             {t('squads.cancel')}
           </Button>
         </div>

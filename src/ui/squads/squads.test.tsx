@@ -153,6 +153,20 @@ test('a half-written brief outlives a visit to another screen, until the person 
   expect(field('Brief').value).toBe(custom.briefTemplate);
 });
 
+test('so does a half-made squad', () => {
+  open();
+  const edit = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Edit squad' }));
+  edit();
+  type('Name', 'Day shift');
+  cleanup();
+  render(<SquadPicker />);
+  edit();
+  expect(field('Name').value).toBe('Day shift');
+  press('Cancel');
+  edit();
+  expect(field('Name').value).toBe('Night shift');
+});
+
 test('a refused start loses nothing; an accepted one shows the mission and starts it', async () => {
   let refused = true;
   const created = { ...sampleSnapshot.missions[0]!, id: 'new' };
