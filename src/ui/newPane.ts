@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { NewPanePick } from './frame/index.ts';
 import { ipcMessage } from './kit/errors.ts';
 import { useApp } from './store/app.ts';
-import { showPane } from './store/panes.ts';
+import { rememberPlace, showPane } from './store/panes.ts';
 import { currentText } from './texts.ts';
 import { usualAdapter } from './usualAdapter.ts';
 
@@ -13,6 +13,7 @@ import { usualAdapter } from './usualAdapter.ts';
 export const createPane = async (pick?: NewPanePick): Promise<string | null> => {
   const { activeWorkspaceId, activeMissionId, settings, addPane } = useApp.getState();
   if (!activeWorkspaceId || !settings) return null;
+  const isStillThere = rememberPlace();
   const pane = await evu.pane.create({
     workspaceId: activeWorkspaceId,
     adapter: pick?.adapter ?? (await usualAdapter(settings)),
@@ -21,7 +22,7 @@ export const createPane = async (pick?: NewPanePick): Promise<string | null> => 
     missionId: activeMissionId,
   });
   addPane(pane);
-  await showPane(pane.id);
+  if (isStillThere()) await showPane(pane.id);
   return pane.id;
 };
 

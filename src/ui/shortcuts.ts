@@ -11,6 +11,10 @@ const shortcuts: Readonly<Record<string, () => unknown>> = {
 const isForProgram = ({ metaKey, target }: KeyboardEvent, key: string): boolean =>
   !metaKey && ['b', 't'].includes(key) && target instanceof Element && target.closest('.xterm') !== null;
 
+/** Both lead to another screen, and what was written in a dialog would be gone. */
+const isHeldByDialog = (key: string): boolean =>
+  ['t', ','].includes(key) && document.querySelector('[aria-modal="true"]') !== null;
+
 /** Ctrl or Command with a key. Caught before a terminal sees it, or the program in there would get it as well. */
 export const listenForShortcuts = (): (() => void) => {
   const onKeyDown = (event: KeyboardEvent) => {
@@ -21,7 +25,7 @@ export const listenForShortcuts = (): (() => void) => {
     if (!act || isForProgram(event, key)) return;
     event.preventDefault();
     event.stopPropagation();
-    act();
+    if (!isHeldByDialog(key)) act();
   };
   addEventListener('keydown', onKeyDown, { capture: true });
   return () => removeEventListener('keydown', onKeyDown, { capture: true });

@@ -3,7 +3,7 @@ import { createElement, useEffect, useState } from 'react';
 import { pluginViewIcon, usePluginViews } from '../frame/index.ts';
 import { BackButton, Badge, Button, ipcMessage, NativeHole, Problem, RequestButton } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
-import { showPane } from '../store/panes.ts';
+import { rememberPlace, showPane } from '../store/panes.ts';
 import { useText } from '../texts.ts';
 
 const ignored = () => {}; // the next report does it again
@@ -37,11 +37,13 @@ function ActiveView({ pluginId, viewId }: { pluginId: string; viewId: string }) 
     };
   }, [pluginId, viewId, available]);
 
-  const openInPane = () =>
-    evu.plugins
+  const openInPane = () => {
+    const isStillThere = rememberPlace();
+    return evu.plugins
       .openViewInPane({ pluginId, viewId, workspaceId: workspaceId! })
-      .then(({ paneId }) => showPane(paneId))
+      .then(({ paneId }) => (isStillThere() ? showPane(paneId) : undefined))
       .catch((failure: unknown) => setError(ipcMessage(failure)));
+  };
 
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">

@@ -9,6 +9,22 @@ export const closePane = async (paneId: string): Promise<boolean> => {
   return true;
 };
 
+/**
+ * To be called when the person asks for something that takes a while. The answer tells whether they are still there, or in
+ * the cockpit: what comes late must not take them from another place, where they may be writing.
+ */
+export const rememberPlace = (): (() => boolean) => {
+  const before = useApp.getState();
+  return () => {
+    const { screen, activeWorkspaceId, activeMissionId } = useApp.getState();
+    return (
+      (screen === before.screen || screen === 'cockpit') &&
+      activeWorkspaceId === before.activeWorkspaceId &&
+      activeMissionId === before.activeMissionId
+    );
+  };
+};
+
 /** Brings a pane of the project in view to the front, whatever screen and mission stand before it. */
 export const showPane = async (paneId: string): Promise<void> => {
   const { panes, patch } = useApp.getState();

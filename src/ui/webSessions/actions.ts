@@ -7,7 +7,7 @@ import type {
 } from '@halvek/shared/domain/web/account';
 import { ipcCode } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
-import { showPane } from '../store/panes.ts';
+import { rememberPlace, showPane } from '../store/panes.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { currentText } from '../texts.ts';
 import { dropAccount, failureText, setProbe, upsertAccount, upsertLoginRequest, useWebSessions } from './store.ts';
@@ -57,11 +57,13 @@ export const checkAccount = async (accountId: string): Promise<void> => {
 export const openBrowser = async (accountId: string, requestId?: string): Promise<void> => {
   const workspaceId = useApp.getState().activeWorkspaceId;
   if (!workspaceId) throw new Error(failureText('web/no-window'));
+  const isStillThere = rememberPlace();
   const { paneId, request } = await run(
     evu.webSessions.openAccount({ accountId, workspaceId, ...(requestId && { requestId }) }),
   );
   // The card of a request stays in sight: it has the button that is needed next.
   if (request) return upsertLoginRequest(request);
+  if (!isStillThere()) return;
   const home = useApp.getState().panes.find(({ id }) => id === paneId)?.workspaceId;
   if (home && home !== workspaceId) await activateWorkspace(home);
   await showPane(paneId);

@@ -1,12 +1,13 @@
 import { parseBrowserError } from '../../kit/index.ts';
-import { showPane } from '../../store/panes.ts';
+import { rememberPlace, showPane } from '../../store/panes.ts';
 import { useAppUrlPrompt } from './prompt.ts';
 
 /** Opens the running app of a workspace in a browser pane. Where that fails, the person is asked for its address. */
 export const openWorkspaceApp = async (workspaceId: string, missionId: string | null): Promise<boolean> => {
+  const isStillThere = rememberPlace();
   try {
     const { paneId } = await evu.browser.openApp({ workspaceId, missionId });
-    await showPane(paneId);
+    if (isStillThere()) await showPane(paneId);
     return true;
   } catch (failure) {
     const { code, message } = parseBrowserError(failure);

@@ -4,7 +4,7 @@ import { RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, Row, Section } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { showPane } from '../../store/panes.ts';
+import { rememberPlace, showPane } from '../../store/panes.ts';
 import { useText } from '../../texts.ts';
 import { SecretInput } from '../fields.tsx';
 import { useKnownClis } from '../knownClis.ts';
@@ -110,11 +110,12 @@ const useLogin = () => {
   const logIn = async (adapter: VendorAdapterId) => {
     const { activeWorkspaceId: workspaceId } = useApp.getState();
     if (workspaceId === null) return;
+    const isStillThere = rememberPlace();
     setFailed(null);
     setLoggingIn((list) => [...list, adapter]);
     try {
       const { paneId } = await evu.app.cliLogin({ adapter, workspaceId });
-      await showPane(paneId); // where the program asks its questions
+      if (isStillThere()) await showPane(paneId); // where the program asks its questions
     } catch {
       setFailed(adapter);
     }
