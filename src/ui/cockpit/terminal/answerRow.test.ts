@@ -53,5 +53,7 @@ test.each([
   ["an answer that Gemini's frame would hide, with the input line", GEMINI, 4],
   ['an answer with notes below it, with the input line', CODEX, 0],
   ['the end of a screen whose input line has scrolled away', claude('● Yes.', 20, '  the ninth row'), null],
+  ['an answer of one row, with nothing else on the screen', `${'\n'.repeat(15)}● Yes.${'\n'.repeat(15)}❯`, 6],
+  ['the input line of a screen that was cleared', `${'\n'.repeat(30)}❯`, null],
   ['the end of a screen without any text', '\n'.repeat(35), null],
 ])('%s is in view', (_, screen, first) => expect(answerRow(screen.split('\n'), 10)).toBe(first));

@@ -14,8 +14,8 @@ export const answerRow = (rows: readonly string[], room: number): number | null 
   const input = rows.findLastIndex((row) => MARKED_ROW.test(row));
   if (input < bottom) return null; // an earlier prompt: the input line itself has scrolled away
   const texts = [...rows.keys()].slice(0, Math.max(0, input)).filter((row) => hasText(rows[row]!));
-  const first = texts.at(-ANSWER_ROWS) ?? 0;
-  if (first >= bottom) return null;
+  const first = texts.at(-ANSWER_ROWS) ?? texts[0];
+  if (first === undefined || first >= bottom) return null;
   if (input < first + room) return first;
   return Math.max(0, texts.findLast((row) => row < first + room)! + 1 - room);
 };
