@@ -29,8 +29,19 @@ export interface BriefComposerProps {
   onBack: () => void;
 }
 
-/** The briefs that are being written, by project and squad. They outlive the form: "Connect Figma" leads elsewhere. */
-const useDrafts = create<Record<string, string | undefined>>()(() => ({}));
+interface Draft {
+  brief: string;
+  mode: MissionMode;
+  cap: number | null;
+  e2e: boolean;
+  effort: Effort | null;
+  figmaSourceIds: string[];
+  modelPool: string[];
+  agentModels: Record<string, string>;
+}
+
+/** What was written and chosen, by project and squad. It outlives the form: "Connect Figma" and a new pane lead elsewhere. */
+const useDrafts = create<Record<string, Partial<Draft> | undefined>>()(() => ({}));
 
 /** Turns a squad into a running mission. */
 export function BriefComposer({ squad, onBack }: BriefComposerProps) {
@@ -43,27 +54,31 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const workspace = useApp((state) => state.workspaces.find(({ id: own, closed }) => own === workspaceId && !closed));
   const draftId = `${workspaceId} ${squad.id}`;
   const draft = useDrafts((drafts) => drafts[draftId]);
-  const [isResumed] = useState(draft !== undefined);
-  const brief = draft ?? squad.briefTemplate;
-  const setBrief = (text: string | undefined) => useDrafts.setState({ [draftId]: text });
-  const [mode, setMode] = useState<MissionMode>('squad');
-  const [cap, setCap] = useState<number | null>(DEFAULT_MISSION_CAP);
-  const [e2e, setE2e] = useState(false);
-  const [effort, setEffort] = useState<Effort | null>(null);
-  const [figmaSourceIds, setFigmaSourceIds] = useState<string[]>([]);
-  const [modelPool, setModelPool] = useState<string[]>([]);
-  const [agentModels, setAgentModels] = useState<Record<string, string>>({});
+  const [isResumed] = useState(draft?.brief !== undefined);
+  const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels }: Draft = {
+    brief: squad.briefTemplate,
+    mode: 'squad',
+    cap: DEFAULT_MISSION_CAP,
+    e2e: false,
+    effort: null,
+    figmaSourceIds: [],
+    modelPool: [],
+    agentModels: {},
+    ...draft,
+  };
+  const set = (change: Partial<Draft>) =>
+    useDrafts.setState((drafts) => ({ [draftId]: { ...drafts[draftId], ...change } }));
+  const forget = () => useDrafts.setState({ [draftId]: undefined });
   const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments();
-  const dictation = useDictation((said) => setBrief(appendDictation(brief, said)), `brief of ${draftId}`);
+  const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${draftId}`);
 
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
   const releaseModels = (pool: string[]) => {
-    setModelPool(pool);
-    setAgentModels((old) => withinPool(old, resolveModelPool(pool, squad.modelPool)));
+    set({ modelPool: pool, agentModels: withinPool(agentModels, resolveModelPool(pool, squad.modelPool)) });
   };
 
   const start = async () => {
@@ -88,7 +103,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       });
       attachments.clear();
       dictation.reset();
-      setBrief(undefined);
+      forget();
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
       const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
       if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
@@ -102,7 +117,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
   const leave = () => {
     dictation.reset();
-    setBrief(undefined);
+    forget();
     onBack();
   };
 
@@ -115,7 +130,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             <FigmaSourceSelector
               sources={workspace?.figmaSources ?? []}
               chosen={figmaSourceIds}
-              onToggle={(sourceId) => setFigmaSourceIds((old) => toggled(old, sourceId))}
+              onToggle={(sourceId) => set({ figmaSourceIds: toggled(figmaSourceIds, sourceId) })}
             />
             <Field
               id={id}
@@ -140,7 +155,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                 ref={isResumed ? goToEnd : selectTemplate}
                 autoFocus
                 value={brief}
-                onChange={(event) => setBrief(event.target.value)}
+                onChange={(event) => set({ brief: event.target.value })}
                 onPaste={attachments.onPaste}
                 onDragOver={attachments.onDragOver}
                 onDrop={attachments.onDrop}
@@ -155,7 +170,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                   label={t('squads.mode')}
                   options={MODES.map((value) => ({ value, label: t(`missions.mode.${value}`) }))}
                   value={mode}
-                  onChange={setMode}
+                  onChange={(value) => set({ mode: value })}
                 />
               </Group>
               <Group label={t('squads.budget')} hint={t('squads.budgetHint')}>
@@ -166,7 +181,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                     label: usd === null ? t('squads.noBudget') : `$${usd}`,
                   }))}
                   value={String(cap)}
-                  onChange={(value) => setCap(CAPS.find((usd) => String(usd) === value) ?? null)}
+                  onChange={(value) => set({ cap: CAPS.find((usd) => String(usd) === value) ?? null })}
                 />
               </Group>
               <Group label={t('squads.e2e')} hint={hasQa ? t('squads.e2eHint') : t('squads.e2eNeedsReviewer')}>
@@ -178,7 +193,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                     disabled: !hasQa,
                   }))}
                   value={hasQa ? String(e2e) : null}
-                  onChange={(value) => setE2e(value === 'true')}
+                  onChange={(value) => set({ e2e: value === 'true' })}
                 />
               </Group>
               <Group label={t('squads.effort')} hint={t('squads.effortHint')}>
@@ -189,7 +204,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                     label: level ?? t('squads.effortInherit'),
                   }))}
                   value={String(effort)}
-                  onChange={(value) => setEffort(EFFORT_OPTIONS.find((level) => level === value) ?? null)}
+                  onChange={(value) => set({ effort: EFFORT_OPTIONS.find((level) => level === value) ?? null })}
                 />
               </Group>
             </div>
@@ -204,7 +219,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
               onToggleModel={(model) => releaseModels(toggleReleased(modelPool, squad.modelPool, model))}
               onInherit={() => releaseModels([])}
               agentModels={agentModels}
-              onAgentModel={(agentId, model) => setAgentModels((old) => withEntry(old, agentId, model))}
+              onAgentModel={(agentId, model) => set({ agentModels: withEntry(agentModels, agentId, model) })}
               clis={clis}
             />
           </div>
