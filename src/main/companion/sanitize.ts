@@ -19,8 +19,8 @@ const sanitizeWorkspace = (stored: Workspace) => {
 };
 
 /**
- * The state, or a patch of it, without its secrets and the accounts of the agent CLIs. Only what holds some is copied: a deep copy makes a reply four
- * times as dear. So the result is to be written out at once.
+ * The state, or a patch of it, without its secrets and the accounts of the agent CLIs. Only what holds some is copied: a
+ * deep copy makes a reply four times as dear. So the result is to be written out at once.
  */
 export const sanitizeSnapshot = (snapshot: Partial<StateView>): object => {
   const { settings, workspaces, plugins } = snapshot;

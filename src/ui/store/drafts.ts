@@ -4,7 +4,7 @@ import { create } from 'zustand';
 /** What was typed for agents and not sent yet. It outlives its field: another mission or screen may show meanwhile. */
 export const useDrafts = create<Record<string, string>>()(() => ({}));
 
-/** `id`: a pane, or a mission for its maestro, which gets a new pane whenever the mission goes on. */
+/** `id`: a pane, an agent's question, or a mission for its maestro, which gets a new pane whenever the mission goes on. */
 export const useDraft = (id: string) => {
   const text = useDrafts((drafts) => drafts[id] ?? '');
   const setText = useCallback(

@@ -1,7 +1,8 @@
 import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
 import { Ban, Check, CircleQuestionMark, Paperclip } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { Button, IconButton, Problem, useAction } from '../../kit/index.ts';
+import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
@@ -37,11 +38,14 @@ interface QuestionProps {
 
 export function OpenQuestion({ card, question }: QuestionProps) {
   const t = useText();
-  const [text, setText] = useState('');
+  const [text, setText] = useDraft(question.id);
   const { busy, error, run: attempt } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const attachments = useAttachments(card.missionId);
-  const dictation = useDictation((said) => setText((before) => appendDictation(before, said)));
+  const dictation = useDictation(
+    (said) => setText((before) => appendDictation(before, said)),
+    `answer to ${question.id}`,
+  );
   const { state } = dictation;
 
   /** The question leaves with the push that follows; a refusal keeps all that was written. */

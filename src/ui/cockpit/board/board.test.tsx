@@ -179,6 +179,17 @@ test('an answer goes out after its files, and stays when one is refused', async 
   );
 });
 
+test('a half-written answer waits while the terminals show', () => {
+  const open = () => {
+    start([card('task', { questions: [{ ...question, id: 'half' }] })]);
+    fireEvent.click(tile('task'));
+    return screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Which one?' });
+  };
+  fireEvent.change(open(), { target: { value: 'The blue' } });
+  cleanup();
+  expect(open().value).toBe('The blue');
+});
+
 test('settled questions stand below the open ones, with the files of their answer', async () => {
   const files = [attachment('a', 'shot', 'image/png'), attachment('b', 'report', 'application/octet-stream')];
   const answer = { text: 'Both.', attachmentIds: ['b', 'a'], answeredAt: 0 };
