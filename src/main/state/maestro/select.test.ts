@@ -2,7 +2,8 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
 import type { MaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Settings } from '@halvek/shared/ipc/settings';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { CliDetector } from '../models/clis.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { aCli, aMission, aSquad, testState } from '../testing.ts';
 
@@ -48,6 +49,15 @@ test('a CLI that only the shell of the person knows can lead, too', async () => 
   state.attachCliDetector(async (_, everywhere) => [everywhere ? ready('codex') : missing('codex')]);
   await state.models.refreshClis();
   expect(await state.maestros.resolveMaestro()).toBe('codex');
+});
+
+test('looking who would lead starts no program, also where none can', async () => {
+  const { state } = testState();
+  const detect = vi.fn<CliDetector>(async () => [missing('codex')]);
+  state.attachCliDetector(detect);
+  await state.models.refreshClis();
+  await expect(state.maestros.leaderOf({ squadId: null })).rejects.toMatchObject({ code: 'MAESTRO_UNAVAILABLE' });
+  expect(detect).toHaveBeenCalledOnce();
 });
 
 test("the mission's models decide on the backend, and then on the maestro's model", async () => {

@@ -26,7 +26,7 @@ export interface MaestroChoice {
   ): MaestroBackend;
   /** null: the CLI's own default. */
   resolveMaestroModel(backend: MaestroBackend, squad: Squad | null, mission?: Choices): string | null;
-  /** Who would lead a mission with these choices, before there is one. */
+  /** Who would lead a mission with these choices, before there is one. It starts no program: it is asked at each choice. */
   leaderOf(choices: MissionLeaderInput): Promise<MissionLeader>;
   /** The CLI that the user wants executors to run on; null for no wish. */
   userDefaultAdapter(): Promise<AdapterId | null>;
@@ -60,67 +60,74 @@ const unavailableMessage = (clis: readonly CliInfo[]): string => {
 export const createMaestroChoice = ({
   state,
   store,
-}: StateContext<'maestros' | 'models' | 'squads'>): MaestroChoice => ({
-  async resolveMaestro() {
-    const choose = () => {
-      const { maestro, maestroModel } = store.snapshot.settings;
-      return resolveMaestroBackend(maestro, state.models.clis ?? [], maestroModel);
-    };
-    await state.models.clisFresh(false, Infinity);
-    if (!choose().backend && state.models.clis) await state.models.refreshClis(true).catch(() => {});
+}: StateContext<'maestros' | 'models' | 'squads'>): MaestroChoice => {
+  const choose = () => {
+    const { maestro, maestroModel } = store.snapshot.settings;
+    return resolveMaestroBackend(maestro, state.models.clis ?? [], maestroModel);
+  };
+  /** By what the last detection has found. */
+  const knownMaestro = (): MaestroBackend => {
     const { backend, requested } = choose();
     if (backend) return backend;
     const { clis } = state.models;
     if (!clis) return 'claude-code'; // nobody has looked yet; the start will
     const message = requested === 'evu-agent' ? say('noEvuAgent') : unavailableMessage(clis);
     throw new MaestroError('MAESTRO_UNAVAILABLE', message);
-  },
+  };
 
-  resolveMaestroInPool(backend, squad, mission, clis) {
-    const { maestroModel: setting } = store.snapshot.settings;
-    return pickMaestroInPool({
-      pool: resolveModelPool(mission.modelPool, squad?.modelPool),
-      backend,
-      model: resolveMaestroModelIgnoringPool(backend, squad, setting),
-      preferred: maestroModelPreferences(squad, mission, setting),
-      usable: (candidate) =>
-        !clis?.length || clis.some((cli) => cli.adapter === backendAdapter(candidate) && isCliUsable(cli)),
-      locked: false,
-    }).backend;
-  },
+  return {
+    async resolveMaestro() {
+      await state.models.clisFresh(false, Infinity);
+      if (!choose().backend && state.models.clis) await state.models.refreshClis(true).catch(() => {});
+      return knownMaestro();
+    },
 
-  resolveMaestroModel(backend, squad, mission) {
-    const { maestroModel: setting } = store.snapshot.settings;
-    const model = resolveMaestroModelIgnoringPool(backend, squad, setting);
-    if (!mission) return model;
-    return pickMaestroInPool({
-      pool: resolveModelPool(mission.modelPool, squad?.modelPool),
-      backend,
-      model,
-      preferred: maestroModelPreferences(squad, mission, setting),
-      usable: () => true,
-      locked: true,
-    }).model;
-  },
+    resolveMaestroInPool(backend, squad, mission, clis) {
+      const { maestroModel: setting } = store.snapshot.settings;
+      return pickMaestroInPool({
+        pool: resolveModelPool(mission.modelPool, squad?.modelPool),
+        backend,
+        model: resolveMaestroModelIgnoringPool(backend, squad, setting),
+        preferred: maestroModelPreferences(squad, mission, setting),
+        usable: (candidate) =>
+          !clis?.length || clis.some((cli) => cli.adapter === backendAdapter(candidate) && isCliUsable(cli)),
+        locked: false,
+      }).backend;
+    },
 
-  async leaderOf({ squadId, modelPool = [], agentModels = {} }) {
-    const { maestros, models } = state;
-    const squad = state.squads.squadById(squadId);
-    const choices = { modelPool, agentModels };
-    const backend = maestros.resolveMaestroInPool(await maestros.resolveMaestro(), squad, choices, models.clis);
-    const model = backend === 'mock' ? null : maestros.resolveMaestroModel(backend, squad, choices);
-    const wanted = squad?.maestroModel ?? model;
-    const pool = resolveModelPool(modelPool, squad?.modelPool);
-    const why = pool.length > 0 && !pool.includes(wanted ?? '') ? 'pool' : 'program';
-    return { backend, model, leftOut: wanted === null || wanted === model ? null : { model: wanted, why } };
-  },
+    resolveMaestroModel(backend, squad, mission) {
+      const { maestroModel: setting } = store.snapshot.settings;
+      const model = resolveMaestroModelIgnoringPool(backend, squad, setting);
+      if (!mission) return model;
+      return pickMaestroInPool({
+        pool: resolveModelPool(mission.modelPool, squad?.modelPool),
+        backend,
+        model,
+        preferred: maestroModelPreferences(squad, mission, setting),
+        usable: () => true,
+        locked: true,
+      }).model;
+    },
 
-  async userDefaultAdapter() {
-    const { defaultAdapter, defaultEngine } = store.snapshot.settings;
-    if (!VENDOR_ADAPTERS.includes(defaultAdapter)) return null;
-    if (defaultEngine === 'mock') return defaultAdapter;
-    const clis = await state.models.clisFresh(false);
-    const cli = clis?.find(({ adapter }) => adapter === defaultAdapter);
-    return cli && !isCliUsable(cli) ? null : defaultAdapter;
-  },
-});
+    async leaderOf({ squadId, modelPool = [], agentModels = {} }) {
+      const { maestros, models } = state;
+      const squad = state.squads.squadById(squadId);
+      const choices = { modelPool, agentModels };
+      const backend = maestros.resolveMaestroInPool(knownMaestro(), squad, choices, models.clis);
+      const model = backend === 'mock' ? null : maestros.resolveMaestroModel(backend, squad, choices);
+      const wanted = squad?.maestroModel ?? model;
+      const pool = resolveModelPool(modelPool, squad?.modelPool);
+      const why = pool.length > 0 && !pool.includes(wanted ?? '') ? 'pool' : 'program';
+      return { backend, model, leftOut: wanted === null || wanted === model ? null : { model: wanted, why } };
+    },
+
+    async userDefaultAdapter() {
+      const { defaultAdapter, defaultEngine } = store.snapshot.settings;
+      if (!VENDOR_ADAPTERS.includes(defaultAdapter)) return null;
+      if (defaultEngine === 'mock') return defaultAdapter;
+      const clis = await state.models.clisFresh(false);
+      const cli = clis?.find(({ adapter }) => adapter === defaultAdapter);
+      return cli && !isCliUsable(cli) ? null : defaultAdapter;
+    },
+  };
+};
