@@ -59,6 +59,7 @@ describe('questions', () => {
     ['a single choice', menuFrom(1, 1) + HINT],
     ['lines too far apart', menuFrom(1, 2, '\n\n\n\n') + HINT],
     ['a choice too long to be one', `1. a\n2. ${'x'.repeat(121)}\n3. c${HINT}`],
+    ['a limit that the agent has left behind', `You've hit your usage limit.${'\nnext'.repeat(14)}`],
     ['a question that was answered', 'Continue? (y/n) y\nInstalling'],
     ['a request that is tried again', '• Reconnecting... 2/5\n  └ Unexpected status 401 Unauthorized: no key'],
     ['a login in an answer', '● Without a token, the script says: Please run /login and try again.'],

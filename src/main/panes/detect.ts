@@ -111,18 +111,24 @@ export const printedMenu = (lines: readonly string[]): PendingPrompt | null => {
 /** Where a CLI moves the cursor from word to word, its output has no blanks. */
 const USAGE_LIMIT = /you['’]ve\s*(?:hit|used|reached)\s*your\s*(?:usage\s*)?limit/i;
 const REFUSED_LOGIN = [
-  /·\s*Please\s*run\s*\/login|Please\s*run\s*\/login\s*·/, // Claude Code
-  /■\s*(?:unexpected\s*status\s*401|.*sign\s*in\s*again)/, // Codex, once it has given up
-  /✕\s*\[API\s*Error:.*(?:"code":\s*401|API\s*key\s*not\s*valid)/, // Gemini CLI
+  /·\s*Please\s*run\s*\/login|Please\s*run\s*\/login\s*·/i, // Claude Code
+  /■\s*(?:unexpected\s*status\s*401|.*sign\s*in\s*again)/i, // Codex, once it has given up
+  /✕\s*\[API\s*Error:.*(?:"code":\s*401|API\s*key\s*not\s*valid)/i, // Gemini CLI
 ];
-const STOPPED = new RegExp([USAGE_LIMIT, ...REFUSED_LOGIN].map(({ source }) => source).join('|'), 'i');
+
+/** What stops an agent, and how near the end it stands: further up, it mostly belongs to the past. */
+const STOPS = [
+  { notice: USAGE_LIMIT, lines: 14 },
+  ...REFUSED_LOGIN.map((notice) => ({ notice, lines: 20 })), // Gemini CLI prints 16 below it
+];
 
 /** Also a login that the vendor refuses: either way, the agent can't go on before the person has done something. */
 export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {
-  const last = lines.slice(-20); // Gemini CLI prints 16 below it
-  const from = last.findIndex((line) => STOPPED.test(line));
+  const from = lines.findIndex((line, place) =>
+    STOPS.some((stop) => lines.length - place <= stop.lines && stop.notice.test(line)),
+  );
   if (from < 0) return null;
-  const notice = last.slice(from).map((line) => line.trim());
+  const notice = lines.slice(from).map((line) => line.trim());
   return { kind: 'text', question: notice.filter(Boolean).slice(0, 3).join('\n'), choices: [] };
 };
 
