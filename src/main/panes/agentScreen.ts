@@ -184,6 +184,12 @@ export const inputLineOn = (screen: readonly string[]): InputLine | null => {
   return { row, text: marked.slice(1).trim(), isShell: marked.startsWith('!') };
 };
 
+/** What stands between the last prompt that the agent was given and its input line. */
+export const saidSincePrompt = (screen: readonly string[]): string[] => {
+  const said = screen.slice(0, inputLineOn(screen)?.row);
+  return said.slice(lastMarked(said) + 1);
+};
+
 const EDGE = /^\s*(?:[─▄▀▔]{3}|[╭╰])/;
 /** Codex looks for an earlier prompt, or for a word of the conversation, in the last row. */
 const SEARCH_ROW = /^ *(?:reverse-i-search:|Find:)/;

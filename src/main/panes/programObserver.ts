@@ -11,6 +11,7 @@ import {
   isView,
   menuOn,
   questionOn,
+  saidSincePrompt,
   showsWork,
   viewOn,
   waitsForPrompt,
@@ -280,7 +281,7 @@ export class ProgramObserver {
   #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
       this.question ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
-    // The output tells that it was said since the last answer, and the screen in which words.
+    // The output tells that it was said since the last answer, or drawn anew; the screen, in which words, and to what.
     const findLimit = (lines: readonly string[]) => {
       const found = detectUsageLimit(lines);
       return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
@@ -289,9 +290,7 @@ export class ProgramObserver {
   }
 
   #limitOnScreen(): PendingPrompt | null {
-    const rows = this.rows();
-    const paragraphs = rows
-      .slice(0, inputLineOn(rows)?.row)
+    const paragraphs = saidSincePrompt(this.rows())
       .join('\n')
       .split(/\n{2,}/);
     return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;

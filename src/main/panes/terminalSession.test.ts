@@ -124,6 +124,11 @@ test('a used-up limit is read from the screen, until it is answered', async () =
   session.write('go on\r');
   print('\x1b[23H❯\x1b[1C\x1b[K');
   expect(session.pending).toBeNull();
+  const drawnAnew = `\x1b[2J\x1b[9H❯ Go\x1b[10H${words}\x1b[12H❯ go on\x1b[13HAll done\x1b[22H────\x1b[23H❯ `;
+  print(drawnAnew);
+  expect(session.pending).toBeNull();
+  print(`${drawnAnew}\x1b[15H❯ More\x1b[16H${words}`);
+  expect(session.pending).toMatchObject({ kind: 'text' });
 });
 
 test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
