@@ -36,3 +36,11 @@ test.each(['sleep 30 # interactive shells ignore a polite end', 'exit 3'])(
     expect(performance.now() - started).toBeLessThan(3000);
   },
 );
+
+test("a folder that only the login shell adds is in our PATH, but not in that of the person's terminals", async () => {
+  const local = join(home, '.local/bin');
+  writeFileSync(join(home, '.bash_profile'), `PATH="${local}:/opt/tools"\n`);
+  expect((await hydrateShellPath()).split(':')).toEqual(['/bin', '/usr/bin', '/opt/tools']);
+  expect(process.env.PATH!.split(':')).toContain(local);
+  expect((await hydrateShellPath()).split(':')).toContain(local); // inherited
+});

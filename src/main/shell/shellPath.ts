@@ -36,13 +36,17 @@ export const addCommonBinDirs = (): void => {
   if (process.platform !== 'win32') addToPath(commonBinDirs().filter((dir) => existsSync(dir)));
 };
 
+/** The login shell adds these as soon as they exist, the person's terminals only after the next login to the desktop. */
+const addedAtLogin = () => ['.local/bin', 'bin'].map((dir) => join(homedir(), dir));
+
 /**
  * Adds to our own PATH, which all programs that we start inherit. Answers the PATH without the folders that only we
  * look into: that of the person's own terminals, when asked at the start. Never rejects.
  */
 export const hydrateShellPath = async (timeoutMs?: number): Promise<string> => {
   if (process.platform === 'win32') return process.env.PATH ?? '';
-  const path = addToPath([await shellPath(timeoutMs).catch(() => '')]);
+  const inherited = (process.env.PATH ?? '').split(delimiter);
+  const path = addToPath([await shellPath(timeoutMs).catch(() => '')]).split(delimiter);
   addCommonBinDirs();
-  return path;
+  return path.filter((dir) => inherited.includes(dir) || !addedAtLogin().includes(dir)).join(delimiter);
 };
