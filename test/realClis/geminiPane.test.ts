@@ -37,4 +37,8 @@ test('a Gemini pane asks for ticks, a text, and whether all is right', async () 
     requests: 2,
     contextTokens: 3000,
   });
+
+  await call('pane.write', paneId, '\x1b[O'); // the person goes to another pane, for which this one makes room
+  await call('pane.resize', paneId, 90, 20);
+  expect(await tool('pane_send', { paneId, prompt: 'Thanks' })).toMatchObject({ ok: true });
 });

@@ -68,6 +68,8 @@ const MOST_WRITTEN = 20;
 
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
+/** The terminal on screen says so when the person goes elsewhere. */
+const FOCUS_LOST = '\x1b[O';
 
 const VIEWS_UPON_EACH_OTHER = 3;
 
@@ -462,8 +464,8 @@ export class TerminalSession {
     }
     if (text === null) return null;
     // A menu ignores the text, and its Enter would choose the default.
-    if (isMenu(prompt) && this.#cli.hasKnownScreen) {
-      return takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
+    if (this.#cli.hasKnownScreen) {
+      return !isMenu(prompt) || takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
     return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#program.isAtWork);
   }
@@ -482,6 +484,8 @@ export class TerminalSession {
       }
       this.#program.pressed(data);
     }
+    // Gemini CLI leaves the cursor in its input line only as long as it believes that it has the keyboard.
+    if (data === FOCUS_LOST && !this.#cli.isPlain) return;
     if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
 

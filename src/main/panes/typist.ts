@@ -6,6 +6,7 @@ import { pasteableText } from '@halvek/shared/values';
 import {
   type InputLine,
   inputLineOn,
+  isMenu,
   isSameQuestion,
   type Menu,
   menuOn,
@@ -309,11 +310,11 @@ export class Typist {
   }
 
   /** False when the program does not show the words, or still asks. */
-  async answerInOwnWords(menu: Menu, text: string): Promise<boolean> {
-    const free = freeTextChoice(menu);
-    if (free >= 0) await this.#point(menu, free);
+  async answerInOwnWords(question: PendingPrompt, text: string): Promise<boolean> {
+    const free = isMenu(question) ? freeTextChoice(question) : -1;
+    if (isMenu(question) && free >= 0) await this.#point(question, free);
     if (!(await this.enterText(text))) return false;
-    const filledIn = questionOn(this.#rows()) ?? menu;
+    const filledIn = questionOn(this.#rows()) ?? question;
     this.#options.terminal.write('\r');
     return this.goesOnFrom(filledIn);
   }
