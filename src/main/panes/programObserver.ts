@@ -156,6 +156,10 @@ export class ProgramObserver {
     this.#parksCursor ||= found !== null;
     return this.#parksCursor ? found : inputLineOn(rows);
   }
+  /** Keys go to a view or an editor of the person's. Only a CLI that leaves its cursor in its input line tells. */
+  get isCovered(): boolean {
+    return this.#parksCursor && this.input === null && this.question === null;
+  }
   /** What it asks on its screen. What is typed into its input line may look the same. */
   get question(): PendingPrompt | null {
     if (this.#isWithPerson || (this.#cli.showsCursor && this.#parksCursor && this.input)) return null;

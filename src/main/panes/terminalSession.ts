@@ -248,14 +248,12 @@ export class TerminalSession {
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
-    const awaitsInputLine = program.drawsAsKnown;
-    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
       if (!mayInterrupt) return 'busy';
       // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
-      await typist.until(isInSight, timings.AFTER_ECHO.atMost);
-      if (!isInSight()) {
+      await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
+      if (program.isCovered) {
         program.askToCloseView();
         return refusal()!;
       }
@@ -264,6 +262,8 @@ export class TerminalSession {
       if (refusal()) return refusal()!;
     }
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
+    const awaitsInputLine = program.drawsAsKnown;
+    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
