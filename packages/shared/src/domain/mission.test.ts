@@ -42,6 +42,7 @@ test('a mission of an earlier version still loads', () => {
     agentModels: {},
     stack: emptyStack,
     missionUsage: [],
+    evidence: [],
     effort: null,
   });
 });
