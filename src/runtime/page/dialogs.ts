@@ -31,7 +31,8 @@ export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
     const ask = container[name];
     container[name] = async function (options) {
       const wish = { __proto__: null, ...options }; // read once: the page could answer otherwise the second time
-      const hasDialog = wish.publicKey && wish.mediation !== 'conditional';
+      // No question of truth: `document.all` is an object that counts as false.
+      const hasDialog = wish.publicKey !== undefined && wish.mediation !== 'conditional';
       if (hasDialog && !confirm(question)) throw new DOMException('The page is not shown.', 'NotAllowedError');
       return apply(ask, this, [wish]);
     };
