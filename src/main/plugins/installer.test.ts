@@ -68,7 +68,9 @@ test('a reinstall keeps the settings, also from its own folder, and one from els
   folder('data/a/run', { token: 's3cret' });
   expect(await store.remove('a')).toBe(true);
   expect([store.list(), readdirSync(plugins), readdirSync(`${root}/data`), leftovers()]).toEqual([[], [], [], []]);
+  folder('data/a/run', { token: 's3cret' }); // left by an earlier version
   expect(await importFrom(store, other)).toMatchObject({ settings: {} });
+  expect(readdirSync(`${root}/data`)).toEqual([]);
 });
 
 test.each<[PluginOrigin, string]>([

@@ -64,6 +64,8 @@ export class PluginStore {
       }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
+      // What a plug-in of this name has left, as older versions of the app kept it, is not for a new one.
+      if (!present) await rm(path.join(this.#dataFolder, manifest.id), { recursive: true, force: true });
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
