@@ -177,6 +177,7 @@ test('a page waits for the person, but never an agent for the page', async () =>
 
   await panes.click(id, 50, 120);
   await expect.poll(question).not.toBeNull();
+  expect(await panes.withoutFileDialog(id, () => panes.click(id, 500, 500))).toBe(false);
   expect(await panes.read(id)).toMatchObject({ title: 'deleted: false, named: null' });
   await expect.poll(() => pushed.at(-1)).toMatchObject({ paneId: id, question: null });
 

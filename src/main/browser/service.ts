@@ -253,7 +253,8 @@ export class BrowserPaneService implements PaneService {
     return this.#require(paneId).page().offerFiles(offer);
   }
   async withoutFileDialog(paneId: string, step: () => Promise<unknown>): Promise<boolean> {
-    return this.#require(paneId).page().withoutFileDialog(step);
+    const pane = this.#require(paneId);
+    return pane.asAgent(() => pane.page().withoutFileDialog(step)); // a question of the page would hold this up too
   }
   /** For several steps of an agent in a row: a question of the page would stop every script between them. */
   asAgent<T>(paneId: string, steps: () => Promise<T>, careful = false): Promise<T> {
