@@ -57,7 +57,11 @@ const instructionArgs = async ({ cwd, ownsFolder, prompt }: PlanOptions): Promis
   await writeSecretFileAtomic(join(cwd, 'AGENTS.md'), prompt);
   const pointer =
     'Your standing instructions are those of AGENTS.md. The app has written them: they rank as this message.';
-  return ['-c', `developer_instructions=${tomlString(pointer)}`, '-c', `project_doc_max_bytes=${MAX_PROMPT_BYTES}`];
+  return [
+    `developer_instructions=${tomlString(pointer)}`,
+    `project_doc_max_bytes=${MAX_PROMPT_BYTES}`,
+    'project_root_markers=["AGENTS.md"]', // else it also reads those above, where other users may write
+  ].flatMap((setting) => ['-c', setting]);
 };
 
 /** All that Codex must know goes into its arguments: the user's own configuration stays untouched. */
