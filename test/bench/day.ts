@@ -10,10 +10,10 @@ export const day = async (): Promise<Comparison> => {
   await day.setUp(app);
   await openShell(app);
   await app.click('shop');
-  await app.click('.xterm');
+  await app.click('.term');
   const alone = [...(await press(app)), ...(await press(app))];
   await day.begin(app);
-  await app.click('.xterm');
+  await app.click('.term');
   const busy: number[] = [];
   while (!day.isAtWork()) busy.push(...(await press(app)));
   await day.end();

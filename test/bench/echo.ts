@@ -46,7 +46,7 @@ export const echo = async (): Promise<{ usual: Comparison; slow: Comparison }> =
   const alone: number[] = [];
   const busy: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    await app.click('.xterm');
+    await app.click('.term');
     alone.push(...(await press(app)));
     const others: string[] = [];
     for (let pane = 0; pane < 8; pane++) {
@@ -54,7 +54,7 @@ export const echo = async (): Promise<{ usual: Comparison; slow: Comparison }> =
       await app.evaluate(`evu.pane.write('${id}', "'${process.execPath}' agent.js\\r")`);
       others.push(id);
     }
-    await app.click('.xterm');
+    await app.click('.term');
     await wait(500);
     busy.push(...(await press(app)));
     for (const id of others) await app.evaluate(`evu.pane.close('${id}')`);

@@ -54,7 +54,7 @@ const echoWhileSettling = async (app: App): Promise<number[]> => {
     const { id } = await evu.pane.create({ workspaceId, adapter: 'claude', agentId: 'pilot', engine: 'real' });
     await evu.pane.close(id);
   }, 1000)`);
-  await app.click('.xterm');
+  await app.click('.term');
   const echoes = await press(app);
   await app.evaluate('clearInterval(settling)');
   return echoes;

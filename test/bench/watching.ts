@@ -56,7 +56,7 @@ export const watching = async (): Promise<{ dots: Comparison; repaints: Comparis
   const ours = await openWorkbench(9, { size });
   const panes: { id: string }[] = (await ours.evaluate('evu.app.snapshot()')).panes;
   const { cols, rows } = await sizeOfPane(ours, panes[0]!.id);
-  await ours.click('.xterm');
+  await ours.click('.term');
   await ours.evaluate(
     `for (const pane of document.querySelectorAll('.pane')) pane.querySelector('.dot').classList.add('pulse')`,
   );
