@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type MouseEvent, useState } from 'react';
 import { Button, useAction } from '../kit/index.ts';
 import { useSuspendNativeViews } from '../store/nativeViews.ts';
 import { useHalvek } from './store.ts';
@@ -10,7 +10,9 @@ export function Question() {
   const question = useHalvek((state) => state.question);
   const { busy, run } = useAction();
   const [failure, setFailure] = useState('');
-  const answer = (isYes: boolean) =>
+  /** The second click of a double click may meet the next question, which nobody has read. */
+  const answer = (isYes: boolean, { detail: clicks }: MouseEvent) =>
+    clicks < 2 &&
     run(async () => {
       const { ok, say } = await evu.halvek.answer({ isYes });
       setFailure(ok ? '' : say);
@@ -28,10 +30,10 @@ export function Question() {
           <Button onClick={() => setFailure('')}>{t('common.close')}</Button>
         ) : (
           <>
-            <Button disabled={busy} onClick={() => answer(false)}>
+            <Button disabled={busy} onClick={(event) => answer(false, event)}>
               {t('halvek.cancel')}
             </Button>
-            <Button variant="primary" disabled={busy} onClick={() => answer(true)}>
+            <Button variant="primary" disabled={busy} onClick={(event) => answer(true, event)}>
               {t('halvek.confirm')}
             </Button>
           </>

@@ -136,6 +136,8 @@ const creates = atStart(
 );
 const E2E =
   /(?:[,;] ?)?\b(?:(?:with|com|and|e|incluindo|including) )?(?:e2e|end[ -]?to[ -]?end)(?: (?:tests?|testes?))?\b/;
+const NOT_YET =
+  /[,;]? ?(?:(?:but|and|mas|e) )?(?:do not|don['’]t|nao) (?:start|begin|run|comeca|comecar|comece|inicia|iniciar|inicie)(?: (?:it|ela))?(?: (?:yet|now|ainda|agora))?$/;
 
 const SQUAD_LEAD = `(?<![^ ,;])${any('with|using|com|usando|na|no|in|on')} ${maybe('the|a|o')}`;
 const SQUAD_NOUN = any('squad|team|time|equipe');
@@ -157,8 +159,8 @@ const isMerelyPolite = whole(`(?:${any(POLITE, 'me')}[, ]*)+`); // "for me, plea
 export const ruleMissionCreate: Rule = (clause) => {
   const said = creates(clause)?.brief;
   if (!said) return null;
-  const e2e = E2E.test(said.text);
-  const { squadId, rest } = takeSquad(sentenceOf(without(said, E2E).raw), clause.ctx);
+  const [e2e, start] = [E2E.test(said.text), !NOT_YET.test(said.text)];
+  const { squadId, rest } = takeSquad(sentenceOf(without(said, NOT_YET, E2E).raw), clause.ctx);
   const brief = without(rest, /^[ :,–—-]+/, /(?<![ .])[ .]+$/, new RegExp(`^(?:${ABOUT}) `)).raw;
   if (!brief || isMerelyPolite(sentenceOf(brief))) {
     return hit(clause, { type: 'navigate', screen: 'squads' }, 'navigate_squads');
@@ -166,5 +168,5 @@ export const ruleMissionCreate: Rule = (clause) => {
   const key = fuzzyKey(brief);
   const known = key && clause.ctx.missions.find(({ name }) => fuzzyKey(name) === key);
   if (known) return switchTo(clause, known);
-  return hit(clause, { type: 'missionCreate', brief, squadId, mode: 'squad', e2e, start: true }, 'missionCreate');
+  return hit(clause, { type: 'missionCreate', brief, squadId, mode: 'squad', e2e, start }, 'missionCreate');
 };

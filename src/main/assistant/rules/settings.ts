@@ -1,4 +1,6 @@
+import { modelOptions } from '@halvek/shared/domain/modelCatalog';
 import { type PhraseKey, say } from '../phrases.ts';
+import { fuzzyKey } from './names.ts';
 import { hit, refusal, type Rule } from './rule.ts';
 import { any, maybe, maybeThen, type Sentence, whole } from './text.ts';
 import { ADAPTER_WORDS, ART, CHANGE_PT } from './vocabulary.ts';
@@ -68,6 +70,12 @@ const among =
   (...rows: string[]): ReadValue =>
   ({ text }) =>
     rows.map((row) => row.split('|')).find((words) => words.includes(text))?.[0];
+/** By its name or id. Whatever else has several words describes one, and is no value. */
+const asModel: ReadValue = ({ raw }) => {
+  const key = (name: string) => fuzzyKey(name).replaceAll(' ', '');
+  const known = modelOptions().find(({ id, label }) => [id, label].some((name) => key(name) === key(raw)));
+  return known?.id ?? (raw.includes(' ') ? undefined : raw);
+};
 const withDefault = (words: string) => `${maybe('default')}${any(words)}${maybeThen('padrao')}`;
 const ofMaestro = (words: string) => `${maybe('maestro')}${any(words)}${maybeThen('do maestro')}`;
 const setting = (field: string, label: PhraseKey, words: string, read: ReadValue) => ({
@@ -80,7 +88,7 @@ const setting = (field: string, label: PhraseKey, words: string, read: ReadValue
 });
 const VALUES = [
   setting('defaultAdapter', 'f_adapter', withDefault('adapter|adaptador|agent|agente|cli'), among(...ADAPTER_WORDS)),
-  setting('maestroModel', 'f_model', ofMaestro('model|modelo'), asSaid),
+  setting('maestroModel', 'f_model', ofMaestro('model|modelo'), asModel),
   setting(
     'defaultEffort',
     'f_effort',
