@@ -27,8 +27,16 @@ test.each([
   ['efetuar o pagamento', ['Efetuar o pagamento']],
   ['wire funds', ['Wire funds']],
   ['make payment', ['Make a one time payment']],
+  ['finalizar compra', ['Finalizar compra', 'FINALIZAR COMPRA (3)', 'F i n a l i z a r  compra']],
+  ['complete your order', ['Complete your order']],
+  ['faca seu pedido', ['Faça seu pedido']],
+  ['realizar el pago', ['Realizar el pago']],
+  ['donate', ['Donate now', 'D0nate']],
+  ['doe agora', ['Doe agora']],
   ['mixed-script word', ['Helloж']],
   [undefined, ['', 'Display', 'Payments', 'PayPal', 'Refund policy', 'Send money', 'Create account', 'Tシャツ']],
+  [undefined, ['Complete profile', 'Complete order details', 'Incomplete orders', 'Order history', 'Donations']],
+  [undefined, ['Minhas compras', 'Meus pedidos', 'Compress', 'John Doe', 'Qualidade do ar', 'Carrito de compra']],
   [undefined, ['Make a quick one time payment', 'Transferir milhas', 'Submit']],
 ])('the term %s is found in %j', (term, labels) => {
   expect(labels.map((label) => matchesDestructiveLabel(label))).toEqual(labels.map(() => term));

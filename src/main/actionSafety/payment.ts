@@ -56,6 +56,35 @@ export const paymentWindow = (form: string): string | undefined => {
   });
 };
 
+const anyOf = (words: string) => `(?:${list(words).join('|')})`;
+const orders = (verbs: string, articles: string, nouns: string) =>
+  `${anyOf(verbs)} (?:${anyOf(articles)} )?${anyOf(nouns)}`;
+
+/**
+ * What closes a purchase without a word for money, also in Spanish. Only whole words count, as "Incomplete orders" and
+ * "Compress" hold some of these; and "Complete order details" is no order yet.
+ */
+const ORDER_ACTS = [
+  orders(
+    `complete, finish, finalize, finalise, submit, send, process, place, make`,
+    `a, an, the, my, your, this`,
+    `order, booking, reservation, donation, bid`,
+  ) + `(?! ${anyOf(`details, history, information, status, summary`)}$)`,
+  orders(
+    `finalizar, finalize, finaliza, concluir, conclua, completar, complete, completa, fazer, faca, hacer, haz, efetuar,
+    efetue, efectuar, realizar, realize, realiza, fechar, feche, enviar, envie, tramitar, tramita`,
+    `o, a, um, uma, seu, sua, meu, minha, este, esta, esse, essa, el, la, un, una, tu, su, mi`,
+    `pedido, compra, encomenda, reserva, doacao, donacion, lance, pago`,
+  ),
+  anyOf(`donate, doar, donar, compre, assine`),
+  `${anyOf(`book, reserve, give, subscribe`)} now`,
+  `${anyOf(`doe, reserve, reservar, pedir, peca`)} ${anyOf(`agora, ja`)}`,
+  `${anyOf(`dona, compra, paga, reserva, reservar, pide, pedir`)} ${anyOf(`ahora, ya`)}`,
+];
+const ORDER_ACT = new RegExp(`\\b(?:${ORDER_ACTS.join('|')})\\b`);
+/** "complete your order" of "Complete your order now". */
+export const orderAct = (form: string): string | undefined => ORDER_ACT.exec(form)?.[0];
+
 /** In an address the two may stand anywhere. */
 export const paymentCoOccurrence = (text: string): string | undefined =>
   firstFound(foldsForMatch(text), (form) => {

@@ -4,7 +4,14 @@
  * Building the tables takes some 30 ms, so this comes by `import()`.
  */
 import { firstFound, foldFlatJoined, foldsForMatch, mixedScriptWord, skeleton, skeletonsForMatch } from './folding.ts';
-import { LABEL_PAYMENT_PHRASES, list, PAYMENT_PHRASES, paymentCoOccurrence, paymentWindow } from './payment.ts';
+import {
+  LABEL_PAYMENT_PHRASES,
+  list,
+  orderAct,
+  PAYMENT_PHRASES,
+  paymentCoOccurrence,
+  paymentWindow,
+} from './payment.ts';
 import { collapsedMatcher, type Matcher, spanMatcher, wordReadings } from './readings.ts';
 
 /** Folded already. Of several that match, the first is reported. */
@@ -24,10 +31,12 @@ const wholeTermIn = (form: string) => {
   return SKELETONS.find(({ padded }) => words.includes(padded))?.term;
 };
 
+const payingAct = (form: string) => paymentWindow(form) ?? orderAct(form);
+
 export const matchesDestructiveTerm: Matcher = (text) =>
-  firstFound(skeletonsForMatch(text), wholeTermIn) ?? firstFound(foldsForMatch(text), paymentWindow);
+  firstFound(skeletonsForMatch(text), wholeTermIn) ?? firstFound(foldsForMatch(text), payingAct);
 export const matchesWordTerm: Matcher = (text) =>
-  firstFound(wordReadings(text), (reading) => wholeTermIn(skeleton(reading)) ?? paymentWindow(reading));
+  firstFound(wordReadings(text), (reading) => wholeTermIn(skeleton(reading)) ?? payingAct(reading));
 export const matchesCollapsedTerm = collapsedMatcher([...DESTRUCTIVE_TERMS, ...LABEL_PAYMENT_PHRASES]);
 export const matchesSpanTerm = spanMatcher(DESTRUCTIVE_TERMS);
 
