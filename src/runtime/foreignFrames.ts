@@ -2,16 +2,20 @@ import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
 
 /**
- * Runs a script first in each document of the frames of other sites in a page. These run in processes of their own, where
- * the page's scripts don't reach; the browser holds each back until it has ours, which takes it a few milliseconds.
+ * Prepares each frame of another site in a page, before its first document. These run in processes of their own, where the
+ * page's scripts don't reach; the browser holds each back until it is done, which takes it a few milliseconds.
  */
-export const runInForeignFrames = (connection: Connection, page: Session, source: string): Promise<unknown> => {
+export const prepareForeignFrames = (
+  connection: Connection,
+  page: Session,
+  prepare: (frame: Session) => Promise<unknown>,
+): Promise<unknown> => {
   page.on('Target.attachedToTarget', ({ sessionId }) => {
     const frame = connection.adopt(sessionId);
     Promise.all([
       frame.send('Page.enable'),
-      frame.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-      runInForeignFrames(connection, frame, source),
+      prepare(frame),
+      prepareForeignFrames(connection, frame, prepare),
       frame.send('Runtime.runIfWaitingForDebugger'),
     ]).catch(ignoreGone);
   });

@@ -1,3 +1,10 @@
+/**
+ * What sets an agent's hands apart from the person's, see `page/hands.ts`: letters on the number pad, and a mouse that is
+ * turned. No device has either, and pages do not mind.
+ */
+export const AGENTS_KEY = { isKeypad: true };
+export const AGENTS_TWIST = 359;
+
 /** Keys as the browser's protocol wants them. */
 export const keys = {
   Control: { windowsVirtualKeyCode: 17 },

@@ -244,7 +244,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect((await act(list, 'Next', 'click', { leaveUnsaved: true })).page).toContain('[title] Next');
 
     await write();
-    await it.inPage(`document.execCommand('insertText', false, ' and theirs')`); // as the person's keys do
+    await it.typeThere(' and theirs');
     expect(await goOn({ leaveUnsaved: true })).toMatchObject({
       message: expect.stringContaining('the user has not saved'),
     });

@@ -10,7 +10,9 @@ import { createWebSessionService } from '../../src/main/web/service.ts';
 import { webActTools } from '../../src/main/web/tools/acting.ts';
 import { webCardTools } from '../../src/main/web/tools/cards.ts';
 import { webReadingTools } from '../../src/main/web/tools/reading.ts';
+import type { View } from '../../src/runtime/view.ts';
 import type { Window } from '../../src/runtime/window.ts';
+import { typeAsPerson, viewsOf } from '../support/person.ts';
 import type { Browser } from './startBrowser.ts';
 
 /** A fresh state with one account at that site, in which the bot "ada" may do everything. */
@@ -18,13 +20,21 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   site.requests.length = 0;
   const windows: Window[] = [];
+  const views: View[][] = [];
   const panes = new BrowserPaneService(
     () => {},
     () => window,
     {
       vetting: async () => links,
       accounts: {
-        openWindow: (options) => runtime.openWindow({ ...options, opened: (own) => windows.push(own) }),
+        openWindow: (options) =>
+          runtime.openWindow({
+            ...options,
+            opened: (own) => {
+              windows.push(own);
+              views.push(viewsOf(own));
+            },
+          }),
         labelOf: () => '',
         onWindowClosed: (paneId) => void state.panes.closePane(paneId),
       },
@@ -88,6 +98,8 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
       .panes.filter(({ webAccountId }) => webAccountId === id)
       .map((pane) => pane.id);
   const inPage = (script: string, id = accountId) => panes.runIsolated(panesOf(id)[0]!, 'test', script);
+  /** The person types in the window that was opened last. */
+  const typeThere = (text: string) => typeAsPerson(views.at(-1)![0]!, text);
   /** As the person does, in the window that is open. */
   const signIn = async (remember: boolean, id = accountId) => {
     await inPage(
@@ -114,6 +126,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     list,
     panesOf,
     inPage,
+    typeThere,
     signIn,
     stop,
   };

@@ -1,6 +1,7 @@
 /** Clicks, keys and text as a person's hands make them, one at a time and visible. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
+import { HANDS_WORLD } from '../../runtime/view.ts';
 import type { BoxInFocus } from './page/contract.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
@@ -19,8 +20,10 @@ export interface TypeOptions {
   signal?: AbortSignal;
   /** After this time, a page that was frozen takes the text no more. */
   until?: number;
-  /** The text is for a box of many lines: if the focus has left it, nothing is typed. */
+  /** The text is for a box of many lines. */
   manyLines?: boolean;
+  /** The field for it is chosen, see `Hands`; else it is the one that has the focus now. */
+  isAimed?: boolean;
   /** Told how many characters may be in the page. */
   onProgress?: (typed: number) => void;
 }
@@ -31,15 +34,32 @@ export class TypingStoppedError extends Error {
   }
 }
 
+const REFUSALS = {
+  'focus-moved': 'The focus has moved to another field, so nothing was typed.',
+  'not-taken': 'The text was handed to the page, which shows nothing of it.',
+  'person-types':
+    'The user has moved the focus, or has text there that is not sent, so the key was not pressed. Click what it is for first.',
+};
+
 export class TypingRefusedError extends Error {
-  readonly reason: 'focus-moved' | 'not-taken';
+  readonly reason: keyof typeof REFUSALS;
   constructor(reason: TypingRefusedError['reason']) {
-    super(
-      reason === 'not-taken'
-        ? 'The text was handed to the page, which shows nothing of it.'
-        : 'The focus has moved to another field, so nothing was typed.',
-    );
+    super(REFUSALS[reason]);
     this.reason = reason;
+  }
+}
+
+/** The page or the person has taken the focus away, or the page has gone. No key went elsewhere. */
+export class TypingLostError extends Error {
+  /** How many characters the field has taken; undefined when the page has gone with it. */
+  readonly typed: number | undefined;
+  constructor(typed: number | undefined, total: number) {
+    super(
+      typed === undefined
+        ? `The page has gone elsewhere during the typing, so the end of the ${total} characters may be missing.`
+        : `The focus has left the field, so typing stopped after ${typed} of ${total} characters.`,
+    );
+    this.typed = typed;
   }
 }
 
@@ -85,6 +105,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
+    await pane.page().takeOver();
     await pane.page().click(x, y, signal);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
@@ -104,6 +125,8 @@ export class PaneInput {
     pane.watch = null;
     await this.#typing;
     if (pane.closed) return false;
+    if (!(await pane.askHands('aimAtFocus()'))) throw new TypingRefusedError('person-types');
+    await pane.page().takeOver();
     await pane.page().press(key);
     pane.appendLog(say('key', { key }));
     pane.recordAction('press', key);
@@ -123,11 +146,12 @@ export class PaneInput {
     const pane = this.#pane;
     if (pane.closed) return false;
     const page = pane.page();
-    const takes = await page.run(`${pageFunction('focus', 'takesText')}(${focused()}())`, 'typing');
-    if (takes === 'text') return this.#type(text, {});
+    const takes = await page.run(`${pageFunction('focus', 'takesText')}(${focused()}())`, HANDS_WORLD);
     if (takes === 'nothing')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
-    await page.typeKeys(text.replace(/\s+/g, ' ').trim());
+    if (takes === 'text') return this.#type(text, {});
+    await pane.askHands(`aimAt(${focused()}())`);
+    await this.#typeKeys(text.replace(/\s+/g, ' ').trim());
     this.noteTyped(text);
     return true;
   }
@@ -138,7 +162,19 @@ export class PaneInput {
     this.#pane.recordAction('type', `(${text.length} chars)`);
   }
 
-  async #type(text: string, { signal, until, manyLines, onProgress }: TypeOptions): Promise<boolean> {
+  /** The keys arrive in the field that was aimed at, or nowhere. */
+  async #typeKeys(keys: string, typedBefore = 0, total = keys.length): Promise<void> {
+    const earlier: number = await this.#pane.askHands('taken()');
+    await this.#pane.page().typeKeys(keys);
+    const taken: number | undefined = await this.#pane.askHands('taken()');
+    if (taken === earlier + Array.from(keys).length) return;
+    const typed = taken === undefined ? undefined : typedBefore + taken - earlier;
+    this.#pane.appendLog(say('typingStopped', { typed: typed ?? '?', total }));
+    this.#pane.recordAction('type', `(${typed ?? '?'}/${total} chars, focus lost)`);
+    throw new TypingLostError(typed, total);
+  }
+
+  async #type(text: string, { signal, until, manyLines, isAimed, onProgress }: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     let typed = 0;
     const advance = (by: number) => onProgress?.((typed += by));
@@ -156,14 +192,17 @@ export class PaneInput {
 
     if (!goesOn()) return false;
     const page = pane.page();
-    const box: BoxInFocus = await page.run(`${pageFunction('paste', 'linesOf')}(${focused()}())`, 'typing');
-    if (manyLines && box !== 'lines') throw refuse('focus-moved');
+    if (!isAimed) await pane.askHands(`aimAt(${focused()}())`);
+    const look = `evuHands.isAimed() && ${pageFunction('paste', 'linesOf')}(${focused()}())`;
+    const box: BoxInFocus | false = await page.run(look, HANDS_WORLD);
+    if (!box || (manyLines && box !== 'lines')) throw refuse('focus-moved');
     const line = text.replace(/[\r\n]+/g, ' ');
     if (box === 'lines') {
       advance(text.length); // a page that hangs from here on has most likely got it
       const values = [focused(), JSON.stringify(text), until ?? Number.MAX_SAFE_INTEGER];
-      const isTaken = await page.run(`${pageFunction('paste')}(${values.join()})`, 'typing');
-      if (!isTaken && goesOn()) throw refuse('not-taken');
+      const script = `evuHands.isAimed() ? ${pageFunction('paste')}(${values.join()}) : null`;
+      const isTaken: boolean | null = await page.run(script, HANDS_WORLD);
+      if (!isTaken && goesOn()) throw refuse(isTaken === null ? 'focus-moved' : 'not-taken');
       await page.press('Control'); // as at the end of Ctrl+V: many a page looks only then at what a box holds
     } else if (box === 'unknown') {
       await page.insertText(line);
@@ -172,7 +211,7 @@ export class PaneInput {
       while (keys.length > 0) {
         if (!goesOn()) return false;
         const chunk = keys.splice(0, TYPE_CHUNK).join('');
-        await page.typeKeys(chunk);
+        await this.#typeKeys(chunk, typed, text.length);
         advance(chunk.length);
       }
     }

@@ -3,9 +3,10 @@ import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { ignoreGone } from '../../runtime/commandError.ts';
-import type { Navigation, View } from '../../runtime/view.ts';
+import { HANDS_WORLD, type Navigation, type View, type Writer } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
 import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
@@ -25,7 +26,6 @@ const MIN_SIZE = 10;
 
 /** `keeps`: the page has stayed, as it would have lost text that somebody has typed and not saved. */
 export type LoadResult = { ok: true; url: string } | { ok: false; message: string; keeps?: Writer | undefined };
-export type Writer = 'agent' | 'person';
 
 interface PaneOptions {
   id: string;
@@ -66,6 +66,8 @@ export class BrowserPane {
   #carefulSteps = 0;
   /** Who has last changed something in this document; the person's text stays theirs. */
   #writer: Writer | undefined;
+  /** When the person has last pressed a key in the page. */
+  #lastKeyAt = -Infinity;
   /** The person closes its window. */
   #isLeaving = false;
   /** The person was asked whether to leave, and would not. */
@@ -100,6 +102,11 @@ export class BrowserPane {
   page(): View {
     if (!this.#view || this.#view.closed) throw new Error('The page is not there: its window is being opened.');
     return this.#view;
+  }
+
+  /** What the page's document knows of the hands that are on it: a call of `Hands`. Undefined when it has just gone. */
+  askHands(call: string): Promise<any> {
+    return this.page().run(`evuHands.${call}`, HANDS_WORLD).catch(ignoreGone);
   }
 
   /** Puts the page into the window: empty, or where it was before the window was lost. */
@@ -149,6 +156,8 @@ export class BrowserPane {
     this.#hasStayed = false;
     try {
       await this.#letObject();
+      const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
+      if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
       await this.page().load(url);
       return { ok: true, url };
     } catch (error) {
@@ -215,6 +224,22 @@ export class BrowserPane {
     }
   }
 
+  get isAgentAtWork(): boolean {
+    return this.#agentSteps > 0;
+  }
+  get personTypes(): boolean {
+    return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS;
+  }
+
+  /** Waits for a pause in the person's typing. False when there is none for long. */
+  async untilPersonRests(): Promise<boolean> {
+    for (const end = performance.now() + TYPING_MAX_WAIT_MS; this.personTypes;) {
+      if (performance.now() > end) return false;
+      await wait(this.#lastKeyAt + TYPING_PAUSE_MS - performance.now());
+    }
+    return true;
+  }
+
   #mayLeave(): boolean {
     const writer = this.#writer ?? 'person';
     if (writer === 'agent' && this.#carefulSteps === 0) return true;
@@ -279,10 +304,11 @@ export class BrowserPane {
       this.title = title;
       changed();
     });
-    view.on('written', () => {
-      if (this.#agentSteps === 0) this.#writer = 'person';
-      else this.#writer ??= 'agent';
+    view.on('written', (by) => {
+      if (by === 'person') this.#writer = by;
+      else this.#writer ??= by;
     });
+    view.on('typed', () => (this.#lastKeyAt = performance.now()));
     view.on('history', changed);
     view.on('question', () => {
       if (this.question && this.#agentSteps > 0 && !this.#isLeaving) this.#decline(this.question);

@@ -9,7 +9,9 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { withoutMenu } from '../../../test/support/menu.ts';
+import { typeAsPerson, viewsOf } from '../../../test/support/person.ts';
 import { Runtime } from '../../runtime/runtime.ts';
+import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
 import { BrowserPaneService } from './service.ts';
@@ -51,6 +53,7 @@ const site = createServer((request, response) => {
 
 let runtime: Runtime;
 let window: Window;
+let views: View[];
 let address: string;
 let panes: BrowserPaneService;
 const events: PaneEvent[] = [];
@@ -93,6 +96,7 @@ beforeAll(async () => {
   address = `http://localhost:${(site.address() as AddressInfo).port}`;
   runtime = await Runtime.start({ folder: path.join(folder, 'browser'), ui, name: 'Test', headless: true });
   window = await runtime.openWindow({ bounds: { width: 1000, height: 700 }, answer: () => undefined });
+  views = viewsOf(window);
   panes = new BrowserPaneService(
     (event) => events.push(event),
     () => window,
@@ -135,7 +139,10 @@ test('the person is asked before they go back or close a page with text that is 
   await panes.click(id, 50, 20);
   await panes.type(id, 'Agent');
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
-  await inPage(id, `document.execCommand('insertText', false, ' and person')`); // as the person's keys do
+  await typeAsPerson(
+    views.find(({ url }) => url.endsWith('/editor'))!,
+    ' and person',
+  );
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], true]);
 
   const title = () => panes.annotateState(id).title;
@@ -151,6 +158,18 @@ test('the person is asked before they go back or close a page with text that is 
     await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
     expect(question()).toBeNull();
   }
+});
+
+test('a page that computes for long is asked whether it holds text, and goes on', async () => {
+  const id = await open('/form');
+  await inPage(id, `document.querySelector('textarea').focus()`);
+  await typeAsPerson(views.at(-1)!, 'half a word');
+  await inPage(
+    id,
+    `void setTimeout(() => { for (const end = Date.now() + 5000; Date.now() < end;); document.title = 'Done' })`,
+  );
+  expect(await panes.holdsText(id)).toBe(true);
+  await expect.poll(() => panes.annotateState(id).title).toBe('Done');
 });
 
 test('a page waits for the person, but never an agent for the page', async () => {

@@ -2,6 +2,7 @@ import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/dom
 import type { Pane } from '@halvek/shared/domain/pane';
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
+import type { Writer } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
 import type { Delivery, PanePid, PaneService, PaneSink } from '../panes/contract.ts';
@@ -11,7 +12,7 @@ import { formatAnnotationsMessage } from './comments/pins.ts';
 import { BrowserAnnotateError } from './errors.ts';
 import type { Key, TypeOptions } from './input.ts';
 import type { ActivationTarget, PageProbe, Rect } from './page/contract.ts';
-import { BrowserPane, type LoadResult, type Writer } from './pane.ts';
+import { BrowserPane, type LoadResult } from './pane.ts';
 import { flushProfile } from './profiles.ts';
 import { probePage } from './reading.ts';
 import { say } from './texts.ts';
@@ -252,8 +253,17 @@ export class BrowserPaneService implements PaneService {
   async offerFiles(paneId: string, offer: FileOffer): Promise<FileOutcome> {
     return this.#require(paneId).page().offerFiles(offer);
   }
+  /** Waits for a pause in the person's typing, as terminals do. False when there is none for long. */
+  async untilPersonRests(paneId: string): Promise<boolean> {
+    return (await this.#panes.get(paneId)?.untilPersonRests()) ?? true;
+  }
+  personTypes(paneId: string): boolean {
+    return this.#panes.get(paneId)?.personTypes ?? false;
+  }
   async withoutFileDialog(paneId: string, step: () => Promise<unknown>): Promise<boolean> {
     const pane = this.#require(paneId);
+    // Who has begun already has waited before that.
+    if (!pane.isAgentAtWork && !(await pane.untilPersonRests())) throw new Error(say('personTypes'));
     return pane.asAgent(() => pane.page().withoutFileDialog(step)); // a question of the page would hold this up too
   }
   /** For several steps of an agent in a row: a question of the page would stop every script between them. */

@@ -43,6 +43,10 @@ export const say = sentences({
     en: 'The page holds text that is not saved, so it was not left.',
     pt: 'A página tem texto que não foi salvo, por isso continua aberta.',
   },
+  personTypes: {
+    en: 'The user is typing in this page, so nothing was done there. Try again later.',
+    pt: 'O usuário está digitando nesta página, por isso nada foi feito nela. Tente de novo mais tarde.',
+  },
   untitled: { en: '(untitled)', pt: '(sem título)' },
   loadFailed: { en: '✗ failed: {{reason}} ({{code}}) — {{url}}', pt: '✗ falhou: {{reason}} ({{code}}) — {{url}}' },
   crashed: { en: '✗ the page has crashed: reload it', pt: '✗ a página caiu: recarregue-a' },

@@ -7,6 +7,7 @@ import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { wordsOf } from './lastAnswer.ts';
 import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver, type WatchedEvent } from './programObserver.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from './personTypes.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
@@ -26,9 +27,8 @@ export const TIMINGS = {
   COMMAND_MAX_MS: 4000,
   LOOK_MS: 250,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
-  /** A person who has typed this lately is still typing, and prompts wait for him. */
-  TYPING_PAUSE_MS: 3000,
-  TYPING_MAX_WAIT_MS: 60_000,
+  TYPING_PAUSE_MS,
+  TYPING_MAX_WAIT_MS,
   /** How long the key that stops a turn is given, before it is pressed again. */
   STOP_PRESS: { quiet: 150, atMost: 800 },
   /** An agent has begun to work on a prompt this long after it has taken it. */

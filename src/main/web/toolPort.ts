@@ -156,6 +156,15 @@ export const webSessionToolPort = (
     );
   };
 
+  /** The person goes first: while they type there, a bot neither takes the focus nor presses a key. */
+  const scanForActing = async (account: WebAccount): Promise<WebPageScan> => {
+    for (;;) {
+      await browser.untilPersonRests(account.id);
+      const scan = await scanOnSite(account);
+      if (!browser.personTypes(account.id)) return scan;
+    }
+  };
+
   /** The controls of the bot's list as they are now, if nothing has changed. */
   const shownIn = (scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
     const { globals } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
@@ -200,7 +209,7 @@ export const webSessionToolPort = (
       .filter(({ index }) => globals.includes(index) && !scan.elements[index]!.credential)
       .map(({ index, isEmpty, by, text }) => ({
         index: globals.indexOf(index),
-        text: isEmpty ? '' : by.includes(botId) ? text : null,
+        text: isEmpty ? '' : by === botId ? text : null,
       }));
     const lists = scan.lists.flatMap((list) => {
       const index = globals.indexOf(list.index);
@@ -302,7 +311,7 @@ export const webSessionToolPort = (
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
       const account = admitActing(caller, ask.accountId);
       const after = await access.exclusive(account.id, async () => {
-        const scan = await scanOnSite(account);
+        const scan = await scanForActing(account);
         const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
         const page = await browser.act(account.id, scan.paneId, action, ask.leaveUnsaved);
         announceAct(caller, account.id, ask.action, target, page);
@@ -316,7 +325,7 @@ export const webSessionToolPort = (
     async upload(caller: WebCaller, ask: Held & { index: number; filePath: string }): Promise<WebListing> {
       const account = admitActing(caller, ask.accountId);
       const after = await access.exclusive(account.id, async () => {
-        const scan = await scanOnSite(account);
+        const scan = await scanForActing(account);
         const target = await resolveUploadTarget(shownIn(scan, ask), ask.index);
         const upload = {
           index: target.index,

@@ -7,5 +7,30 @@ export interface PageCalls {
   keepShortcuts(): void;
   stayAt(root: string): void;
   untilStill(): Promise<void>;
+  watchHands(agentsTwist: number): void;
   watchPage(): void;
+}
+
+/** What a document knows of the hands that are on it, as `evuHands` in the world of that name. */
+export interface Hands {
+  /** An agent begins to act: the person's next key still goes to where they were, and their text keeps the page. */
+  take(): void;
+  /** Takes over, and lets the agent's keys go to this field alone. */
+  aimAt(field: Element | null): void;
+  /** To what has the focus. False when the person has put it there, or has text there that is not sent. */
+  aimAtFocus(): boolean;
+  /** Whether the agent's next key would arrive in its field. */
+  isAimed(): boolean;
+  /** How many of its keys have. Undefined in a document in which it has not aimed. */
+  taken(): number | undefined;
+  /** Whether the person has typed something that would be lost with the page. */
+  holdsUnsent(): boolean;
+  /** Whether such text stands there. */
+  isUnsent(field: Element): boolean;
+  /** Whether anybody has ever typed there, whatever it is now. */
+  hasTakenTyping(field: Element): boolean;
+  /** A bot is about to type there. */
+  own(field: Element, botId: string, replaces: boolean): void;
+  /** The bot that has typed all that stands there, if nobody has changed it since. */
+  botOf(field: Element): string | undefined;
 }

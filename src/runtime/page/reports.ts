@@ -1,8 +1,7 @@
 import type { PageCalls } from './contract.ts';
 
-/** Functions that the browser gives to this world alone. */
+/** A function that the browser gives to this world alone. */
 declare const titled: (title: string) => void;
-declare const written: (nothing: string) => void;
 
 /** Runs in every document of a view, in a world of its own: the protocol has no events for these. */
 export const watchPage: PageCalls['watchPage'] = () => {
@@ -11,5 +10,4 @@ export const watchPage: PageCalls['watchPage'] = () => {
     report();
     new MutationObserver(report).observe(document.head, { subtree: true, childList: true, characterData: true });
   });
-  addEventListener('input', ({ isTrusted }) => isTrusted && written(''), { capture: true });
 };

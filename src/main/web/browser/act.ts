@@ -1,11 +1,11 @@
 /** One action of a bot, by real input in the window that the person sees. Nothing is ever sent twice, or late. */
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebActionKey } from '@halvek/shared/domain/web/page';
-import { TypingRefusedError } from '../../browser/input.ts';
+import { TypingLostError, TypingRefusedError } from '../../browser/input.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { Steps } from '../page/contract.ts';
-import { actionRefusal, windowClosed } from './refusals.ts';
+import { actionRefusal, typingLost, windowClosed } from './refusals.ts';
 import type { Visit } from './scan.ts';
 import { stepScript } from './scripts.ts';
 import { metNavigation, runPatiently } from './settle.ts';
@@ -57,6 +57,11 @@ export const click = async (panes: BrowserPaneService, visit: Visit, index: numb
   if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal))) throw windowClosed();
 };
 
+const refused = (total: number) => (error: unknown) => {
+  if (error instanceof TypingLostError) throw typingLost(error.typed, total);
+  throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
+};
+
 export const perform = async (panes: BrowserPaneService, visit: Visit, input: WebAction, progress: Progress) => {
   const { paneId, signal } = visit;
   const until = Date.now() + visit.limits.probeTimeoutMs;
@@ -71,19 +76,15 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       const text = missing + input.text;
       const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
       if (!isDate && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
-      if (text || input.replace) await step(visit, 'own', input.index, input.botId);
+      if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
         panes.noteTyped(paneId, text);
         break;
       }
       const onProgress = (typed: number) => (progress.typed = typed);
-      const isTyped = await panes
-        .type(paneId, text, { signal, until, manyLines: multiline, onProgress })
-        .catch((error: unknown) => {
-          throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
-        });
-      if (!isTyped) throw windowClosed();
+      const isTyped = panes.type(paneId, text, { signal, until, manyLines: multiline, isAimed: true, onProgress });
+      if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
       if (input.replace && !text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
       break;
     }
@@ -98,7 +99,8 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
       signal.throwIfAborted();
       progress.sent = true;
-      await (input.action === 'press' ? panes.press(paneId, input.key) : panes.scroll(paneId, input.deltaY));
+      if (input.action === 'scroll') await panes.scroll(paneId, input.deltaY);
+      else await panes.press(paneId, input.key).catch(refused(1));
   }
   progress.sent = true;
 };

@@ -11,7 +11,7 @@ import type { AppState } from '../../state/index.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
-import { accountRevoked, confirmationWanted, fileWanted, unsavedText, windowClosed } from './refusals.ts';
+import { accountRevoked, confirmationWanted, fileWanted, personTypes, unsavedText, windowClosed } from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { withTimeout } from './settle.ts';
@@ -96,6 +96,15 @@ export class EmbeddedWebBrowser {
     if (!this.#host.getWindow())
       throw new WebSessionError(CODES.NO_WINDOW, 'There is no cockpit window to act in right now.');
     return (await this.#state.panes.createPane({ workspaceId, adapter: 'browser', webAccountId: accountId })).id;
+  }
+
+  async untilPersonRests(accountId: string): Promise<void> {
+    const rests = this.panesOf(accountId).map((paneId) => this.#host.panes.untilPersonRests(paneId));
+    if ((await Promise.all(rests)).includes(false)) throw personTypes();
+  }
+
+  personTypes(accountId: string): boolean {
+    return this.panesOf(accountId).some((paneId) => this.#host.panes.personTypes(paneId));
   }
 
   raise(paneId: string): Promise<void> {

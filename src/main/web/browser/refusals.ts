@@ -1,12 +1,13 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import { WebSessionError } from '../../state/core/errors.ts';
-import type { Writer } from '../../browser/pane.ts';
+import type { Writer } from '../../../runtime/view.ts';
+import type { TypingRefusedError } from '../../browser/input.ts';
 import type { StepRefusal } from '../page/contract.ts';
 
 /** The one refusal after which the page may have changed. */
 export class WebClickSentError extends WebSessionError {}
 
-const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved' | 'not-taken', [code: string, sentence: string]> = {
+const REFUSALS: Record<StepRefusal | 'single-line' | TypingRefusedError['reason'], [code: string, sentence: string]> = {
   'no-list': [CODES.STALE_PAGE, 'The page has moved on since you read it. Read it again before acting.'],
   'no-element': [CODES.NO_SUCH_ELEMENT, 'There is no element with that number in the list you were given.'],
   detached: [CODES.STALE_PAGE, 'That element is no longer on the page. Read the page again.'],
@@ -61,6 +62,14 @@ const REFUSALS: Record<StepRefusal | 'single-line' | 'focus-moved' | 'not-taken'
     CODES.NOT_ACTIONABLE,
     'The page moved the focus to another field, so NOTHING was typed. Read the page again; if it happens once more, tell the user.',
   ],
+  'person-types': [
+    CODES.NOT_ACTIONABLE,
+    'The user has moved the focus, or has text in that field that is not sent, so the key was NOT pressed. Read the page again, and click what the key is for, or leave it to the user.',
+  ],
+  'persons-text': [
+    CODES.NOT_ACTIONABLE,
+    'That field holds text that the user has typed and not sent, so it was NOT replaced. Ask them to clear the field, or type without `replace` to add to it.',
+  ],
   'not-taken': [
     CODES.NOT_ACTIONABLE,
     'The text was handed to the page, which shows nothing of it in that field. Read the page again before you try once more.',
@@ -99,6 +108,23 @@ export const unsavedText = (writer: Writer) =>
         'The page holds text that you have typed and that is not saved. It would have been lost, so the page was NOT left.',
         'Save it first, with the page’s own button. If you want to give it up, or if it was that very button that you pressed, do the same again with leaveUnsaved: true.',
       );
+
+export const personTypes = () =>
+  new WebSessionError(
+    CODES.BUSY,
+    'The user is typing in this account’s window, so NOTHING was done there.',
+    'Wait for them: tell them in the conversation what you are about to do, or try again later. Reading pages with web_page_read does not disturb them.',
+  );
+
+/** `typed` is undefined when the page has gone with the field. */
+export const typingLost = (typed: number | undefined, total: number) =>
+  new WebSessionError(
+    CODES.NOT_ACTIONABLE,
+    typed === undefined
+      ? `The page went elsewhere while you were typing, so the end of your ${total} characters may be missing.`
+      : `The page or the user moved the focus out of that field, so typing STOPPED after ${typed} of ${total} characters. Nothing was typed elsewhere.`,
+    'Read the page with web_page_elements. If it wants the rest in the next field, type only the rest there; else type the WHOLE text again with replace: true.',
+  );
 
 export const accountRevoked = () => new WebSessionError(CODES.ACCOUNT_REVOKED, 'That account was removed.');
 

@@ -28,8 +28,8 @@ const Scan = z.object({
   elements: z.array(WebElement.transform((element) => ({ ...element, credential: isWebCredentialField(element) }))),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
-  /** What the text boxes hold. Only the bots that have typed there may see it. */
-  fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.array(z.string()), text: z.string() })),
+  /** What the text boxes hold. Only the bot that has typed it may see it. */
+  fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.string().nullable(), text: z.string() })),
   /** What can be chosen in lists, and what is. */
   lists: z.array(
     z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),

@@ -11,10 +11,11 @@ import {
   MAX_WEB_SCAN_ELEMENTS,
 } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
+import { HANDS_WORLD } from '../../../runtime/view.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
-/** Shares the page's document, but neither side sees the other's variables. */
-export const WEB_ELEMENTS_WORLD = 'elements';
+/** Shares the page's document, but neither side sees the other's variables; `evuHands` is there, too. */
+export const WEB_ELEMENTS_WORLD = HANDS_WORLD;
 
 const { pageFunction } = pageFolder(new URL('../page/', import.meta.url));
 

@@ -34,6 +34,7 @@ export type StepRefusal =
   | 'takes-several'
   | 'password'
   | 'holds-text'
+  | 'persons-text'
   | 'not-focusable'
   | 'no-form'
   | 'no-picker'
@@ -49,8 +50,8 @@ export interface Steps {
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
-  /** Remembers that this bot types here: only what it has typed into is shown to it. */
-  own(index: number, botId: string): StepAnswer;
+  /** Remembers that this bot types here: only its own text is shown to it. */
+  own(index: number, botId: string, replaces: boolean): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
   /** `among` is for lists that take several options: what becomes of those chosen before. */
   choose(index: number, option: string, among: 'add' | 'replace' | 'refuse', until: number): StepAnswer;

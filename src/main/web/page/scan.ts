@@ -1,3 +1,4 @@
+import type { Hands } from '../../../runtime/page/contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** Lists the visible controls, and keeps their elements in our world: later steps name one by its position alone. */
@@ -10,18 +11,18 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     .take(max + 1)
     .toArray();
   const kept = found.slice(0, max);
-  const world = globalThis as {
+  const world = globalThis as unknown as {
     __evuWebElements?: Element[];
-    __evuTypedBy?: WeakMap<Element, string[]>;
+    evuHands: Hands;
     /** The bot that has typed since the last scan. */
     __evuTypist?: string | undefined;
   };
-  const { __evuTypedBy: typedBy, __evuTypist: typist } = world;
+  const { evuHands: hands, __evuTypist: typist } = world;
   const earlier = new Set(world.__evuWebElements);
   Object.assign(world, { __evuWebElements: kept, __evuTypist: undefined });
   // Some editors make a box of its own for each paragraph.
   const isOfTypist = (element: Element) => typist && !earlier.has(element) && page.isEditingHost(element);
-  for (const element of kept) if (isOfTypist(element)) typedBy?.set(element, [typist!]);
+  for (const element of kept) if (isOfTypist(element)) hands.own(element, typist!, false);
 
   const active = get(document, 'activeElement');
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
@@ -29,8 +30,8 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     if (!page.isTextEntry(element) || page.credentialOf(element)) return [];
     const isBox = page.isFormControl(element);
     const text = (isBox ? get(element as HTMLInputElement, 'value') : get(element as HTMLElement, 'innerText')).trim();
-    const by = typedBy?.get(element) ?? [];
-    return [{ index, isEmpty: !text, by, text: by.length > 0 ? text : '' }];
+    const by = hands.botOf(element) ?? null;
+    return [{ index, isEmpty: !text, by, text: by === null ? '' : text }];
   };
   const items = page.resultItems(pictured);
   const ofControls = () =>

@@ -1,9 +1,11 @@
+import type { Hands } from '../../../runtime/page/contract.ts';
 import type { StepAnswer, StepRefusal, Steps } from './contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
 export const steps = (page: Prelude): Steps => {
   const { get, all, within } = page;
+  const hands: Hands = Reflect.get(globalThis, 'evuHands');
   const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
   const MEDIA_WORDS =
     /^(medias?|midias?|photos?|fotos?|images?|imagem|imagens|pictures?|videos?|upload|carregar|attach|attachment|anexar|anexo|files?|arquivos?)$/;
@@ -65,8 +67,11 @@ export const steps = (page: Prelude): Steps => {
         const isHost = page.isEditingHost(element);
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
+        if (replace && hands.isUnsent(element)) return refuse('persons-text');
+        hands.take();
         get(element, 'focus').call(element);
         if (get(document, 'activeElement') !== element) return refuse('not-focusable');
+        hands.aimAt(element);
         if (replace && isHost) getSelection()?.selectAllChildren(element);
         else if (replace) (element as HTMLInputElement).select();
         else getSelection()?.modify('move', 'forward', 'documentboundary'); // behind what is there, not before it
@@ -90,11 +95,10 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true, missing: joint.slice(there) };
       }),
 
-    own: (index, botId) =>
+    own: (index, botId, replaces) =>
       on<object>(index, 'detached', (element) => {
-        const owners: WeakMap<Element, string[]> = Reflect.get(globalThis, '__evuTypedBy') ?? new WeakMap();
-        owners.set(element, [...new Set(owners.get(element)).add(botId)]);
-        Object.assign(globalThis, { __evuTypedBy: owners, __evuTypist: botId });
+        hands.own(element, botId, replaces);
+        Object.assign(globalThis, { __evuTypist: botId });
         return { ok: true };
       }),
 
@@ -119,6 +123,7 @@ export const steps = (page: Prelude): Steps => {
         const options = page.optionsOf(element);
         const [found, ...others] = options.filter(({ label }) => plain(label) === plain(option));
         if (!found || others.length > 0) return refuse('no-option');
+        hands.take();
         get(element, 'focus').call(element);
         const before = [...element.selectedOptions];
         if (element.multiple && among === 'replace') for (const one of before) one.selected = false;
@@ -136,6 +141,7 @@ export const steps = (page: Prelude): Steps => {
         if (!form) return refuse('no-form');
         const control = element as HTMLButtonElement;
         const isSubmitter = get(control, 'form') === form && get(control, 'type') === 'submit';
+        hands.take();
         try {
           HTMLFormElement.prototype.requestSubmit.call(form, isSubmitter ? element : null);
           return { ok: true };

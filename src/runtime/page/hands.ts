@@ -1,0 +1,227 @@
+import type { Hands, PageCalls } from './contract.ts';
+
+/** A function that the browser gives to this world alone. */
+declare const touched: ((what: 'key' | 'click' | 'person' | 'agent') => void) | undefined;
+
+/**
+ * Runs in every document of a view before its own scripts, in a world of its own. A person and an agent can work in one page:
+ * this knows whose hands are on it, whose text stands in which field, and which field the next key is for. All rests on
+ * events that only the browser can make, so the page can neither ask for it nor change it.
+ */
+export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
+  /** The fields of a form hide its members, and named pictures those of the document: this asks the prototype. */
+  const get = <T extends Node, K extends keyof T>(node: T, name: K): T[K] =>
+    Reflect.get(Object.getPrototypeOf(node), name, node);
+  const contains = (outer: Node, inner: Node) => Node.prototype.contains.call(outer, inner);
+  const touch = (what: 'key' | 'click' | 'person' | 'agent') => typeof touched === 'function' && touched(what);
+
+  const focused = (): Element | null => {
+    let element = get(document, 'activeElement');
+    while (element && get(element, 'shadowRoot')?.activeElement) element = get(element, 'shadowRoot')!.activeElement;
+    return element;
+  };
+  const isControl = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+  const takesText = (field: Element) =>
+    field instanceof HTMLInputElement
+      ? !/^(checkbox|radio|range|color|file|submit|button|image|reset)$/.test(field.type)
+      : isControl(field) || get(field as HTMLElement, 'isContentEditable') === true;
+  const textOf = (field: Element): string =>
+    isControl(field) ? field.value : (get(field as HTMLElement, 'innerText') ?? '');
+  /** What formatting leaves as it is: a page may put brackets into a phone number. */
+  const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+  /** The person's fields: what each held before they typed, and whether it has been sent since. */
+  const persons = new Map<Element, { before: string; isSent: boolean }>();
+  /** The fields of which all text is one bot's; with that text, once the page is done with it. */
+  const bots = new Map<Element, { botId: string; letters?: string }>();
+  const typedInto = new WeakSet<Element>();
+  const nearby = <T>(fields: Map<Element, T>, field: Element) =>
+    [...fields.keys()].filter((other) => contains(other, field) || contains(field, other));
+  const isPersons = (field: Element) => nearby(persons, field).some((own) => textOf(own).trim() !== '');
+  /** Nobody misses what they have searched for, or a password. */
+  const isNoLoss = (field: Element) =>
+    (isControl(field) && /^(search|password)$/.test(field.type)) ||
+    Element.prototype.closest.call(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null;
+  const isUnsent = (field: Element): boolean => {
+    const { before, isSent = true } = persons.get(field) ?? {};
+    const text = isSent || !get(field, 'isConnected') ? '' : textOf(field);
+    return text.trim() !== '' && text !== before && !isNoLoss(field);
+  };
+
+  /** Who has pressed a key or clicked last. */
+  let hand: 'agent' | 'person' | undefined;
+  /** Whether the person has, since an agent last began. */
+  let isTouched = false;
+  /** Where the focus was when they did. */
+  let left: Element | null = null;
+  /** The person's field, from which an agent has taken the focus: their next key still belongs there. */
+  let lender: { field: Element; range: Range | undefined } | undefined;
+  /** Where an agent's keys go. Once one of them would have gone elsewhere, none is let through any more. */
+  let aim: { field: Element; taken: number; isLost: boolean } | undefined;
+
+  const touchedByPerson = () => {
+    if (!isTouched) left = focused();
+    [hand, isTouched] = ['person', true];
+  };
+  const isAimed = (): boolean => {
+    const now = focused();
+    if (!aim || aim.isLost || !now) return false;
+    const { field } = aim;
+    // Some pages draw their fields anew at each letter.
+    const isDrawnAnew =
+      now !== field &&
+      !get(field, 'isConnected') &&
+      get(now, 'localName') === get(field, 'localName') &&
+      get(now, 'id') === get(field, 'id') &&
+      textOf(now) !== '' &&
+      textOf(now) === textOf(field);
+    if (isDrawnAnew) {
+      aim.field = now;
+      if (bots.has(field)) bots.set(now, bots.get(field)!);
+    }
+    aim.isLost = aim.field !== now;
+    return !aim.isLost;
+  };
+
+  const onAgentsKey = (event: KeyboardEvent) => {
+    hand = 'agent';
+    const isLetter = event.code === '';
+    if (event.key === 'Control' || (!aim && !isLetter)) return;
+    // The end of a key goes to where the page has sent the focus at its beginning, as a person's does.
+    const isFine = event.type === 'keyup' ? aim?.isLost === false : isAimed();
+    if (aim && isFine && event.type === 'keydown') aim.taken++;
+    if (isFine) return;
+    if (aim && event.type === 'keypress') aim.taken--; // the page has moved the focus between the key and its letter
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    if (event.location === 3 && !event.code.startsWith('Numpad')) return onAgentsKey(event); // see `AGENTS_KEY`
+    if (event.type !== 'keydown' || /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) return;
+    touch('key');
+    touchedByPerson();
+    if (aim) aim.isLost = true;
+    const own = lender;
+    lender = undefined;
+    if (!own || own.field === focused() || !get(own.field, 'isConnected')) return;
+    get(own.field as HTMLElement, 'focus').call(own.field);
+    if (focused() !== own.field) return; // a dialog lies over it
+    event.stopImmediatePropagation(); // what had the focus until now must not hear this key
+    if (!own.range) return;
+    getSelection()?.removeAllRanges();
+    getSelection()?.addRange(own.range);
+  };
+  const onPointer = (event: PointerEvent) => {
+    if (!event.isTrusted) return;
+    if (event.twist === agentsTwist) return void (hand = 'agent');
+    touch('click');
+    touchedByPerson();
+    lender = undefined;
+  };
+
+  /** Before any hand was on it, a page types by itself. */
+  const writer = () => hand ?? (navigator.userActivation.hasBeenActive ? 'person' : undefined);
+  let before: { field: Element; text: string } | undefined;
+  const fieldOf = (event: Event) => {
+    const [field] = event.composedPath();
+    return event.isTrusted && field instanceof Element && takesText(field) ? field : undefined;
+  };
+  const onBeforeInput = (event: Event) => {
+    const field = fieldOf(event);
+    if (field && writer() === 'person' && !persons.has(field)) before = { field, text: textOf(field) };
+  };
+  const onInput = (event: Event) => {
+    const [field, by] = [fieldOf(event), writer()];
+    if (!field) return;
+    typedInto.add(field);
+    if (by) touch(by);
+    if (by !== 'person') return;
+    for (const own of nearby(bots, field)) bots.delete(own);
+    const known = persons.get(field);
+    if (known) return void (known.isSent = false);
+    for (const old of persons.keys()) if (!get(old, 'isConnected')) persons.delete(old);
+    persons.set(field, { before: before?.field === field ? before.text : '', isSent: false });
+  };
+
+  /** A form goes with all that is in it, also where a script of the page collects its fields. */
+  const onSent = ({ target: form, isTrusted }: Event) => {
+    if (!isTrusted) return;
+    for (const [field, text] of persons)
+      text.isSent ||= form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form'));
+  };
+  /** Many an editor is a frame within the form. */
+  const onSentAround = ({ target: form, isTrusted }: Event) => {
+    if (!isTrusted || !contains(form as Node, window.frameElement!)) return;
+    for (const text of persons.values()) text.isSent = true;
+  };
+
+  /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
+  const onLeave = (event: Event) => {
+    if (hand === 'agent' && [...persons.keys()].some(isUnsent)) event.preventDefault();
+  };
+
+  const listen = () => {
+    for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, onKey, { capture: true });
+    addEventListener('pointerdown', onPointer, { capture: true });
+    addEventListener('beforeinput', onBeforeInput, { capture: true });
+    addEventListener('input', onInput, { capture: true });
+    addEventListener('beforeunload', onLeave);
+    for (const type of ['submit', 'formdata']) {
+      addEventListener(type, onSent, { capture: true });
+      if (window.frameElement) window.parent.addEventListener(type, onSentAround, { capture: true });
+    }
+  };
+  listen();
+  new MutationObserver(listen).observe(document, { childList: true }); // a page that writes itself anew ends them all
+  addEventListener('pageshow', ({ persisted }) => persisted && [...persons.keys()].some(isUnsent) && touch('person'));
+
+  const take = () => {
+    const field = focused();
+    if (isTouched) {
+      const selection = getSelection();
+      const range =
+        field && !isControl(field) && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+      lender = field && takesText(field) ? { field, range } : undefined;
+    }
+    [hand, isTouched] = ['agent', false];
+  };
+  const hands: Hands = {
+    take,
+    aimAt(field) {
+      take();
+      aim = field ? { field, taken: 0, isLost: false } : undefined;
+    },
+    aimAtFocus() {
+      const field = focused();
+      const isElsewhere = isTouched && field !== left && field !== get(document, 'body');
+      if (isElsewhere || (field && hands.isUnsent(field))) return false;
+      hands.aimAt(field);
+      return true;
+    },
+    isAimed,
+    taken() {
+      isAimed(); // it may have been drawn anew at the last letter
+      return aim?.taken;
+    },
+    holdsUnsent: () => [...persons.keys()].some(isUnsent),
+    isUnsent: (field) => nearby(persons, field).some(isUnsent),
+    hasTakenTyping: (field) => typedInto.has(field),
+    own(field, botId, replaces) {
+      const isEmpty = replaces || textOf(field).trim() === '';
+      const isMixed = isPersons(field) || nearby(bots, field).some((other) => bots.get(other)!.botId !== botId);
+      if (!isEmpty && isMixed) return void bots.delete(field);
+      if (isEmpty) for (const own of nearby(persons, field)) persons.delete(own);
+      for (const old of bots.keys()) if (!get(old, 'isConnected')) bots.delete(old);
+      bots.set(field, { botId });
+    },
+    botOf(field) {
+      const own = bots.get(field);
+      const now = own && letters(textOf(field));
+      if (own) own.letters ??= now!;
+      if (own?.letters !== now) bots.delete(field);
+      return bots.get(field)?.botId;
+    },
+  };
+  Object.assign(globalThis, { evuHands: hands });
+};

@@ -1,0 +1,24 @@
+/** The person at a page in a view. What `View` itself types and clicks counts as an agent's. */
+import type { View } from '../../src/runtime/view.ts';
+import type { Window } from '../../src/runtime/window.ts';
+
+/** The views that this window gets from now on. */
+export const viewsOf = (window: Window): View[] => {
+  const views: View[] = [];
+  const add = window.addView.bind(window);
+  window.addView = async (options) => {
+    const view = await add(options);
+    views.push(view);
+    return view;
+  };
+  return views;
+};
+
+export const typeAsPerson = async (view: View, text: string): Promise<void> => {
+  const page = await view.debug();
+  await view.focus();
+  for (const key of text) {
+    await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+  }
+};

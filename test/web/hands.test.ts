@@ -1,0 +1,97 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser } from './startBrowser.ts';
+import { webOver } from './webOver.ts';
+
+describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
+  let browser: Browser;
+  let it: ReturnType<typeof webOver>;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+  beforeEach(() => void (it = webOver(browser)));
+  afterEach(() => it.stop());
+
+  const act = async (name: string, action: string, more: object = {}) =>
+    it.call('page_act', { ...it.aim(await it.call('page_elements'), name), action, ...more });
+  const type = (name: string, text: string, more: object = {}) => act(name, 'type', { text, ...more });
+  const values = () => it.inPage('[...document.querySelectorAll("input, textarea")].map(({ value }) => value)');
+  const shown = async () => {
+    const { page } = await it.call('page_elements');
+    const fields = page.split('\n').filter((line: string) => /^#\d+ textbox/.test(line));
+    return fields.map((line: string) => line.replace(/^.*?"( \(\w+\))? /, ''));
+  };
+  /** As with the mouse, which leaves the focus there. */
+  const personTypes = async (field: string, text: string) => {
+    await it.inPage(`document.querySelector('${field}').focus()`);
+    await it.typeThere(text);
+  };
+
+  test('a bot is shown its own text, until somebody else has changed it', async () => {
+    await it.list(
+      '/own',
+      `<input aria-label="Phone" onblur="value = value.replace(/(..)(....)(.+)/, '($1) $2-$3')">
+      <input aria-label="Message"><textarea aria-label="Note"></textarea>
+      <button onclick="document.querySelectorAll('input')[1].value = 'Draft to Eve'">Next chat</button>`,
+    );
+    await type('Phone', '1198765432');
+    await type('Message', 'Hello');
+    await type('Note', 'Said hello.');
+    expect(await shown()).toEqual(['holds "(11) 9876-5432"', 'holds "Hello"', 'holds "Said hello."']);
+    await act('Next chat', 'click');
+    await personTypes('textarea', ' In secret');
+    expect(await shown()).toEqual(['holds "(11) 9876-5432"', '[text hidden]', '[text hidden]']);
+  });
+
+  test('each key of a bot goes to the field that it is for, or typing stops', async () => {
+    await it.list(
+      '/moves',
+      `<input aria-label="Street" oninput="value.length === 3 && document.querySelector('button').focus()">
+      <input aria-label="Day" maxlength="2" oninput="value.length === 2 && nextElementSibling.focus()"><input aria-label="Month">
+      <p><input aria-label="Drawn anew" oninput="const { value } = this; const box = this.parentElement;
+        box.innerHTML = box.innerHTML; Object.assign(box.firstChild, { value }).focus(); box.firstChild.setSelectionRange(99, 99)"></p>
+      <button onclick="document.title += 'paid'">Pay now</button>`,
+    );
+    expect((await type('Street', '12 High Street, flat 4')).message).toContain('STOPPED after 3 of 22');
+    expect((await type('Day', '2412')).message).toContain('STOPPED after 2 of 4');
+    expect(await type('Month', '12')).toMatchObject({ ok: true });
+    expect(await type('Drawn anew', 'a letter')).toMatchObject({ ok: true });
+    expect(await values()).toEqual(['12 ', '24', '12', 'a letter']);
+    expect(await it.inPage('document.title')).toBe('');
+    expect((await shown()).at(-1)).toBe('holds "a letter"');
+  });
+
+  test('the person’s next key goes on where they were, whatever a bot does there', async () => {
+    await it.list('/beside', `<input aria-label="Find"><textarea></textarea><button>Pay now</button>`);
+    await personTypes('textarea', 'my w');
+    const before = performance.now();
+    await type('Find', 'library');
+    expect(performance.now() - before).toBeGreaterThan(2500); // it has waited for a pause
+    await it.typeThere('ord');
+    expect((await act('Find', 'press', { key: 'Backspace' })).message).toContain('the key was NOT pressed');
+    await act('Pay now', 'click');
+    await it.typeThere('s');
+    expect(await values()).toEqual(['library', 'my words']);
+  });
+
+  test('what the person has typed and not sent is not lost to a bot', async () => {
+    const { origin } = browser.site;
+    browser.site.pages['/other'] = '<title>Other</title>';
+    await it.list(
+      '/ticket',
+      `<form method="post" action="/other"><input aria-label="Subject"><button>Create</button></form>
+      <form role="search"><input aria-label="Find"></form><a href="/other">Other</a>`,
+    );
+    await personTypes('[aria-label=Find]', 'old ones');
+    expect(await it.call('page_elements', { url: `${origin}/other` })).toMatchObject({
+      page: expect.stringContaining('[title] Other'),
+    });
+    await it.list('/ticket');
+    await personTypes('input', 'Half a');
+    const refusal = { code: 'web/unsaved-text', message: expect.stringContaining('the user has not saved') };
+    expect(await it.call('page_elements', { url: `${origin}/other`, leaveUnsaved: true })).toMatchObject(refusal);
+    expect(await act('Other', 'click')).toMatchObject(refusal);
+    expect((await type('Subject', 'Mine', { replace: true })).message).toContain('NOT replaced');
+    expect(await values()).toEqual(['Half a', '']);
+    expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
+  });
+});
