@@ -21,8 +21,11 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   const click = { type: 'desktop.activity', botId: 'gone', action: 'click', target: '4,2', via: 'model', ok: true, at };
   const push = (event: object) => act(() => bridge.push('bots:event', { ...click, ...event } as BotEvent));
   // A long text can be stopped from its first letter on.
-  act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada' } as DesktopStrip));
+  const begin = () =>
+    act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada', ok: null } as DesktopStrip));
+  begin();
   await screen.findByRole('button', { name: 'Stop' }, { timeout: 10_000 });
+  screen.getByText(/^Clicking · 4,2/);
   expect(screen.queryByRole('button', { name: /action/ })).toBeNull();
   for (let count = 0; count < 13; count++) push({ runId: 'one' });
   push({ runId: 'two' });
@@ -36,7 +39,7 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   push({ type: 'run.finished', runId: 'two' });
   act(() => expire(at + 60_000));
   expect(screen.getAllByText('A bot is controlling this computer')).toHaveLength(1);
-  act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada' } as DesktopStrip));
+  begin();
   act(() => expire(at + 60_001));
   screen.getByRole('alert'); // its next action is under way
   act(() => expire(Date.now() + 60_001));

@@ -10,7 +10,7 @@ export interface DesktopRun {
   botId: string;
   /** 0 while the first action is under way. */
   count: number;
-  last: Pick<DesktopTrailEntry, 'action' | 'target' | 'via' | 'at'>;
+  last: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok'> & { at: number };
   /** The latest actions, oldest first. */
   trail: DesktopTrailEntry[];
   stopping: boolean;
@@ -45,10 +45,8 @@ export const apply = (event: BotEvent) => change((runs) => applyDesktopEvent(run
 /** An action begins. A long text takes half a minute, and the person can stop it here from the first letter on. */
 export const begin = ({ runId, botId, ...action }: DesktopStrip) =>
   change((runs) => {
-    const [run, at] = [runs.get(runId), Date.now()];
-    if (run) return new Map(runs).set(runId, { ...run, last: { ...run.last, at } }); // or it could fall idle while it acts
-    const last = { ...action, at };
-    return new Map(runs).set(runId, { runId, botId, count: 0, last, trail: [], stopping: false });
+    const run = runs.get(runId) ?? { runId, botId, count: 0, trail: [], stopping: false };
+    return new Map(runs).set(runId, { ...run, last: { ...action, at: Date.now() } });
   });
 
 export const expire = (now: number) => change((runs) => without(runs, ({ last }) => now - last.at > DESKTOP_IDLE_MS));

@@ -7,5 +7,11 @@ export const { useText } = withTexts({ bots: { desktop: en } }, { bots: { deskto
 
 export const actionLine = (
   t: ReturnType<typeof useText>,
-  { action, target, via }: Pick<DesktopStrip, 'action' | 'target' | 'via'>,
-) => [t(`bots.desktop.action.${action}`), target, t(`bots.desktop.via.${via}`)].join(' · ');
+  { action, target, via, ok }: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok'>,
+) =>
+  [
+    t(ok === null ? `bots.desktop.underWay.${action}` : `bots.desktop.action.${action}`),
+    target,
+    t(`bots.desktop.via.${via}`),
+    ...(ok === false ? [t('bots.desktop.notCompleted')] : []),
+  ].join(' · ');

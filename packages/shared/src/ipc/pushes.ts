@@ -43,6 +43,8 @@ export interface DesktopStrip extends Pick<
   'botId' | 'runId' | 'action' | 'target' | 'via'
 > {
   botName: string;
+  /** Null while the action is under way. */
+  ok: boolean | null;
 }
 
 /** The pushes that the UI can subscribe to. */

@@ -99,33 +99,37 @@ export class AdmittedCall {
     );
   }
 
-  #strip(action: Action, target: string, via: 'model' | 'ovix' = 'model') {
+  #strip(action: Action, target: string, ok: boolean | null, via: 'model' | 'ovix' = 'model') {
     const { botId, runId } = this.#turn;
-    return { botId, runId, botName: this.#botName, action, target, via };
+    return { botId, runId, botName: this.#botName, action, target, via, ok };
   }
 
   #shown<T>(action: Action, target: string, work: () => Promise<T>): Promise<T | Refusal> {
     const needsFocus = action === 'type' || action === 'key';
-    return this.#host.hud.during<T | Refusal>(this.#strip(action, target), this.#turn.signal, async (keptFocus) => {
-      // The desktop may first ask the person, who can say Stop while its dialog is open.
-      const ready = INPUT_ACTIONS.includes(action) && !this.#regate() ? await this.#service.prepareInput() : null;
-      if (ready?.ok === false) {
+    return this.#host.hud.during<T | Refusal>(
+      this.#strip(action, target, null),
+      this.#turn.signal,
+      async (keptFocus) => {
+        // The desktop may first ask the person, who can say Stop while its dialog is open.
+        const ready = INPUT_ACTIONS.includes(action) && !this.#regate() ? await this.#service.prepareInput() : null;
+        if (ready?.ok === false) {
+          this.#report(action, target, false);
+          return this.#regate() ?? fail(ready.code, ready.message);
+        }
+        const refusal = this.#regate();
+        if (refusal) return refusal;
+        if (keptFocus || !needsFocus) return work();
         this.#report(action, target, false);
-        return this.#regate() ?? fail(ready.code, ready.message);
-      }
-      const refusal = this.#regate();
-      if (refusal) return refusal;
-      if (keptFocus || !needsFocus) return work();
-      this.#report(action, target, false);
-      return FOCUS_LOST;
-    });
+        return FOCUS_LOST;
+      },
+    );
   }
 
   /** With a note, it was the step loop that decided. */
   #report(action: Action, target: string, ok: boolean, note?: string): void {
     const via = note ? 'ovix' : 'model';
     const { botId, conversationId, runId, signal } = this.#turn;
-    this.#host.hud.update(this.#strip(action, target, via), signal);
+    this.#host.hud.update(this.#strip(action, target, ok, via), signal);
     const activity = { botId, conversationId, runId, action, target: target.slice(0, 80), ok, at: Date.now() };
     // What was under way when the run was stopped ends after it, and would bring the run back into the window's bar.
     if (!signal.aborted) {

@@ -31,6 +31,7 @@ interface HudOptions {
 export class DesktopControlHud {
   readonly #options: HudOptions;
   #signal: AbortSignal | undefined;
+  #drawn: DesktopStrip | undefined;
   #idle: NodeJS.Timeout | undefined;
   #running = 0;
   #opening: Promise<boolean> | undefined;
@@ -46,7 +47,7 @@ export class DesktopControlHud {
     this.#running++;
     try {
       this.#follow(signal);
-      this.#options.draw(strip);
+      this.#draw(strip);
       this.#opening ??= Promise.race([this.#open(), wait(OPEN_MS, true, { ref: false })])
         .catch(() => true) // a strip that cannot open does not fail the action
         .finally(() => (this.#opening = undefined));
@@ -54,13 +55,19 @@ export class DesktopControlHud {
       if (this.#signal?.aborted !== false) this.hide(); // stopped while it opened
       return await work(keptFocus);
     } finally {
+      if (this.#drawn === strip) this.update({ ...strip, ok: false }, signal); // it was refused, and nobody has said so
       if (--this.#running === 0) this.#idle = setTimeout(this.hide, IDLE_MS).unref();
     }
   }
 
   /** What the action has come to, if its run is still the one shown. */
   update(strip: DesktopStrip, signal: AbortSignal): void {
-    if (signal === this.#signal) this.#options.draw(strip);
+    if (signal === this.#signal) this.#draw(strip);
+  }
+
+  #draw(strip: DesktopStrip): void {
+    this.#drawn = strip;
+    this.#options.draw(strip);
   }
 
   readonly hide = (): void => {

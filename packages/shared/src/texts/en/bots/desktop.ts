@@ -22,4 +22,17 @@ export const desktop = {
     scroll: 'Scroll',
     step: 'Ovix step',
   },
+  underWay: {
+    screenshot: 'Taking a screenshot',
+    windows: 'Listing windows',
+    elements: 'Reading controls',
+    activate: 'Switching window',
+    click: 'Clicking',
+    move: 'Moving the pointer',
+    type: 'Typing',
+    key: 'Pressing a key',
+    scroll: 'Scrolling',
+    step: 'Taking an Ovix step',
+  },
+  notCompleted: 'not completed',
 } as const;

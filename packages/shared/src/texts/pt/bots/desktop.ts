@@ -25,4 +25,17 @@ export const desktop: Translation<typeof en> = {
     scroll: 'Rolagem',
     step: 'Passo do Ovix',
   },
+  underWay: {
+    screenshot: 'Capturando a tela',
+    windows: 'Listando janelas',
+    elements: 'Lendo controles',
+    activate: 'Trocando de janela',
+    click: 'Clicando',
+    move: 'Movendo o ponteiro',
+    type: 'Digitando',
+    key: 'Pressionando uma tecla',
+    scroll: 'Rolando',
+    step: 'Dando um passo do Ovix',
+  },
+  notCompleted: 'não concluído',
 };
