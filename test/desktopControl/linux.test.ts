@@ -12,6 +12,8 @@ import { lacks } from '../support/systemPackages.ts';
 import { until } from '../support/window.ts';
 
 const TITLES = ['-x (1)', '2026', 'Letter', 'Letter', ...Array.from({ length: 9 }, (_, number) => `Página ${number}`)];
+/** With more letters that the keyboard lacks than it has unused keys. */
+const TEXT = `-a $(b) "c"\n\tAMANHÃ às três: não há pão, só água é. Já, José? Ça «ïü» €5 — Ёж, ${'中文字符輸入測試很多'}`;
 const soon = { timeout: 20_000 };
 
 describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
@@ -71,16 +73,54 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
       expect(await service.press(combo)).toMatchObject({ code: 'BAD_KEY' });
     }
     await desktop.xdotool('key', 'Caps_Lock');
-    await service.type('-a $(b) "c"\r\nD\ne');
+    await service.type(TEXT.replaceAll('\n', '\r\n'));
     await service.press('ctrl+/');
     await service.press('Ctrl+S');
     expect(await desktop.run('xset', 'q')).toMatch(/Caps Lock:\s+on/); // as the person had it
     await desktop.xdotool('key', 'Caps_Lock');
     await expect
       .poll(() => desktop.got, soon)
-      .toEqual({ text: '-a $(b) "c"\nD\ne', clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });
+      .toEqual({ text: TEXT, clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });
     const { elements } = await readScene(service);
     expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
+  });
+
+  test('what the person does beside gets neither clicks nor keys', async () => {
+    const { notesId, got, xdotool } = desktop;
+    await click('Body');
+    await service.press('ctrl+a', notesId);
+    await service.press('Delete', notesId);
+    got.clicks.length = 0;
+    const { elements } = await readScene(service);
+    const { x, y } = centreOf(elements.find(({ name }) => name === 'New note')!);
+
+    const hand = Array.from(
+      { length: 1500 },
+      (_, at) => `mousemove_relative -- ${at % 80 < 40 ? 4 : -4} 0\nsleep 0.003`,
+    );
+    const file = path.join(mkdtempSync(path.join(tmpdir(), 'evu-hand-')), 'hand');
+    onTestFinished(() => rmSync(path.dirname(file), { recursive: true }));
+    writeFileSync(file, `${hand.join('\n')}\n`);
+    const moving = xdotool(file);
+    let done = 0;
+    for (let n = 0; n < 8; n++) if ((await service.click(x, y, 'left', false, notesId)).ok) done++;
+    expect(done).toBeGreaterThan(4);
+    await expect.poll(() => got.clicks.length, soon).toBe(done);
+    await moving;
+
+    await click('Body');
+    const typing = service.type('a'.repeat(300), notesId);
+    await until('the first letters', () => got.text.length > 10);
+    await service.activateWindow('2026', { byTitle: true }); // the person turns to it
+    expect(await typing).toMatchObject({ code: 'OTHER_WINDOW', message: expect.stringMatching(/after \d+ of 300/) });
+    const typed = Number(/after (\d+)/.exec(((await typing) as { message: string }).message)![1]);
+    await expect.poll(() => got.text.length, soon).toBe(typed);
+    expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
+
+    const { window } = (await service.activeWindow()) as { window: { id: string } };
+    await xdotool('windowmove', '--sync', window.id, x - 50, y - 50);
+    expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
+    expect(got.clicks).toHaveLength(done);
   });
 
   test('a screenshot is for this user alone', async () => {

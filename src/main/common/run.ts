@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { constants } from 'node:os';
+import { Readable } from 'node:stream';
 import { forgetGroup, signalGroup, trackGroup } from './processGroup.ts';
 import { commandFor } from './program.ts';
 
@@ -9,7 +10,7 @@ export interface RunOptions {
   /** The whole environment of the program; by default ours. */
   env?: NodeJS.ProcessEnv;
   /** Written to its standard input, which is then closed. */
-  input?: string;
+  input?: string | Readable;
   /** The most that is kept of each stream; more ends the program. */
   maxOutputBytes?: number;
   signal?: AbortSignal;
@@ -87,7 +88,8 @@ export const run = async (bin: string, args: readonly string[], options: RunOpti
     const stdout = collect('stdout');
     const stderr = collect('stderr');
     child.stdin.on('error', () => {}); // it may end without reading
-    child.stdin.end(input);
+    if (input instanceof Readable) input.pipe(child.stdin);
+    else child.stdin.end(input);
 
     const timer = setTimeout(kill, timeoutMs, 'timeout');
     const abort = () => kill('aborted');

@@ -7,6 +7,7 @@ type DesktopErrorCode =
   | 'DESKTOP_PERMISSION'
   | 'DESKTOP_PERMISSION_PENDING'
   | 'NO_WINDOW'
+  | 'OTHER_WINDOW' // another one is where the input was meant to go, so it was not sent
   | 'BAD_KEY';
 
 /** An error whose message is read by an agent, and says what to do. */
@@ -15,6 +16,15 @@ export class DesktopError extends Error {
   constructor(code: DesktopErrorCode, message: string) {
     super(message);
     this.code = code;
+  }
+}
+
+export class OtherWindowError extends DesktopError {
+  /** How many characters had been typed by then. */
+  readonly typed: number;
+  constructor(message: string, typed = 0) {
+    super('OTHER_WINDOW', message);
+    this.typed = typed;
   }
 }
 
@@ -73,7 +83,13 @@ export interface DesktopControls {
   isCut: boolean;
 }
 
-/** Every call fails by rejecting with a `DesktopError`. Only the service holds a driver. */
+/** The id of the window that input is meant for. Null: none was known to be in front. Undefined: whichever gets it. */
+export type InputTarget = string | null | undefined;
+
+/**
+ * Every call fails by rejecting with a `DesktopError`. Only the service holds a driver. Input that is meant for a window
+ * is sent only while that one would get it: the driver looks right before, as the person may be at work beside.
+ */
 export interface DesktopDriver {
   /** How many characters it types in about a second. Without it a text goes in one piece. */
   readonly typingPiece?: number;
@@ -83,9 +99,9 @@ export interface DesktopDriver {
   /** Waits for the person's leave to send input, where the desktop asks for it. Sends nothing. */
   prepareInput?(): Promise<void>;
   moveMouse(x: number, y: number): Promise<void>;
-  click(x: number, y: number, button: MouseButton, double: boolean): Promise<void>;
-  type(text: string): Promise<void>;
-  press(combo: string): Promise<void>;
+  click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget): Promise<void>;
+  type(text: string, into?: InputTarget): Promise<void>;
+  press(combo: string, into?: InputTarget): Promise<void>;
   /** Notches of the wheel; positive is down and to the right. */
   scroll(dx: number, dy: number): Promise<void>;
   /** A picture by the desktop itself, tried before `screenshot`. Null where it offers none. */

@@ -4,8 +4,10 @@ import {
   type DesktopDriver,
   DesktopError,
   type DesktopResult,
+  type InputTarget,
   type MouseButton,
   type NativeCapture,
+  OtherWindowError,
   PERMISSION_CODES,
   type ScreenArea,
 } from './contract.ts';
@@ -28,6 +30,8 @@ const guard = async <Fields extends object = object>(
 export class DesktopControlService {
   /** The window of our strip. For agents it is not there. */
   stripId: string | null = null;
+  /** The window that each agent has looked at last. Its keys go into no other, as the person may have turned to one. */
+  readonly lookedAt = new Map<string, string | null>();
   /** Moves our strip from where the pointer is to go: a click there would hit the strip instead of the program. */
   makeWay: (x: number, y: number) => Promise<void> = async () => {};
   readonly #driver: DesktopDriver;
@@ -92,32 +96,41 @@ export class DesktopControlService {
     });
   }
 
-  click(x: number, y: number, button: MouseButton, double: boolean) {
+  click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget) {
     return guard(async () => {
       await this.makeWay(x, y);
-      await this.#driver.click(x, y, button, double);
+      await this.#driver.click(x, y, button, double, into);
     });
   }
 
   /** Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down. */
-  type(text: string, goesOn: () => boolean = () => true) {
+  type(text: string, into?: InputTarget, goesOn: () => boolean = () => true) {
     return guard(async () => {
       const characters = text.match(/\r\n|./gsu) ?? [];
       const piece = this.#driver.typingPiece ?? characters.length;
+      const stoppedAfter = (done: number) => `Typing was stopped after ${done} of ${characters.length} characters.`;
       for (let done = 0; done < characters.length; done += piece) {
-        if (this.#isClosed || !goesOn()) {
-          throw new DesktopError(
-            'DESKTOP_FAILED',
-            `Typing was stopped after ${done} of ${characters.length} characters.`,
-          );
-        }
-        await this.#driver.type(characters.slice(done, done + piece).join(''));
+        if (this.#isClosed || !goesOn()) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
+        const typing = this.#driver.type(characters.slice(done, done + piece).join(''), into);
+        await this.#untilElsewhere(typing, (typed) => stoppedAfter(done + typed));
       }
     });
   }
 
-  press(combo: string) {
-    return guard(() => this.#driver.press(combo));
+  /** Says which window is in the way, as its title is for the caller to quote. */
+  async #untilElsewhere(input: Promise<void>, whatWasDone: (typed: number) => string): Promise<void> {
+    try {
+      await input;
+    } catch (error) {
+      if (!(error instanceof OtherWindowError)) throw error;
+      const window = await this.#driver.activeWindow?.().catch(() => null);
+      const front = window ? `The window ${window.id} is in front` : 'No window is in front';
+      throw new OtherWindowError(`${front}, not the one that you looked at last. ${whatWasDone(error.typed)}`);
+    }
+  }
+
+  press(combo: string, into?: InputTarget) {
+    return guard(() => this.#untilElsewhere(this.#driver.press(combo, into), () => 'Nothing was pressed.'));
   }
 
   scroll(dx: number, dy: number) {

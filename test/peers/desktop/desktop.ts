@@ -21,9 +21,6 @@ export const openDesktop = async (moreWindows: string[] = []) => {
   const env = { ...display.env, DBUS_SESSION_BUS_ADDRESS: String((await once(bus.stdout, 'data'))[0]).trim() };
   const succeeds = (...args: string[]) => display.xdotool(...args).catch(() => '');
   await until('the window manager', () => succeeds('get_num_desktops'));
-  // A Portuguese keyboard's letters. Others xdotool maps for a moment only, which a busy program can miss.
-  const letters = ['93 = aacute Aacute', '97 = ccedilla Ccedilla', '103 = atilde Atilde'];
-  await display.run('xmodmap', ...letters.flatMap((keys) => ['-e', `keycode ${keys}`]));
 
   const program = spawn('/usr/bin/python3', ['-I', path.join(import.meta.dirname, 'notes.py'), ...moreWindows], {
     env: { ...plain, ...env },

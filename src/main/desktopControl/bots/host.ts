@@ -9,7 +9,7 @@ import type { DesktopResult, MouseButton } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 import type { StepCall, StepInput } from '../steps/loop.ts';
 import type { DesktopControlHud } from './indicator.ts';
-import { centreOf, readScene, readWindows, scenePayload, sceneToken } from './scene.ts';
+import { centreOf, readScene, readWindows, type Scene, scenePayload, sceneToken } from './scene.ts';
 import { screenMapping } from './screenMapping.ts';
 
 type Action = Extract<BotEvent, { type: 'desktop.activity' }>['action'];
@@ -156,8 +156,29 @@ export class AdmittedCall {
     return { ...status, accessibility, ovix: this.#host.state.ovix?.isReady() ? 'on' : 'off' };
   }
 
+  /** What the bot is shown here, it may then press keys in. */
+  #show(scene: Scene) {
+    this.#service.lookedAt.set(this.#turn.botId, scene.active?.id ?? null);
+    return scenePayload(scene);
+  }
+
+  async #sendKeys(action: 'type' | 'key', target: string, send: (into: string | null) => Promise<DesktopResult>) {
+    const { lookedAt } = this.#service;
+    const result = await this.#act(action, target, () => send(lookedAt.get(this.#turn.botId) ?? null));
+    if (result.ok || result.code !== 'OTHER_WINDOW') return result;
+    const next =
+      'If the keys belong into that window, read it with computer_elements first; otherwise bring yours to the front with computer_activate.';
+    const { screen } = scenePayload(await readWindows(this.#service));
+    return { ...fail(result.code, `${result.message} ${next}`), screen };
+  }
+
   async screenshot() {
-    const shot = await this.#act('screenshot', 'screen', () => this.#service.screenshot());
+    const shot = await this.#act('screenshot', 'screen', async () => {
+      const front = await this.#service.activeWindow(); // before the picture, which may show another then, but never unseen
+      const taken = await this.#service.screenshot();
+      if (taken.ok) this.#service.lookedAt.set(this.#turn.botId, (front.ok && front.window?.id) || null);
+      return taken;
+    });
     if (!shot.ok) return shot;
     const [{ data, mimeType, ...size }, screen] = await Promise.all([
       this.#host.encodeScreenshot(shot.path),
@@ -176,7 +197,7 @@ export class AdmittedCall {
     return this.#shown('windows', '-', async () => {
       const scene = await readWindows(this.#service);
       this.#report('windows', `${scene.windows.length} windows`, true);
-      return scenePayload(scene);
+      return this.#show(scene);
     });
   }
 
@@ -184,7 +205,7 @@ export class AdmittedCall {
     return this.#shown('elements', '-', async () => {
       const scene = await readScene(this.#service);
       this.#report('elements', `${scene.elements.length} controls`, !scene.elementsUnavailable);
-      return scenePayload(scene);
+      return this.#show(scene);
     });
   }
 
@@ -194,6 +215,7 @@ export class AdmittedCall {
       signal: this.#turn.signal,
       isAllowed: () => !this.#regate(),
       report: (...activity) => this.#report(...activity),
+      show: (scene) => this.#show(scene),
     };
     return this.#shown('step', '-', async () => {
       const { runDesktopStepLoop } = await import('../steps/loop.ts'); // its tables of terms take time to build
@@ -201,14 +223,16 @@ export class AdmittedCall {
     });
   }
 
-  activate(id: string) {
+  async activate(id: string) {
     const target = /^[\w:.-]{1,40}$/.test(id) ? `window ${id}` : 'window';
-    return this.#act('activate', target, () => this.#service.activateWindow(id));
+    const result = await this.#act('activate', target, () => this.#service.activateWindow(id));
+    if (result.ok) this.#service.lookedAt.set(this.#turn.botId, id);
+    return result;
   }
 
-  clickPoint(x: number, y: number, button: MouseButton, double: boolean, name = `${x},${y}`) {
+  clickPoint(x: number, y: number, button: MouseButton, double: boolean, name = `${x},${y}`, window?: string) {
     const target = `${name}${button === 'left' ? '' : ` ${button}`}${double ? ' double' : ''}`;
-    return this.#act('click', target, () => this.#service.click(x, y, button, double));
+    return this.#act('click', target, () => this.#service.click(x, y, button, double, window));
   }
 
   clickElement(number: number, token: string, button: MouseButton, double: boolean) {
@@ -222,7 +246,7 @@ export class AdmittedCall {
       const element = scene.elements[number];
       if (!element) return fail('desktop/bad-args', `There is no control #${number} in the last list.`);
       const { x, y } = centreOf(element);
-      return this.#regate() ?? this.clickPoint(x, y, button, double, name);
+      return this.#regate() ?? this.clickPoint(x, y, button, double, name, scene.active?.id);
     });
   }
 
@@ -232,14 +256,17 @@ export class AdmittedCall {
 
   async type(text: string) {
     const target = `${Array.from(text).length} chars`;
-    const result = await this.#act('type', target, () => this.#service.type(text, () => !this.#regate()));
+    const result = await this.#sendKeys('type', target, (into) =>
+      this.#service.type(text, into, () => !this.#regate()),
+    );
     const stop = this.#regate();
     if (result.ok || !stop || result.code === stop.code) return result;
     return fail(stop.code, `${stop.message} ${result.message}`); // with how much was typed
   }
 
   key(keys: string) {
-    return this.#act('key', /^[a-z\d+ ]+$/i.test(keys) ? keys.toLowerCase() : 'key', () => this.#service.press(keys));
+    const target = /^[a-z\d+ ]+$/i.test(keys) ? keys.toLowerCase() : 'key';
+    return this.#sendKeys('key', target, (into) => this.#service.press(keys, into));
   }
 
   scroll(dx: number, dy: number) {

@@ -2,11 +2,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import type { Display, Window } from '../../../runtime/window.ts';
+import type { DesktopWindow } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 
 const SIZE = { width: 380, height: 56 };
 /** What stays of the browser's title bar, to move the strip by. The rest shows an address that tells people nothing. */
 const GRIP = 9;
+const OWN_TITLE = 'Halvek Evu';
 /** Between it and the end of the screen. */
 const MARGIN = 12;
 const IDLE_MS = 30_000;
@@ -130,18 +132,21 @@ export class DesktopControlHud {
     await this.#place(window, Math.round(x + (width - SIZE.width) / 2), y + MARGIN, pixelsOf(display));
     if (!before.ok || !focused.ok) return false;
     if (!service.stripId) return true;
+    const now = await service.activeWindow();
+    if (now.ok && now.window) return true; // the person has turned to a window meanwhile
     return focused.window !== null && (await service.activateWindow(focused.window.id)).ok;
   }
 
-  /** It has the main window's title, so it is known by its id: the new one that gets the focus, or any new one. */
+  /** One with the main window's title: the new one that gets the focus, or any new one. The person may open others. */
   async #newWindow(known: Set<string>): Promise<string | null> {
     const { service } = this.#options;
+    const isStrip = ({ id, title }: DesktopWindow) => !known.has(id) && title.includes(OWN_TITLE);
     for (let tries = 0; tries < 15; tries++) {
       const active = await service.activeWindow();
-      if (active.ok && active.window && !known.has(active.window.id)) return active.window.id;
+      if (active.ok && active.window && isStrip(active.window)) return active.window.id;
       await wait(50);
     }
     const after = await service.windows(Infinity);
-    return (after.ok && after.windows.find(({ id }) => !known.has(id))?.id) || null;
+    return (after.ok && after.windows.find(isStrip)?.id) || null;
   }
 }

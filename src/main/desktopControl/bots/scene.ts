@@ -34,6 +34,8 @@ const NOT_READ = 'not read. computer_elements lists them.';
 const NO_TREE =
   'unavailable on this system (no accessibility tree) — use computer_screenshot and click by coordinates.';
 
+const NO_CONTROLS = 'none: this window does not tell what is in it. Use computer_screenshot and click by coordinates.';
+
 export const readWindows = async (service: DesktopControlService): Promise<Scene> => {
   const [windows, active] = await Promise.all([windowsOf(service), activeOf(service)]);
   return { windows, active, elements: [], elementsUnavailable: NOT_READ };
@@ -44,7 +46,16 @@ export const readScene = async (service: DesktopControlService): Promise<Scene> 
   const active = await activeOf(service);
   const read = await service.elements(active?.id);
   const windows = await listing;
-  if (read.ok) return { windows, active, elements: read.elements, isCut: read.isCut };
+  if (read.ok) {
+    const isEmpty = read.elements.length === 0 && !read.isCut;
+    return {
+      windows,
+      active,
+      elements: read.elements,
+      isCut: read.isCut,
+      ...(isEmpty && { elementsUnavailable: NO_CONTROLS }),
+    };
+  }
   const elementsUnavailable =
     read.code === 'DESKTOP_UNAVAILABLE'
       ? NO_TREE

@@ -13,7 +13,7 @@ const setUp = () => {
   const bots = testBots();
   const driver = Object.assign(new FakeDesktopDriver(), { typingPiece: 2 });
   const service = new DesktopControlService(driver);
-  const strip = { isOpen: false, botName: '', y: 12 };
+  const strip = { isOpen: false, botName: '', y: 12 }; // with what is drawn into it
   const area = { x: 0, y: 0, width: 1280, height: 800 };
   const window = {
     displays: async () => [{ id: '1', primary: true, scale: 1, bounds: area, workArea: area }],
@@ -142,6 +142,39 @@ test('the strip makes way for a click on what lies beneath it', async () => {
   driver.click = async () => void places.push(strip.y);
   for (const y of [200, 60, 750]) await ada.use('click', { x: 640, y });
   expect(places).toEqual([12, 694, 12]);
+});
+
+test('keys go only into the window that the bot has looked at last', async () => {
+  const { hire, driver, did, strip } = setUp();
+  const ada = hire('Ada');
+  await ada.begin();
+  const press = () => ada.use('key', { keys: 'Delete' });
+  expect(await press()).toMatchObject({ code: 'OTHER_WINDOW' }); // it has looked at none
+  await ada.use('elements');
+  expect(await press()).toEqual({ ok: true });
+  await driver.activateWindow('calc'); // the person turns to it
+  for (const _ of ['first', 'again']) {
+    expect(await press()).toMatchObject({
+      code: 'OTHER_WINDOW',
+      message: expect.stringMatching(/^The window calc is in front, .* Nothing was pressed/),
+      screen: expect.stringContaining('Active window: "Calculator"'),
+    });
+  }
+  expect(strip).toMatchObject({ action: 'key', ok: false });
+  expect(await ada.use('type', { text: 'abc' })).toMatchObject({ message: expect.stringContaining('after 0 of 3') });
+  for (const [tool, args] of [['activate', { window: 'notes' }], ['screenshot'], ['windows']] as const) {
+    await ada.use(tool, args);
+    expect(await press()).toEqual({ ok: true });
+  }
+  expect(did('press').map(({ window }) => window)).toEqual(['notes', 'notes', 'notes', 'notes']);
+});
+
+test('a window that tells of no controls has none that can be used', async () => {
+  const { hire, driver } = setUp();
+  driver.mutate(([notes]) => (notes!.elements = []));
+  const ada = hire('Ada');
+  await ada.begin();
+  expect(await ada.use('elements')).toMatchObject({ accessibility: 'unavailable', elementCount: 0 });
 });
 
 test('keys are not sent into a strip that has kept the keyboard', async () => {

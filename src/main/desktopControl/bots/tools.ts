@@ -125,7 +125,7 @@ export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): Tool
         name: 'computer_type',
         title: 'Type text',
         description:
-          'Types text into whatever has keyboard focus (click the field first). Never type passwords or secrets the user did not give you for this purpose.',
+          'Types text into whatever has keyboard focus (click the field first), as long as that is in the window that you looked at last: the person may have turned to another one. Never type passwords or secrets the user did not give you for this purpose.',
         input: z.object({ text: z.string().min(1).max(4000) }),
       },
       (call, { text }) => call.type(text),
@@ -135,7 +135,7 @@ export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): Tool
         name: 'computer_key',
         title: 'Press a key or shortcut',
         description:
-          'Presses a key or a combination, e.g. "enter", "esc", "tab", "ctrl+s", "alt+f4", "cmd+q". One combination per call.',
+          'Presses a key or a combination, e.g. "enter", "esc", "tab", "ctrl+s", "alt+f4", "cmd+q". One combination per call. It goes only into the window that you looked at last: after a key or a click that opens or closes a window, look first (computer_elements, computer_windows or computer_screenshot).',
         input: z.object({ keys: z.string().min(1).max(40) }),
       },
       (call, { keys }) => call.key(keys),

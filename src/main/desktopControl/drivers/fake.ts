@@ -1,7 +1,14 @@
 /** A scripted desktop, for runs that must not touch the real one. */
 import { appendFileSync, readFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
-import { type DesktopDriver, type DesktopElement, DesktopError, type MouseButton } from '../contract.ts';
+import {
+  type DesktopDriver,
+  type DesktopElement,
+  DesktopError,
+  type InputTarget,
+  type MouseButton,
+  OtherWindowError,
+} from '../contract.ts';
 import { normalizeRole } from '../elements.ts';
 import { splitCombo } from './combo.ts';
 
@@ -121,7 +128,12 @@ export class FakeDesktopDriver implements DesktopDriver {
     this.record({ action: 'move', x, y });
   }
 
-  async click(x: number, y: number, button: MouseButton, double: boolean) {
+  #expect(into: InputTarget): void {
+    if (into !== undefined && into !== (this.#shown()?.id ?? null)) throw new OtherWindowError('Another is in front.');
+  }
+
+  async click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget) {
+    this.#expect(into);
     const window = this.#shown();
     const hit = window?.elements?.find((box) => x >= box.x && x < box.x + box.w && y >= box.y && y < box.y + box.h);
     this.record({ action: 'click', x, y, button, double, hit: hit?.name ?? null, window: this.#activeId });
@@ -137,12 +149,14 @@ export class FakeDesktopDriver implements DesktopDriver {
     }
   }
 
-  async type(text: string) {
+  async type(text: string, into?: InputTarget) {
+    this.#expect(into);
     this.record({ action: 'type', text, window: this.#activeId });
   }
 
-  async press(combo: string) {
+  async press(combo: string, into?: InputTarget) {
     splitCombo(combo);
+    this.#expect(into);
     this.record({ action: 'press', combo, window: this.#activeId });
   }
 

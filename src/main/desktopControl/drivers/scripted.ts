@@ -1,7 +1,7 @@
 /** What the drivers of macOS and Windows share: each operation is one run of a script, which prints its answer. */
 import { run, type RunResult } from '../../common/run.ts';
 import { listOf, numberOf, objectOf, parseObject } from '../../common/jsonFields.ts';
-import { DesktopError, type DesktopWindow } from '../contract.ts';
+import { DesktopError, type DesktopWindow, OtherWindowError } from '../contract.ts';
 
 export const SCRIPT_MS = 15_000;
 export const SCREENSHOT_MS = 20_000;
@@ -41,6 +41,8 @@ export const readWindows = (output: string): DesktopWindow[] =>
   );
 
 export const windowGone = (id: string) => new DesktopError('NO_WINDOW', `The window ${id} has just closed.`);
+
+export const otherWindow = () => new OtherWindowError('Another window is in the way, so nothing was sent.');
 
 export const badKey = (word: string, lastFunctionKey: string) =>
   new DesktopError(

@@ -1,6 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { inTurn } from '../../common/inTurn.ts';
-import type { DesktopDriver, MouseButton, ScreenArea } from '../contract.ts';
+import {
+  type DesktopDriver,
+  type InputTarget,
+  type MouseButton,
+  OtherWindowError,
+  type ScreenArea,
+} from '../contract.ts';
 import { LinuxDesktopDriver } from '../drivers/linux/driver.ts';
 import type { WaylandPortal } from './portal.ts';
 import { pngSize, portalCaptureRegion } from './regions.ts';
@@ -45,16 +51,29 @@ export class WaylandDesktopDriver extends LinuxDesktopDriver implements DesktopD
     return (await this.#viaPortal()) ? this.#portal.moveMouse(x, y) : super.moveMouse(x, y);
   }
 
-  override async click(x: number, y: number, button: MouseButton, double: boolean) {
-    return (await this.#viaPortal()) ? this.#portal.click(x, y, button, double) : super.click(x, y, button, double);
+  override async click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget) {
+    if (!(await this.#viaPortal())) return super.click(x, y, button, double, into);
+    await this.#expectInFront(into);
+    return this.#portal.click(x, y, button, double);
   }
 
-  override async type(text: string) {
-    return (await this.#viaPortal()) ? this.#portal.type(text) : super.type(text);
+  override async type(text: string, into?: InputTarget) {
+    if (!(await this.#viaPortal())) return super.type(text, into);
+    await this.#expectInFront(into);
+    return this.#portal.type(text);
   }
 
-  override async press(combo: string) {
-    return (await this.#viaPortal()) ? this.#portal.press(combo) : super.press(combo);
+  override async press(combo: string, into?: InputTarget) {
+    if (!(await this.#viaPortal())) return super.press(combo, into);
+    await this.#expectInFront(into);
+    return this.#portal.press(combo);
+  }
+
+  /** Only windows of X can be told; of the others, none seems to be in front. */
+  async #expectInFront(into: InputTarget): Promise<void> {
+    if (into === undefined) return;
+    const front = await this.activeWindow().catch(() => null);
+    if ((front?.id ?? null) !== into) throw new OtherWindowError('Another window is in front.');
   }
 
   override async scroll(dx: number, dy: number) {

@@ -180,6 +180,7 @@ def motion(request):
 
 
 def button(request):
+    motion(request)  # each time, as the person's hand may be on the mouse
     notify("NotifyPointerButton", "iu", request["button"], request["state"])
 
 

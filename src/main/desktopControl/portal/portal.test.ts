@@ -66,8 +66,7 @@ describe.skipIf(lacks('portal'))('the real helper against a stand-in portal', ()
     await portal.type('Ç\r\n');
     const keys = (...events: string[]) => events.map((event) => `NotifyKeyboardKeysym ${event}`);
     await expect.poll(desktop.input).toEqual([
-      'NotifyPointerMotionAbsolute 42 80 30',
-      ...[1, 0, 1, 0].map((state) => `NotifyPointerButton 273 ${state}`),
+      ...[1, 0, 1, 0].flatMap((state) => ['NotifyPointerMotionAbsolute 42 80 30', `NotifyPointerButton 273 ${state}`]),
       'NotifyPointerAxisDiscrete 0 50',
       'NotifyPointerAxisDiscrete 1 3',
       ...keys('65505 1', '65505 0'), // wakes the keyboard

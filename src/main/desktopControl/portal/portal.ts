@@ -114,19 +114,23 @@ export class WaylandPortal {
   }
 
   async moveMouse(x: number, y: number): Promise<void> {
+    await this.#send('motion', await this.#placeOf(x, y));
+  }
+
+  async #placeOf(x: number, y: number) {
     const streams = await this.#ensureSession();
     const stream = streamAt(streams, x, y);
     if (!stream) {
       const screens = streams.map((it) => `${it.width}x${it.height}+${it.x}+${it.y}`).join(', ');
       throw failed(`${x},${y} is outside the shared screen(s) (${screens}). Nothing was moved.`);
     }
-    await this.#send('motion', { node: stream.node, x: x - stream.x, y: y - stream.y });
+    return { node: stream.node, x: x - stream.x, y: y - stream.y };
   }
 
   async click(x: number, y: number, button: MouseButton, double = false): Promise<void> {
-    await this.moveMouse(x, y);
+    const place = await this.#placeOf(x, y);
     for (const state of double ? [1, 0, 1, 0] : [1, 0])
-      await this.#send('button', { button: EVDEV_BUTTON[button], state });
+      await this.#send('button', { ...place, button: EVDEV_BUTTON[button], state });
   }
 
   async type(text: string): Promise<void> {

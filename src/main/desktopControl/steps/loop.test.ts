@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OvixAnswers } from '../../ovix/protocol.ts';
 import { FakeOvixRuntime } from '../../ovix/scripted/runtime.ts';
+import { scenePayload } from '../bots/scene.ts';
 import { FakeDesktopDriver } from '../drivers/fake.ts';
 import { DesktopControlService } from '../service.ts';
 import { runDesktopStepLoop, type StepCall } from './loop.ts';
@@ -26,6 +27,7 @@ const setUp = (...turns: OvixAnswers[]) => {
     signal: stop.signal,
     isAllowed: () => true,
     report: vi.fn<StepCall['report']>(),
+    show: scenePayload,
   };
   /** Something happens while the service thinks. */
   const meanwhile = (change: () => void) =>

@@ -1,7 +1,7 @@
 /** `computer_step`: a few safe steps towards a goal, each chosen by the decision service instead of a model's turn. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OvixPort } from '../../ovix/port.ts';
-import { centreOf, readScene, type Scene, scenePayload, sceneToken } from '../bots/scene.ts';
+import { centreOf, readScene, type Scene, type scenePayload, sceneToken } from '../bots/scene.ts';
 import type { DesktopResult } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 import {
@@ -21,6 +21,8 @@ export interface StepCall {
   /** Whether desktop control is still switched on, in the settings and for the bot. */
   isAllowed(): boolean;
   report(action: Step['action'] | 'step', target: string, ok: boolean, note: string): void;
+  /** What the bot is told of the screen in the end. */
+  show(scene: Scene): ReturnType<typeof scenePayload>;
 }
 
 export interface StepInput {
@@ -64,7 +66,7 @@ const recheck = async (
   const refusal = recheckElement(scene, index, now);
   if (refusal) return refusal;
   const { x, y } = centreOf(now.elements[index]!);
-  return () => service.click(x, y, 'left', false);
+  return () => service.click(x, y, 'left', false, now.active?.id);
 };
 
 /** Null when it was done. */
@@ -133,7 +135,7 @@ export const runDesktopStepLoop = async (call: StepCall, port: OvixPort | null, 
     ? 'Halvek Evu could not decide a step with enough confidence, so nothing was done'
     : 'Ovix is not available right now, so nothing was accelerated';
   return {
-    ...scenePayload(scene),
+    ...call.show(scene),
     ovix: ovix ? 'on' : 'off',
     steps,
     stepCount: steps.length,

@@ -7,14 +7,27 @@ import {
   type Capability,
   type DesktopDriver,
   DesktopError,
+  type InputTarget,
   type MouseButton,
+  OtherWindowError,
   type SessionType,
 } from '../../contract.ts';
 import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
-import { toWtypeArgs, toXdoKey, toXdoTyping, unknownKey } from './keys.ts';
+import { keyOfAscii, toWtypeArgs, toXdoKey, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
+import {
+  type Ask,
+  FOCUS,
+  FOR_REAL,
+  isElsewhere,
+  isSameProgram,
+  placesIn,
+  programFailed,
+  withXdotool,
+} from './xdotool.ts';
 
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
+const LETTERS_SCRIPT = fileURLToPath(new URL('./letters.py', import.meta.url));
 const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
 /** A timer's limit: 25 days. */
 const LONGEST_MS = 2 ** 31 - 1;
@@ -25,6 +38,10 @@ const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const MAX_NOTCHES = 50;
 const MAX_SEARCHES = 20;
+/** How often the pointer is put back that the person moves. */
+const MAX_MOVES = 10;
+/** So many pixels beside its target, a click still hits the smallest control. */
+const NEAR = 4;
 
 type Args = (string | number)[];
 
@@ -40,7 +57,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
   readonly #binCache = new Set<string>();
 
   constructor(env: NodeJS.ProcessEnv) {
-    this.#env = env;
+    this.#env = { ...env, LC_ALL: 'C.UTF-8' }; // the answers of its programs are read
     this.#session = detectSession(env);
     this.#usesX = this.#session === 'x11' || this.#session === 'xwayland';
   }
@@ -51,15 +68,13 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   #run(program: string, args: Args, options: Partial<RunOptions> = {}): Promise<RunResult> {
-    const env = { ...this.#env, LC_ALL: 'C.UTF-8' }; // in another locale, typing ends at the first accent
-    return run(program, args.map(String), { timeoutMs: 15_000, env, ...options });
+    return run(program, args.map(String), { timeoutMs: 15_000, env: this.#env, ...options });
   }
 
   async #exec(program: string, args: Args, options?: Partial<RunOptions>): Promise<RunResult> {
     const result = await this.#run(program, args, options);
     if (result.ok) return result;
-    const reason = firstLine(result.stderr) || `exit code ${result.ended === 'exit' ? result.code : result.ended}`;
-    throw new DesktopError('DESKTOP_FAILED', `${program} failed: ${reason}`);
+    throw programFailed(program, result);
   }
 
   /** A program that presses keys or buttons must live to release them. */
@@ -150,35 +165,67 @@ export class LinuxDesktopDriver implements DesktopDriver {
     throw new DesktopError('DESKTOP_FAILED', `Unreadable geometry: "${stdout.trim()}".`);
   }
 
-  /** Not `--sync`, which waits 15 s for a pointer that is there already. X stops the pointer at the screen's edge. */
   async moveMouse(x: number, y: number) {
     if (!this.#usesX) return this.#ydotool('mousemove', '--absolute', '-x', x, '-y', y);
     await this.#requireXdotool();
-    const { stdout } = await this.#exec('xdotool', ['mousemove', '--', x, y, 'getmouselocation']);
-    if (stdout.startsWith(`x:${x} y:${y} `)) return;
+    await withXdotool(this.#env, async (ask) => {
+      await this.#moveTo(ask, x, y);
+    });
+  }
+
+  /**
+   * Gives the window that a click there would reach. Not `--sync`, which waits 15 s for a pointer that is there already.
+   * X stops the pointer at the screen's edge, and the person may be moving it.
+   */
+  async #moveTo(ask: Ask, x: number, y: number): Promise<string> {
+    for (let moves = 0; moves < MAX_MOVES; moves++) {
+      const [at] = placesIn(await ask(`mousemove -- ${x} ${y}`, 'getmouselocation'));
+      if (at?.x === x && at.y === y) return at.window;
+    }
     throw new DesktopError('DESKTOP_FAILED', `The pointer did not reach ${x},${y}. Is that point on the screen?`);
   }
 
-  async click(x: number, y: number, button: MouseButton, double: boolean) {
-    await this.moveMouse(x, y);
-    if (!this.#usesX) return this.#ydotool('click', ...(double ? ['--repeat', 2] : []), YDO_BUTTON[button]);
-    await this.#inject('xdotool', [
-      'click',
-      '--repeat',
-      double ? 2 : 1,
-      '--delay',
-      double ? 60 : 0,
-      XDO_BUTTON[button],
-    ]);
+  async click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget) {
+    if (!this.#usesX) {
+      await this.moveMouse(x, y);
+      return this.#ydotool('click', ...(double ? ['--repeat', 2] : []), YDO_BUTTON[button]);
+    }
+    await this.#requireXdotool();
+    const at = `mousemove -- ${x} ${y}`; // with each press and release, as the person's hand may be on the mouse
+    const click = [
+      `${at} mousedown ${FOR_REAL} ${XDO_BUTTON[button]}`,
+      'getmouselocation',
+      'sleep 0.012',
+      `${at} mouseup ${FOR_REAL} ${XDO_BUTTON[button]}`,
+    ];
+    await withXdotool(this.#env, async (ask) => {
+      const window = await this.#moveTo(ask, x, y);
+      const isFree = !into || ((await this.#isPartOf(window, into)) && (await this.#moveTo(ask, x, y)) === window);
+      if (!isFree) throw new OtherWindowError(`Another window lies above ${x},${y}, so nothing was clicked.`);
+      const places = placesIn(await ask(...click, ...(double ? ['sleep 0.06', ...click] : [])));
+      if (places.every((place) => Math.hypot(place.x - x, place.y - y) <= NEAR)) return;
+      throw new DesktopError(
+        'DESKTOP_FAILED',
+        `The user moved the mouse during the click, so it may have landed beside ${x},${y}. Look at the screen before you go on.`,
+      );
+    });
   }
 
-  async type(text: string) {
+  /** `found` may be the frame that the window manager has put around it, or a menu: a window that the manager ignores. */
+  async #isPartOf(found: string, id: string): Promise<boolean> {
+    if (found === id || !(await this.#has('xwininfo'))) return true; // without that it cannot be told
+    const tree = await this.#ask('xwininfo', '-tree', '-id', found);
+    const [, root, ...within] = (tree.match(/0x\w+/g) ?? []).map((hex) => String(Number(hex)));
+    if (!root || found === root) return false;
+    if (within.includes(id)) return true;
+    return isSameProgram(found, id) && !(await this.#clients())?.has(found);
+  }
+
+  async type(text: string, into?: InputTarget) {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
-      await this.#withoutCapsLock(async () => {
-        for (const { args, input } of toXdoTyping(text)) await this.#inject('xdotool', args, input);
-      });
+      await this.#withoutCapsLock(() => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
     } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
     else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
     else {
@@ -186,6 +233,35 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'Digitar em Wayland puro precisa de wtype ou ydotool. Instale com `sudo apt install wtype` (ou ydotool, com o daemon ydotoold ativo).',
       );
     }
+  }
+
+  /** The keys go to xdotool's standard input: they may be a password. */
+  async #typeLetters(letters: string[], into: InputTarget): Promise<void> {
+    let typed = 0;
+    while (typed < letters.length) {
+      const keys = await this.#keysOf(letters.slice(typed).join(''), into);
+      await withXdotool(this.#env, async (ask) => {
+        let answer = await ask(...FOCUS);
+        for (const key of keys) {
+          if (isElsewhere(answer, into)) throw new OtherWindowError('Another window has come to the front.', typed);
+          answer = await ask(`key ${FOR_REAL} --delay 15 ${key}`, ...FOCUS);
+          typed++;
+        }
+      });
+    }
+  }
+
+  /** Of as many letters as the keyboard has room for. */
+  async #keysOf(text: string, into: InputTarget): Promise<string[]> {
+    const window = Number(into ?? (await this.activeWindow())?.id ?? 0);
+    const input = JSON.stringify({ text, window });
+    const result = await this.#run(systemPython(), ['-I', LETTERS_SCRIPT], { input });
+    if (result.ok) return JSON.parse(result.stdout);
+    if (result.ended !== 'notStarted') throw programFailed('Typing', result);
+    if (/^[ -~\r\t]*$/.test(text)) return Array.from(text, keyOfAscii);
+    throw unavailable(
+      'Letters beyond a to z need python3. Install it with `sudo apt install python3` and try again. Nothing was typed.',
+    );
   }
 
   /**
@@ -203,15 +279,18 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return typing().finally(turn);
   }
 
-  async press(combo: string) {
+  async press(combo: string, into?: InputTarget) {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
       const key = toXdoKey(combo);
-      const { stdout, stderr } = await this.#withoutCapsLock(() =>
-        this.#inject('xdotool', ['key', '--clearmodifiers', '--', key]),
+      const complaints = await this.#withoutCapsLock(() =>
+        withXdotool(this.#env, async (ask) => {
+          if (isElsewhere(await ask(...FOCUS), into)) throw new OtherWindowError('Another window is in front.');
+          await ask(`key ${FOR_REAL} --clearmodifiers -- ${key}`);
+        }),
       );
-      if (`${stdout}${stderr}`.includes('No such key name')) throw unknownKey(combo); // it ends with 0 all the same
+      if (complaints.includes('No such key name')) throw unknownKey(combo);
     } else if (await this.#has('wtype')) await this.#inject('wtype', toWtypeArgs(combo));
     else {
       const note = (await this.#has('ydotool'))

@@ -34,6 +34,9 @@ export const unknownKey = (key: string) => new DesktopError('BAD_KEY', `"${key}"
 
 const codeName = (sign: string) => `U${sign.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
 
+/** Of a letter in a text. */
+export const keyOfAscii = (letter: string): string => ({ '\r': 'Return', '\t': 'Tab' })[letter] ?? codeName(letter);
+
 const keysymOf = (key: string): string => {
   const modifier = modifierOf(key);
   if (modifier) return LONE_MODIFIERS[modifier];
@@ -60,16 +63,3 @@ export const toWtypeArgs = (combo: string): string[] => {
     ...held.toReversed().flatMap((name) => ['-m', name]),
   ];
 };
-
-/**
- * The runs of xdotool that type a text, which goes on standard input: it may be a password. GTK drops a line feed, and
- * capitals beyond ASCII arrive small unless Shift is named.
- */
-export const toXdoTyping = (text: string): { args: string[]; input: string }[] =>
-  text
-    .replace(/\r?\n/g, '\r')
-    .split(/([^\P{Lu}A-Z]+)/u)
-    .flatMap((part, at) => {
-      if (at % 2 === 0) return part ? { args: ['type', '--delay', '15', '--file', '-'], input: part } : [];
-      return { args: ['-'], input: `key ${Array.from(part, (capital) => `shift+${codeName(capital)}`).join(' ')}\n` };
-    });

@@ -65,6 +65,13 @@ function frontmost(se) {
   return se.processes.whose({ frontmost: true })()[0];
 }
 
+/** Windows have no lasting number here: it is told by its program. Without `into` there is no such question. */
+function isElsewhere(a, se) {
+  if (a.into === undefined) return false;
+  const process = frontmost(se);
+  return (process ? String(process.unixId()) : null) !== (a.into && a.into.split(':')[0]);
+}
+
 function describe(element) {
   const [x, y] = element.position();
   const [w, h] = element.size();
@@ -96,7 +103,8 @@ const MAC_SCRIPTS = {
     return moveTo(a.x, a.y) ? 'OK' : 'NOT_MOVED';
   },
 
-  click(a) {
+  click(a, se) {
+    if (isElsewhere(a, se)) return 'OTHER_WINDOW';
     const moved = MAC_SCRIPTS.move(a);
     if (moved !== 'OK') return moved;
     const button = BUTTONS[a.button];
@@ -121,11 +129,13 @@ const MAC_SCRIPTS = {
   },
 
   type(a, se) {
+    if (isElsewhere(a, se)) return 'OTHER_WINDOW';
     se.keystroke(a.text);
     return 'OK';
   },
 
   press(a, se) {
+    if (isElsewhere(a, se)) return 'OTHER_WINDOW';
     // An empty list does not mean "no modifiers" to every version of System Events.
     const options = a.mods.length > 0 ? [{ using: a.mods }] : [];
     if (a.code === null) se.keystroke(a.char, ...options);

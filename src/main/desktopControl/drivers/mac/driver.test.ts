@@ -47,6 +47,20 @@ test('without the permissions nothing is done, and each prompt is raised once', 
   ]);
 });
 
+test('what is meant for a program that is no longer in front is not sent', async () => {
+  const { driver, events } = mac({ processes: [{ name: 'Notes', unixId: 7, visible: true, frontmost: true }] });
+  await driver.press('enter', '7:2');
+  const acts = [
+    () => driver.type('a', '812:0'),
+    () => driver.press('delete', null),
+    () => driver.click(1, 1, 'left', false, '812:0'),
+  ];
+  for (const act of acts) {
+    await expect(act()).rejects.toMatchObject({ code: 'OTHER_WINDOW' });
+  }
+  expect(events()).toEqual([['keyCode', 36]]);
+});
+
 test('windows and controls are read, and a window is raised', async () => {
   const box = { position: [5, 6], size: [70, 20] };
   const unreadable = { children: [{ role: 'AXButton', name: null, description: 'OK', enabled: false, ...box }] };

@@ -1,12 +1,13 @@
 /** macOS, through `osascript` and `desktop.js`. Coordinates are points, not pixels. */
 import { fileURLToPath } from 'node:url';
 import { run } from '../../../common/run.ts';
-import { type DesktopDriver, DesktopError, type MouseButton } from '../../contract.ts';
+import { type DesktopDriver, DesktopError, type InputTarget, type MouseButton } from '../../contract.ts';
 import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
 import {
   ELEMENTS_MS,
   failed,
   failureOf,
+  otherWindow,
   readScreenSize,
   readWindows,
   runScript,
@@ -49,16 +50,16 @@ export class MacDesktopDriver implements DesktopDriver {
     return this.#input('move', { x, y });
   }
 
-  click(x: number, y: number, button: MouseButton, double = false) {
-    return this.#input('click', { x, y, button, repeat: double ? 2 : 1 });
+  click(x: number, y: number, button: MouseButton, double = false, into?: InputTarget) {
+    return this.#input('click', { x, y, button, repeat: double ? 2 : 1, into });
   }
 
-  async type(text: string) {
-    await this.#script('type', { text });
+  type(text: string, into?: InputTarget) {
+    return this.#input('type', { text, into });
   }
 
-  async press(combo: string) {
-    await this.#input('press', toMacKey(combo));
+  async press(combo: string, into?: InputTarget) {
+    await this.#input('press', { ...toMacKey(combo), into });
   }
 
   /** A positive value of the system's wheel scrolls up. */
@@ -105,6 +106,7 @@ export class MacDesktopDriver implements DesktopDriver {
   async #input(operation: string, args: Record<string, unknown> & { x?: number; y?: number }): Promise<void> {
     const output = await this.#script(operation, { ...args, ask: !this.#postAccessAsked });
     if (output === 'OK') return;
+    if (output === 'OTHER_WINDOW') throw otherWindow();
     if (output === 'NO_POST_ACCESS') {
       this.#postAccessAsked = true;
       throw new DesktopError(

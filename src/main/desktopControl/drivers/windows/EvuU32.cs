@@ -23,12 +23,16 @@ public static class EvuU32
     [DllImport("user32.dll", SetLastError = true)] static extern uint SendInput(uint count, INPUT[] inputs, int size);
     [DllImport("user32.dll", SetLastError = true)] static extern bool SetCursorPos(int x, int y);
     [DllImport("user32.dll")] static extern bool GetCursorPos(out POINT point);
+    [DllImport("user32.dll")] static extern IntPtr WindowFromPoint(POINT point);
+    [DllImport("user32.dll")] static extern IntPtr GetAncestor(IntPtr window, uint which);
+    [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
     [DllImport("user32.dll")] static extern uint MapVirtualKey(uint code, uint mapType);
     [DllImport("user32.dll")] public static extern bool SetForegroundWindow(IntPtr window);
     [DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int command);
     [DllImport("user32.dll")] public static extern IntPtr GetForegroundWindow();
     [DllImport("user32.dll")] public static extern bool SetProcessDPIAware();
 
+    const uint GA_ROOT = 2;
     const uint INPUT_MOUSE = 0, INPUT_KEYBOARD = 1;
     const uint KEYEVENTF_EXTENDEDKEY = 1, KEYEVENTF_KEYUP = 2;
     const uint MOUSEEVENTF_MOVE = 1, MOUSEEVENTF_WHEEL = 0x0800, MOUSEEVENTF_HWHEEL = 0x1000;
@@ -87,6 +91,17 @@ public static class EvuU32
             throw new InvalidOperationException(string.Format(
                 "The pointer did not reach {0},{1} (it is at {2},{3}): the point is outside the screen, or the input desktop refused the move.",
                 x, y, at.X, at.Y));
+    }
+
+    // Whether another program's window would get a click there. A menu is a window of its own.
+    public static bool IsCovered(int x, int y, long window)
+    {
+        IntPtr found = GetAncestor(WindowFromPoint(new POINT { X = x, Y = y }), GA_ROOT);
+        if (found.ToInt64() == window) return false;
+        uint owner, other;
+        GetWindowThreadProcessId(new IntPtr(window), out owner);
+        GetWindowThreadProcessId(found, out other);
+        return owner != other;
     }
 
     public static void Click(int x, int y, uint down, uint up, int repeat)

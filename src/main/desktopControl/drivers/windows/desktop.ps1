@@ -14,6 +14,18 @@ function Get-Entry($process) {
   @{ id = (Get-Id $process); title = $process.MainWindowTitle }
 }
 
+function Get-Front {
+  $front = [EvuU32]::GetForegroundWindow().ToInt64()
+  Get-Process | Where-Object { $front -ne 0 -and $_.MainWindowHandle.ToInt64() -eq $front } | Select-Object -First 1
+}
+
+# Whether keys would reach another window than they are meant for.
+function Test-Elsewhere {
+  if ($a.PSObject.Properties.Name -notcontains 'into') { return $false }
+  if ($a.into) { return [EvuU32]::GetForegroundWindow().ToInt64().ToString() -ne $a.into }
+  return [bool](Get-Front)
+}
+
 function Get-Screen {
   Add-Type -AssemblyName System.Windows.Forms
   [System.Windows.Forms.SystemInformation]::VirtualScreen
@@ -39,16 +51,29 @@ try {
       'OK'
     }
     'click' {
-      [EvuU32]::Click($a.x, $a.y, $a.down, $a.up, $a.repeat)
-      'OK'
+      if ($a.into -and [EvuU32]::IsCovered($a.x, $a.y, [long]$a.into)) {
+        'OTHER_WINDOW'
+      } else {
+        [EvuU32]::Click($a.x, $a.y, $a.down, $a.up, $a.repeat)
+        'OK'
+      }
     }
     'type' {
       Add-Type -AssemblyName System.Windows.Forms
-      [System.Windows.Forms.SendKeys]::SendWait($a.keys)
+      if (Test-Elsewhere) {
+        'OTHER_WINDOW'
+      } else {
+        [System.Windows.Forms.SendKeys]::SendWait($a.keys)
+        'OK'
+      }
     }
     'press' {
-      [EvuU32]::Combo([int[]]@($a.mods), $a.key)
-      'OK'
+      if (Test-Elsewhere) {
+        'OTHER_WINDOW'
+      } else {
+        [EvuU32]::Combo([int[]]@($a.mods), $a.key)
+        'OK'
+      }
     }
     'scroll' {
       [EvuU32]::Wheel($a.dx, $a.dy)
@@ -68,8 +93,7 @@ try {
       Write-Json @(Get-MainWindows | ForEach-Object { Get-Entry $_ })
     }
     'activeWindow' {
-      $front = [EvuU32]::GetForegroundWindow().ToInt64()
-      $found = Get-Process | Where-Object { $front -ne 0 -and $_.MainWindowHandle.ToInt64() -eq $front } | Select-Object -First 1
+      $found = Get-Front
       if ($found) { Write-Json (Get-Entry $found) } else { 'null' }
     }
     'activateWindow' {

@@ -61,6 +61,19 @@ test.each([
   });
 });
 
+test('what is meant for a window that is no longer in front is not sent', async () => {
+  const { driver, events } = windows({ stdout: 'OTHER_WINDOW' });
+  const acts = [
+    () => driver.type('a', '66'),
+    () => driver.press('delete', null),
+    () => driver.click(1, 1, 'left', false, '66'),
+  ];
+  for (const act of acts) {
+    await expect(act()).rejects.toMatchObject({ code: 'OTHER_WINDOW' });
+  }
+  expect(events().map(({ args }) => args.into)).toEqual(['66', null, '66']);
+});
+
 test('a single window is a list of one', async () => {
   const { driver } = windows({ stdout: '{"id":66,"title":"Ação"}\r\n' });
   expect(await driver.listWindows()).toEqual([{ id: '66', title: 'Ação' }]);
@@ -83,6 +96,7 @@ test.skipIf(lacks('cSharp'))('the C# compiles as version 5, and sends each actio
     '40: m2048/-360',
     '40: m1/0',
     expect.stringContaining('did not reach 5000,5 (it is at 799,5)'),
+    'covered: False False True',
     expect.stringContaining('SendInput inserted 0 of 2 events'),
   ]);
 });

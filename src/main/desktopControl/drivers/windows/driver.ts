@@ -2,12 +2,13 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { run } from '../../../common/run.ts';
-import type { DesktopDriver, MouseButton } from '../../contract.ts';
+import type { DesktopDriver, InputTarget, MouseButton } from '../../contract.ts';
 import { parseRawElements } from '../../elements.ts';
 import {
   ELEMENTS_MS,
   failed,
   failureOf,
+  otherWindow,
   readScreenSize,
   readWindows,
   runScript,
@@ -55,16 +56,16 @@ export class WindowsDesktopDriver implements DesktopDriver {
     return this.#input('move', { x, y });
   }
 
-  click(x: number, y: number, button: MouseButton, double = false) {
-    return this.#input('click', { x, y, ...MOUSE_FLAGS[button], repeat: double ? 2 : 1 });
+  click(x: number, y: number, button: MouseButton, double = false, into?: InputTarget) {
+    return this.#input('click', { x, y, ...MOUSE_FLAGS[button], repeat: double ? 2 : 1, into });
   }
 
-  async type(text: string) {
-    await this.#script('type', { keys: escapeSendKeys(text) });
+  type(text: string, into?: InputTarget) {
+    return this.#input('type', { keys: escapeSendKeys(text), into });
   }
 
-  async press(combo: string) {
-    await this.#input('press', toWindowsVk(combo));
+  async press(combo: string, into?: InputTarget) {
+    await this.#input('press', { ...toWindowsVk(combo), into });
   }
 
   /** A positive value of the system's wheel scrolls up, or to the right. */
@@ -97,6 +98,7 @@ export class WindowsDesktopDriver implements DesktopDriver {
   /** Input never succeeds without the script's word for it, which may follow other lines. */
   async #input(operation: string, args: object): Promise<void> {
     const output = await this.#script(operation, args);
+    if (output.endsWith('OTHER_WINDOW')) throw otherWindow();
     if (!output.endsWith('OK')) throw unconfirmed(`PowerShell ${operation}`, output.slice(-80));
   }
 

@@ -1,0 +1,103 @@
+"""
+Prints, as JSON, the names of the keys that type a text's letters, which come with the number of the window as JSON on
+standard input. Letters that the keyboard lacks are put on its unused keys, and stay there: a program looks up a key only
+when it reads it, which may be long after it was pressed. Where there are not enough keys, the list ends early.
+"""
+import ctypes
+import json
+import sys
+import time
+
+FIRST_KEY, LAST_KEY = 10, 255  # xdotool takes the numbers below for digits
+MARK = 0x100E5F0  # a letter that nobody uses: what Shift gives on a key of ours
+PATIENCE_SECONDS = 8
+CLIENT_MESSAGE = 33
+CHILD_CHANGES = 1 << 19
+
+x11 = ctypes.CDLL("libX11.so.6")
+xkb = ctypes.CDLL("libxkbcommon.so.0")
+x11.XOpenDisplay.restype = x11.XDefaultRootWindow.restype = x11.XInternAtom.restype = ctypes.c_ulong
+x11.XKeysymToString.restype = ctypes.c_char_p
+x11.XGetKeyboardMapping.restype = ctypes.POINTER(ctypes.c_ulong)
+display = ctypes.c_void_p(x11.XOpenDisplay(None) or sys.exit("no display"))
+
+
+class Message(ctypes.Structure):
+    _fields_ = [
+        ("kind", ctypes.c_int),
+        ("serial", ctypes.c_ulong),
+        ("is_sent", ctypes.c_int),
+        ("display", ctypes.c_void_p),
+        ("window", ctypes.c_ulong),
+        ("type", ctypes.c_ulong),
+        ("format", ctypes.c_int),
+        ("data", ctypes.c_long * 5),
+        ("rest", ctypes.c_long * 12),
+    ]
+
+
+def atom(name):
+    return x11.XInternAtom(display, name, False)
+
+
+def wait_until_read(window):
+    """A program answers this question after all the keys that were pressed before it."""
+    root = ctypes.c_ulong(x11.XDefaultRootWindow(display))
+    x11.XSelectInput(display, root, ctypes.c_long(CHILD_CHANGES))
+    now = int(time.time()) & 0x7FFFFFFF
+    data = (ctypes.c_long * 5)(atom(b"_NET_WM_PING"), now, window)
+    question = Message(CLIENT_MESSAGE, window=window, type=atom(b"WM_PROTOCOLS"), format=32, data=data)
+    x11.XSendEvent(display, ctypes.c_ulong(window), False, ctypes.c_long(0), ctypes.byref(question))
+    x11.XFlush(display)
+    end = time.monotonic() + PATIENCE_SECONDS
+    answer = Message()
+    while time.monotonic() < end:
+        while x11.XPending(display):
+            x11.XNextEvent(display, ctypes.byref(answer))
+            if answer.kind == CLIENT_MESSAGE and list(answer.data[:3]) == list(data[:3]):
+                return
+        time.sleep(0.01)
+
+
+def put(key, *keysyms):
+    x11.XChangeKeyboardMapping(display, key, len(keysyms), (ctypes.c_ulong * len(keysyms))(*keysyms), 1)
+
+
+def read_keys():
+    width = ctypes.c_int()
+    count = LAST_KEY - FIRST_KEY + 1
+    keysyms = x11.XGetKeyboardMapping(display, ctypes.c_ubyte(FIRST_KEY), count, ctypes.byref(width))
+    return {FIRST_KEY + at: keysyms[at * width.value : (at + 1) * width.value] for at in range(count)}
+
+
+def name_keys(text, window):
+    keys = read_keys()
+    own = {row[0]: key for key, row in keys.items() if row[1] == MARK}
+    known = {keysym for row in keys.values() for keysym in row}
+    free = [key for key, row in keys.items() if not any(row)]
+    names = []
+    for letter in text:
+        keysym = xkb.xkb_utf32_to_keysym(ord(letter))
+        name = (x11.XKeysymToString(ctypes.c_ulong(keysym)) or b"").decode()
+        if not name:
+            sys.exit(f"No key can type the character U+{ord(letter):04X}.")
+        if keysym not in known:
+            if not free and names:
+                break
+            if not free:
+                wait_until_read(window)
+                known.difference_update(own)
+                free, own = list(own.values()), {}
+            if not free:
+                sys.exit(f'The keyboard lacks the letter "{letter}", and has no unused key for it.')
+            own[keysym] = free.pop()
+            known.add(keysym)
+            put(own[keysym], keysym, MARK)
+        # xdotool presses Shift by itself only for the capitals of ASCII.
+        names.append(f"shift+{name}" if letter.isupper() and ord(letter) > 127 and keysym not in own else name)
+    x11.XSync(display, False)
+    return names
+
+
+request = json.load(sys.stdin)
+print(json.dumps(name_keys(request["text"], request["window"])))
