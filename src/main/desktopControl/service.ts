@@ -146,13 +146,17 @@ export class DesktopControlService {
   }
 
   /** The agent's text is only compared with our own list; it never reaches a program. */
-  activateWindow(idOrTitle: string, { byTitle = false } = {}) {
+  activateWindow(idOrTitle: string, { byTitle = false, agent = '' } = {}) {
     return guard(async () => {
       const windows = await this.#windows();
       const found =
         windows.find(({ id }) => id === idOrTitle) ??
         windows.find(({ title }) => byTitle && title.toLowerCase().includes(idOrTitle.toLowerCase()));
-      if (found) return this.#driver.activateWindow(found.id);
+      if (found) {
+        await this.#driver.activateWindow(found.id);
+        if (agent) this.lookedAt.set(agent, found.id);
+        return;
+      }
       const visible = windows.slice(0, MAX_WINDOWS).map(({ id, title }) => `${id} ("${title.slice(0, 40)}")`);
       const list = visible.join(', ') || 'none';
       throw new DesktopError('NO_WINDOW', `No window matches "${idOrTitle}". Visible windows: ${list}.`);

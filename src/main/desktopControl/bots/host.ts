@@ -165,7 +165,8 @@ export class AdmittedCall {
   async #sendKeys(action: 'type' | 'key', target: string, send: (into: string | null) => Promise<DesktopResult>) {
     const { lookedAt } = this.#service;
     const result = await this.#act(action, target, () => send(lookedAt.get(this.#turn.botId) ?? null));
-    if (result.ok || result.code !== 'OTHER_WINDOW') return result;
+    // Whoever presses Stop on the strip turns to it; then the screen is no longer ours to read.
+    if (result.ok || result.code !== 'OTHER_WINDOW' || this.#regate()) return result;
     const next =
       'If the keys belong into that window, read it with computer_elements first; otherwise bring yours to the front with computer_activate.';
     const { screen } = scenePayload(await readWindows(this.#service));
@@ -223,11 +224,9 @@ export class AdmittedCall {
     });
   }
 
-  async activate(id: string) {
+  activate(id: string) {
     const target = /^[\w:.-]{1,40}$/.test(id) ? `window ${id}` : 'window';
-    const result = await this.#act('activate', target, () => this.#service.activateWindow(id));
-    if (result.ok) this.#service.lookedAt.set(this.#turn.botId, id);
-    return result;
+    return this.#act('activate', target, () => this.#service.activateWindow(id, { agent: this.#turn.botId }));
   }
 
   clickPoint(x: number, y: number, button: MouseButton, double: boolean, name = `${x},${y}`, window?: string) {

@@ -15,12 +15,16 @@ export interface DesktopControl {
   screenshot(): DesktopResult<{ path: string }>;
   click(x: number, y: number, button: 'left' | 'middle' | 'right', double: boolean): DesktopResult;
   move(x: number, y: number): DesktopResult;
-  type(text: string): DesktopResult;
-  press(combo: string): DesktopResult;
+  type(text: string, into?: string | null): DesktopResult;
+  press(combo: string, into?: string | null): DesktopResult;
   scroll(dx: number, dy: number): DesktopResult;
   windows(): DesktopResult<{ windows: { id: string; title: string }[] }>;
-  activateWindow(target: string, options: { byTitle: boolean }): DesktopResult;
+  /** By the agent: the window that its keys are meant for. */
+  lookedAt: Map<string, string | null>;
+  activateWindow(target: string, options: { byTitle: boolean; agent: string }): DesktopResult;
 }
+
+const agentOf = ({ missionId }: { missionId: string | null }) => `maestro ${missionId}`;
 
 const Point = z.object({ x: count(), y: count() });
 
@@ -64,7 +68,11 @@ export const desktopTools = ({ state, services }: ToolKit) => {
         double: z.boolean().default(false),
       }),
       destructive: true,
-      handler: ({ x, y, button, double }) => onDesktop((desktop) => desktop.click(x, y, button, double)),
+      handler: ({ x, y, button, double }, ctx) =>
+        onDesktop((desktop) => {
+          desktop.lookedAt.delete(agentOf(ctx)); // it may give another window the focus, and a key too
+          return desktop.click(x, y, button, double);
+        }),
     }),
 
     defineTool({
@@ -82,7 +90,8 @@ export const desktopTools = ({ state, services }: ToolKit) => {
         'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. At most 2000 characters a call: split longer text.',
       input: z.object({ text: text(1, 2000) }),
       destructive: true,
-      handler: ({ text: typed }) => onDesktop((desktop) => desktop.type(typed)),
+      handler: ({ text: typed }, ctx) =>
+        onDesktop((desktop) => desktop.type(typed, desktop.lookedAt.get(agentOf(ctx)))),
     }),
 
     defineTool({
@@ -92,7 +101,12 @@ export const desktopTools = ({ state, services }: ToolKit) => {
         'Presses a key or a combination, joined by "+": enter, ctrl+c, alt+tab, ctrl+alt+t, super. Modifiers: ctrl, alt, shift, super.',
       input: z.object({ combo: z.string().min(1) }),
       destructive: true,
-      handler: ({ combo }) => onDesktop((desktop) => desktop.press(combo)),
+      handler: ({ combo }, ctx) =>
+        onDesktop((desktop) => {
+          const into = desktop.lookedAt.get(agentOf(ctx));
+          desktop.lookedAt.delete(agentOf(ctx)); // as after a click
+          return desktop.press(combo, into);
+        }),
     }),
 
     defineTool({
@@ -116,7 +130,8 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       title: 'Activate a window',
       description: 'Brings a window to the front and gives it the focus.',
       input: z.object({ target: z.string().min(1).describe('The id of a window, or a part of its title') }),
-      handler: ({ target }) => onDesktop((desktop) => desktop.activateWindow(target, { byTitle: true })),
+      handler: ({ target }, ctx) =>
+        onDesktop((desktop) => desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) })),
     }),
   ];
 };

@@ -67,11 +67,29 @@ test('a screenshot lands on the card in progress that was touched last', async (
 
 test('the desktop gets one left click, and no desktop is said so', async () => {
   const click = vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue({ ok: true });
-  const { call } = testTools(desktopTools, {}, { desktop: () => ({ click }) as never });
+  const { call } = testTools(desktopTools, {}, { desktop: () => ({ click, lookedAt: new Map() }) as never });
   await call('desktop_click', { x: 1, y: 2 });
   expect(click).toHaveBeenCalledWith(1, 2, 'left', false);
   await expect(call('desktop_click', { x: -1, y: 2 })).rejects.toThrow('>=0');
   expect(await testTools(desktopTools).call('desktop_windows')).toMatchObject({ code: 'NO_DESKTOP' });
+});
+
+test('keys that follow the switch to a window are meant for that one, until a click or a key may lead elsewhere', async () => {
+  const lookedAt = new Map<string, string>();
+  const done = async () => ({ ok: true });
+  const activateWindow = async (id: string, { agent }: { agent: string }) => lookedAt.set(agent, id) && done();
+  const type = vi.fn<(...args: unknown[]) => Promise<unknown>>(done);
+  const press = vi.fn<(...args: unknown[]) => Promise<unknown>>(done);
+  const desktop = () => ({ lookedAt, activateWindow, type, press, click: done }) as never;
+  const { call } = testTools(desktopTools, {}, { desktop });
+  for (const between of ['desktop_click', 'desktop_press']) {
+    await call('desktop_window_activate', { target: '66' });
+    await call('desktop_type', { text: 'a' });
+    await call(between, { x: 1, y: 1, combo: 'enter' });
+    await call('desktop_type', { text: 'b' });
+  }
+  expect(type.mock.calls.map(([, into]) => into)).toEqual(['66', undefined, '66', undefined]);
+  expect(press).toHaveBeenCalledWith('enter', '66');
 });
 
 const aPage = (url: string): PageProbe => ({
