@@ -94,6 +94,13 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     const { elements } = await readScene(service);
     const { x, y } = centreOf(elements.find(({ name }) => name === 'New note')!);
 
+    const below = async () => /window:.*/.exec(await xdotool('mousemove', x + 30, y + 90, 'getmouselocation'))![0];
+    const window = await below();
+    await service.click(x, y + 80, 'right', false, notesId);
+    await until('the menu of the program', async () => (await below()) !== window);
+    expect(await service.click(x + 30, y + 90, 'left', false, notesId)).toEqual({ ok: true });
+    await service.press('Escape', notesId);
+
     const hand = Array.from(
       { length: 1500 },
       (_, at) => `mousemove_relative -- ${at % 80 < 40 ? 4 : -4} 0\nsleep 0.003`,
@@ -117,8 +124,8 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     await expect.poll(() => got.text.length, soon).toBe(typed);
     expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
 
-    const { window } = (await service.activeWindow()) as { window: { id: string } };
-    await xdotool('windowmove', '--sync', window.id, x - 50, y - 50);
+    const { window: other } = (await service.activeWindow()) as { window: { id: string } };
+    await xdotool('windowmove', '--sync', other.id, x - 50, y - 50);
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     expect(got.clicks).toHaveLength(done);
   });

@@ -29,6 +29,7 @@ import {
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
 const LETTERS_SCRIPT = fileURLToPath(new URL('./letters.py', import.meta.url));
 const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
+const WINDOW_SCRIPT = fileURLToPath(new URL('./windowAt.py', import.meta.url));
 /** A timer's limit: 25 days. */
 const LONGEST_MS = 2 ** 31 - 1;
 /** What the script for the controls ends with. */
@@ -200,7 +201,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
     ];
     await withXdotool(this.#env, async (ask) => {
       const window = await this.#moveTo(ask, x, y);
-      const isFree = !into || ((await this.#isPartOf(window, into)) && (await this.#moveTo(ask, x, y)) === window);
+      const isFree =
+        !into || ((await this.#isPartOf(window, into, x, y)) && (await this.#moveTo(ask, x, y)) === window);
       if (!isFree) throw new OtherWindowError(`Another window lies above ${x},${y}, so nothing was clicked.`);
       const places = placesIn(await ask(...click, ...(double ? ['sleep 0.06', ...click] : [])));
       if (places.every((place) => Math.hypot(place.x - x, place.y - y) <= NEAR)) return;
@@ -211,14 +213,21 @@ export class LinuxDesktopDriver implements DesktopDriver {
     });
   }
 
-  /** `found` may be the frame that the window manager has put around it, or a menu: a window that the manager ignores. */
-  async #isPartOf(found: string, id: string): Promise<boolean> {
-    if (found === id || !(await this.#has('xwininfo'))) return true; // without that it cannot be told
+  /**
+   * `found` may be the frame that the window manager has put around it, and 0 is one that the manager ignores: a menu of
+   * the same program, or a notice of another. Without the programs that tell it, the click is sent.
+   */
+  async #isPartOf(found: string, id: string, x: number, y: number): Promise<boolean> {
+    if (found === id) return true;
+    if (found === '0') {
+      const menu = (await this.#ask(systemPython(), '-I', WINDOW_SCRIPT, x, y)).trim();
+      return !menu || isSameProgram(menu, id);
+    }
+    if (!(await this.#has('xwininfo'))) return true;
     const tree = await this.#ask('xwininfo', '-tree', '-id', found);
     const [, root, ...within] = (tree.match(/0x\w+/g) ?? []).map((hex) => String(Number(hex)));
-    if (!root || found === root) return false;
-    if (within.includes(id)) return true;
-    return isSameProgram(found, id) && !(await this.#clients())?.has(found);
+    if (found === root) return false;
+    return within.includes(id) || (isSameProgram(found, id) && !(await this.#clients())?.has(found));
   }
 
   async type(text: string, into?: InputTarget) {
