@@ -100,12 +100,12 @@ export class PaneInput {
     await this.#typing;
     if (pane.closed) return false;
     await this.pointAt(x, y);
+    await pane.page().takeOver();
     if (isStillThere && !(await isStillThere())) {
       pane.appendLog(say('targetMoved', { x, y }));
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().takeOver();
     await pane.page().click(x, y, signal);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
@@ -125,7 +125,8 @@ export class PaneInput {
     pane.watch = null;
     await this.#typing;
     if (pane.closed) return false;
-    if (!(await pane.askHands('aimAtFocus()'))) throw new TypingRefusedError('person-types');
+    const isFine: boolean | undefined = await pane.askHands('aimAtFocus()');
+    if (!isFine) throw new TypingRefusedError(isFine === false ? 'person-types' : 'focus-moved');
     await pane.page().takeOver();
     await pane.page().press(key);
     pane.appendLog(say('key', { key }));
@@ -177,7 +178,10 @@ export class PaneInput {
   async #type(text: string, { signal, until, manyLines, isAimed, onProgress }: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     let typed = 0;
-    const advance = (by: number) => onProgress?.((typed += by));
+    const advance = (by: number) => {
+      typed += by;
+      onProgress?.(typed);
+    };
     const goesOn = () => {
       if (!signal?.aborted) return !pane.closed;
       pane.appendLog(say('typingStopped', { typed, total: text.length }));

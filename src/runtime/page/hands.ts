@@ -9,6 +9,9 @@ declare const touched: ((what: 'key' | 'click' | 'person' | 'agent') => void) | 
  * events that only the browser can make, so the page can neither ask for it nor change it.
  */
 export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
+  /** Somebody who has only put the cursor into a field, and then done nothing for so long, does not mean to type there. */
+  const ABSENT_MS = 60_000;
+
   /** The fields of a form hide its members, and named pictures those of the document: this asks the prototype. */
   const get = <T extends Node, K extends keyof T>(node: T, name: K): T[K] =>
     Reflect.get(Object.getPrototypeOf(node), name, node);
@@ -50,8 +53,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
 
   /** Who has pressed a key or clicked last. */
   let hand: 'agent' | 'person' | undefined;
-  /** Whether the person has, since an agent last began. */
-  let isTouched = false;
+  /** When the person has, since an agent last began. */
+  let touchedAt: number | undefined;
   /** Where the focus was when they did. */
   let left: Element | null = null;
   /** The person's field, from which an agent has taken the focus: their next key still belongs there. */
@@ -60,8 +63,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   let aim: { field: Element; taken: number; isLost: boolean } | undefined;
 
   const touchedByPerson = () => {
-    if (!isTouched) left = focused();
-    [hand, isTouched] = ['person', true];
+    if (touchedAt === undefined) left = focused();
+    [hand, touchedAt] = ['person', performance.now()];
   };
   const isAimed = (): boolean => {
     const now = focused();
@@ -102,9 +105,10 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     touch('key');
     touchedByPerson();
     if (aim) aim.isLost = true;
-    const own = lender;
+    const [own, now] = [lender, focused()];
     lender = undefined;
-    if (!own || own.field === focused() || !get(own.field, 'isConnected')) return;
+    // Where a password is asked for, an agent has left the rest to them.
+    if (!own || own.field === now || (now instanceof HTMLInputElement && now.type === 'password')) return;
     get(own.field as HTMLElement, 'focus').call(own.field);
     if (focused() !== own.field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
@@ -116,6 +120,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     if (!event.isTrusted) return;
     if (event.twist === agentsTwist) return void (hand = 'agent');
     touch('click');
+    const [at] = event.composedPath();
+    if (at instanceof Element && takesText(at)) touch('key'); // they are about to
     touchedByPerson();
     lender = undefined;
   };
@@ -178,13 +184,14 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
 
   const take = () => {
     const field = focused();
-    if (isTouched) {
+    if (touchedAt !== undefined) {
+      const isTheirs = field && takesText(field) && (isUnsent(field) || performance.now() - touchedAt < ABSENT_MS);
       const selection = getSelection();
       const range =
         field && !isControl(field) && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
-      lender = field && takesText(field) ? { field, range } : undefined;
+      lender = isTheirs ? { field, range } : undefined;
     }
-    [hand, isTouched] = ['agent', false];
+    [hand, touchedAt] = ['agent', undefined];
   };
   const hands: Hands = {
     take,
@@ -194,7 +201,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     },
     aimAtFocus() {
       const field = focused();
-      const isElsewhere = isTouched && field !== left && field !== get(document, 'body');
+      const isElsewhere = touchedAt !== undefined && field !== left && field !== get(document, 'body');
       if (isElsewhere || (field && hands.isUnsent(field))) return false;
       hands.aimAt(field);
       return true;

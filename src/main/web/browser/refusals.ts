@@ -67,7 +67,7 @@ const REFUSALS: Record<StepRefusal | 'single-line' | TypingRefusedError['reason'
     'The user has moved the focus, or has text in that field that is not sent, so the key was NOT pressed. Read the page again, and click what the key is for, or leave it to the user.',
   ],
   'persons-text': [
-    CODES.NOT_ACTIONABLE,
+    CODES.NOT_EMPTY,
     'That field holds text that the user has typed and not sent, so it was NOT replaced. Ask them to clear the field, or type without `replace` to add to it.',
   ],
   'not-taken': [

@@ -49,7 +49,7 @@ export const WEB_ERROR_CODES = {
   NO_SUCH_ELEMENT: 'web/no-such-element',
   PASSWORD_FIELD: 'web/password-field', // no permission lifts this
   NOT_ACTIONABLE: 'web/not-actionable',
-  NOT_EMPTY: 'web/not-empty', // a taught skill would have erased a text
+  NOT_EMPTY: 'web/not-empty', // a text would have been erased
   UNSAVED_TEXT: 'web/unsaved-text', // the page would be left, and text in it lost
   CONFIRM_USER_ONLY: 'web/confirm-user-only', // else a bot could give itself the user's identity
 } as const;
