@@ -162,6 +162,7 @@ test('the person is asked before they go back or close a page with text that is 
 
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
   const id = await open('/form');
+  onTestFinished(() => panes.close(id));
   await inPage(id, `document.querySelector('textarea').focus()`);
   await typeAsPerson(views.at(-1)!, 'half a word');
   await inPage(
