@@ -22,3 +22,9 @@ export const typeAsPerson = async (view: View, text: string): Promise<void> => {
     await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
   }
 };
+
+export const clickAsPerson = async (view: View, x: number, y: number): Promise<void> => {
+  const page = await view.debug();
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await page.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+};

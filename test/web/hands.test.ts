@@ -78,7 +78,8 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     browser.site.pages['/other'] = '<title>Other</title>';
     await it.list(
       '/ticket',
-      `<form method="post" action="/other"><input aria-label="Subject"><button>Create</button></form>
+      `<form method="post" action="/other"><input aria-label="Subject"><button>Create</button>
+        <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>
       <form role="search"><input aria-label="Find"></form><a href="/other">Other</a>`,
     );
     await personTypes('[aria-label=Find]', 'old ones');
@@ -92,6 +93,12 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await act('Other', 'click')).toMatchObject(refusal);
     expect((await type('Subject', 'Mine', { replace: true })).message).toContain('NOT replaced');
     expect(await values()).toEqual(['Half a', '']);
+
+    await it.inPage(`document.querySelector('input').value = ''`); // from here on, only an editor in a frame holds text
+    await it.clickThere(100, 450);
+    await it.typeThere('a description');
+    expect(await it.inPage('frames[0].document.body.innerText')).toBe('a description');
+    expect(await act('Other', 'click')).toMatchObject(refusal);
     expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
 });

@@ -12,7 +12,7 @@ import { webCardTools } from '../../src/main/web/tools/cards.ts';
 import { webReadingTools } from '../../src/main/web/tools/reading.ts';
 import type { View } from '../../src/runtime/view.ts';
 import type { Window } from '../../src/runtime/window.ts';
-import { typeAsPerson, viewsOf } from '../support/person.ts';
+import { clickAsPerson, typeAsPerson, viewsOf } from '../support/person.ts';
 import type { Browser } from './startBrowser.ts';
 
 /** A fresh state with one account at that site, in which the bot "ada" may do everything. */
@@ -100,6 +100,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
   const inPage = (script: string, id = accountId) => panes.runIsolated(panesOf(id)[0]!, 'test', script);
   /** The person types in the window that was opened last. */
   const typeThere = (text: string) => typeAsPerson(views.at(-1)![0]!, text);
+  const clickThere = (x: number, y: number) => clickAsPerson(views.at(-1)![0]!, x, y);
   /** As the person does, in the window that is open. */
   const signIn = async (remember: boolean, id = accountId) => {
     await inPage(
@@ -127,6 +128,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     panesOf,
     inPage,
     typeThere,
+    clickThere,
     signIn,
     stop,
   };

@@ -85,7 +85,7 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       const onProgress = (typed: number) => (progress.typed = typed);
       const isTyped = panes.type(paneId, text, { signal, until, manyLines: multiline, isAimed: true, onProgress });
       if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
-      if (input.replace && !text) await panes.press(paneId, 'Backspace'); // nothing has replaced the selection
+      if (input.replace && !text) await panes.press(paneId, 'Backspace').catch(refused(0)); // nothing has replaced the selection
       break;
     }
     case 'choice':
