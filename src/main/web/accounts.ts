@@ -94,7 +94,14 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
         const message = `You have signed in to ${account.site} with this account. Add another one for ${site}.`;
         throw new WebSessionError(CODES.ORIGIN_MISMATCH, message);
       }
-      return state.web.updateWebAccount(accountId, { loginUrl: site, probeUrl: site, ...pinned(patch, site), site });
+      const input = pinned(patch, site);
+      // What the person has allowed was meant for the other site. What they have denied stays so.
+      access.dropOnceGrants(accountId);
+      for (const grant of state.web.webAccountsView().grants)
+        if (grant.accountId === accountId && grant.mode === 'always')
+          state.web.revokeWebAccountGrant(grant.botId, accountId);
+      const first = { loginUrl: site, probeUrl: site, actionsAllowed: false };
+      return state.web.updateWebAccount(accountId, { ...first, ...input, site });
     },
 
     async check(accountId: string) {
