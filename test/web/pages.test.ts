@@ -71,6 +71,26 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(names).toEqual([...Object.keys(named), '']);
   });
 
+  test('a field that the page makes a button of keeps its text to itself', async () => {
+    await it.list(
+      '/turned',
+      `<form><input type="password"><input type="password" value="hunter2"><input type="submit" value="Go"></form>`,
+    );
+    await it.inPage(`{
+      const [typed, filled] = document.querySelectorAll('input');
+      typed.focus();
+      document.execCommand('insertText', false, 'hunter2'); // as the person's keys do
+      typed.remove(); // where nobody sees it change
+      typed.type = filled.type = 'button';
+      document.forms[0].prepend(typed);
+    }`);
+    expect(controlsOf(await it.call('page_elements'))).toEqual([
+      '#0 button "" (button)',
+      '#1 button "" (button)',
+      '#2 button "Go" (submit)',
+    ]);
+  });
+
   test('text goes behind what a field holds; a date field takes dates only, and a locked one nothing', async () => {
     const list = await it.list(
       '/filled',

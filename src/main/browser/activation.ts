@@ -1,5 +1,6 @@
 /** Opens a link of a page without running anything of the page: its address is checked, and then loaded. */
 import { setTimeout as wait } from 'node:timers/promises';
+import { HANDS_WORLD } from '../../runtime/view.ts';
 import type { ActivationFacts, ActivationTarget, TargetVerdict } from './page/contract.ts';
 import { redactUrlForHistory } from './address.ts';
 import type { BrowserPane } from './pane.ts';
@@ -58,7 +59,7 @@ export const activateVerified = async (
   const script = `${pageFunction('clickables', 'verify')}(${list}, ${JSON.stringify(target)})`;
   const verdict: TargetVerdict | null = await pane
     .page()
-    .run(script, 'reader')
+    .run(script, HANDS_WORLD)
     .catch(() => null);
   if (!verdict) return refuse('verify_failed');
   if (!verdict.ok) return refuse(verdict.reason);

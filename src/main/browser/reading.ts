@@ -1,4 +1,5 @@
 import { fromView } from '../../runtime/localFiles.ts';
+import { HANDS_WORLD } from '../../runtime/view.ts';
 import type { PageProbe } from './page/contract.ts';
 import { pageFunction } from './pageScripts.ts';
 import type { BrowserPane } from './pane.ts';
@@ -9,7 +10,7 @@ import type { BrowserPane } from './pane.ts';
  */
 export const probePage = async (pane: BrowserPane): Promise<PageProbe> => {
   const script = `${pageFunction('clickables', 'probe')}(${pageFunction('clickables', 'listClickables')})`;
-  const probe: PageProbe = await pane.page().run(script, 'reader');
+  const probe: PageProbe = await pane.page().run(script, HANDS_WORLD);
   pane.recordAction('read');
   return { ...probe, url: fromView(probe.url) };
 };

@@ -241,6 +241,7 @@ test('the person comments on an element, and the page notices nothing', async ()
 
 test('an agent reads the page without what was typed, and clicks what it read', async () => {
   const id = await open('/shop');
+  await inPage(id, `document.querySelector('input').type = 'button'`);
   const page = await panes.read(id);
   expect(page).toMatchObject({
     title: 'Shop',

@@ -27,7 +27,7 @@ export interface Hands {
   holdsUnsent(): boolean;
   /** Whether such text stands there. */
   isUnsent(field: Element): boolean;
-  /** Whether anybody has ever typed there, whatever it is now. */
+  /** Whether anybody has ever typed there, or could before the page made something else of it. */
   hasTakenTyping(field: Element): boolean;
   /** A bot is about to type there. */
   own(field: Element, botId: string, replaces: boolean): void;

@@ -180,6 +180,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   };
   listen();
   new MutationObserver(listen).observe(document, { childList: true }); // a page that writes itself anew ends them all
+  // A password that the browser has filled in was never typed.
+  const NO_TEXT = /^(submit|button|reset|image|checkbox|radio|range|color|file)$/i;
+  const noteOldTypes = new MutationObserver((changes) => {
+    for (const { target, oldValue } of changes)
+      if (target instanceof HTMLInputElement && !NO_TEXT.test(oldValue ?? '')) typedInto.add(target);
+  });
+  noteOldTypes.observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
   addEventListener('pageshow', ({ persisted }) => persisted && [...persons.keys()].some(isUnsent) && touch('person'));
 
   const take = () => {

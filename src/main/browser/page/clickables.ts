@@ -1,3 +1,4 @@
+import type { Hands } from '../../../runtime/page/contract.ts';
 import type { ActivationFacts, ActivationTarget, Clickable, PageProbe, TargetVerdict } from './contract.ts';
 
 interface Listed extends Clickable {
@@ -12,10 +13,12 @@ export const listClickables: List = () => {
   const textOf = (element: Element | null | undefined) =>
     ((element as HTMLElement | null | undefined)?.innerText ?? element?.textContent ?? '').trim();
 
-  /** Never what somebody has typed: it may be a password. */
+  const { evuHands } = globalThis as { evuHands?: Hands };
+  /** Never what somebody has typed: it may be a password, also where the page has made a button of its field. */
   const labelOf = (element: Element): string => {
     const type = (element.getAttribute('type') ?? '').toLowerCase();
-    const isButton = element instanceof HTMLInputElement && ['submit', 'reset', 'button'].includes(type);
+    const isInput = element instanceof HTMLInputElement && !evuHands?.hasTakenTyping(element);
+    const isButton = isInput && ['submit', 'reset', 'button'].includes(type);
     const label =
       (element as HTMLElement).innerText?.trim() ||
       textOf((element as HTMLInputElement).labels?.[0]) ||

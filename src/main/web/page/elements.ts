@@ -1,3 +1,4 @@
+import type { Hands } from '../../../runtime/page/contract.ts';
 import type { PreludeConfig } from './contract.ts';
 
 export type Elements = ReturnType<typeof elements>;
@@ -175,9 +176,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     const mark = `…#${fingerprint(text)}`;
     return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
   };
-  /** What stands on a button that is an input. */
+  const { evuHands } = globalThis as { evuHands?: Hands };
+  /** Whether it may hold what somebody has typed, whatever it is now. */
+  const hasTakenTyping = (element: Element) => evuHands?.hasTakenTyping(element) ?? false;
+  /** What stands on a button that is an input. Of a field that the page has made one, it is what was typed. */
   const faceOf = (element: Element): string => {
-    const type = tag(element) === 'input' ? get(element as HTMLInputElement, 'type') : '';
+    const type = tag(element) === 'input' && !hasTakenTyping(element) ? get(element as HTMLInputElement, 'type') : '';
     if (type === 'image') return attr(element, 'alt') ?? '';
     if (!['submit', 'reset', 'button'].includes(type)) return '';
     return attr(element, 'value') ?? { submit: 'Submit', reset: 'Reset' }[type] ?? '';
