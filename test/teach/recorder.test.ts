@@ -222,15 +222,22 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.params()).toEqual([]);
   });
 
-  test('what is typed into an ordinary form is no secret', async () => {
+  test('of what is typed into an ordinary form, only a password and what would replace it are secrets', async () => {
     const { view, click, type, steps } = await record(`<form><input aria-label="Phone"><input aria-label="Mail">
-      <textarea>Open 9-17</textarea><input aria-label="City"><input aria-label="New word" type="password"></form>`);
+      <textarea>Open 9-17</textarea><input aria-label="Key"><input aria-label="Your first pet?">
+      <input aria-label="New word" type="password"></form>`);
     await click('input');
-    for (const value of ['5550177', 'joao.lima88@club.example', ' 10-12']) {
+    for (const value of ['5550177', 'joao.lima88@club.example', ' 10-12', 'Tr0ub4dor&3', 'Rex']) {
       await type(value);
       await view.press('Tab');
     }
-    expect(await steps()).toEqual(['type Phone param', 'type Mail param', 'type']);
+    expect(await steps()).toEqual([
+      'type Phone param',
+      'type Mail param',
+      'type',
+      'type Key redacted',
+      'type Your first pet? redacted',
+    ]);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

@@ -17,11 +17,24 @@ export const secrets = (page: Prelude) => {
     );
   };
 
+  /** Of all the kinds of signs that sites ask for in one. Neither names nor addresses of mail and pages are so. */
+  const isLikePassword = (value: string) =>
+    /^\S{8,}$/.test(value) &&
+    !/^(https?:|www\.|[^@]+@[^@]+\.\w+$)/i.test(value) &&
+    [/[a-z]/, /[A-Z]/, /\d/, /[^\w\s.,:/+-]/].every((kind) => kind.test(value));
+
   const hasSecretShape = (value: string, box: Element): boolean =>
     KEY.test(value) ||
     JWT.test(value) ||
     (/^\d{3,10}$/.test(value.replace(SEPARATORS, '')) && asksForCode(box)) ||
-    (/^[\w+/=-]{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value));
+    (/^[\w+/=-]{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value)) ||
+    isLikePassword(value);
+
+  /** Beside a new password, many a site asks what would open the account without it. */
+  const answersQuestion = (box: Element) => {
+    const words = page.flatten(page.nameOf(box)).trim();
+    return /\?\W*$|^(your |sua )?(answer|resposta)\b/.test(words);
+  };
 
   const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
   const isShort = (box: Element) => {
@@ -38,7 +51,8 @@ export const secrets = (page: Prelude) => {
       page.dialogOf(box);
     const company = group ? boxesIn(group) : [];
     // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
-    if (company.length <= SIGN_IN_MAX && company.some(page.credentialOf)) return 'credential';
+    const isOfSignIn = company.length <= SIGN_IN_MAX || answersQuestion(box);
+    if (isOfSignIn && company.some(page.credentialOf)) return 'credential';
     if (!isShort(box)) return null;
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);

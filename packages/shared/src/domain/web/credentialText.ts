@@ -19,6 +19,9 @@ export const WEB_CREDENTIAL_WORD = new RegExp(
     /api[-_ ]?key/,
     /access[-_ ]?key/,
     /private[-_ ]?key/,
+    /(?:wi[-_ ]?fi|wlan|wpa\d?|wep|network|security|shared|encryption|recovery)[-_ ]?key/,
+    /chave[-_ ]?(?:d[aeo][-_ ])?(?:wi[-_ ]?fi|rede|seguranca|acesso|api|recuperacao|criptografia|privada)/,
+    /(?:^|[^a-z])psk(?:$|[^a-z])/,
     /(?:^|[^a-z])(?:otp|totp|hotp|pin|cvv|cvc|csc|ssn|cpf|2fa|mfa)(?:$|[^a-z])/,
     /one[-_ ]?time/,
     /verification[-_ ]?code/,
@@ -28,6 +31,10 @@ export const WEB_CREDENTIAL_WORD = new RegExp(
     /numero[-_ ]?(?:do[-_ ])?cartao/,
     /cc[-_ ]?(?:number|num|csc|cvc|cvv|exp)/,
     /social[-_ ]?security/,
+    // What a site asks for when a password is lost.
+    /security[-_ ]?(?:question|answer)/,
+    /(?:pergunta|resposta)[-_ ]?de[-_ ]?seguranca/,
+    /mother\W?s?[-_ ]?maiden|solteira[-_ ]?da[-_ ]?(?:sua[-_ ]?)?mae/,
   ]
     .map((piece) => piece.source)
     .join('|'),
