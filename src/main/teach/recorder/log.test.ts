@@ -52,6 +52,10 @@ test.each([
   ['/list;jsessionid=4F5?next=ghp_abcdefghijklmnopqrst&s=lamp', '/list?s=lamp'],
   ['/app#/orders?status=open', '/app#/orders?status=open'],
   ['/app#access_token=4f6', '/app'],
+  ['/app#/join?token=4f7&page=2', '/app#/join?page=2'],
+  ['/in?code=4/0AdQt8q&ticket=ST-1856339-aA5Yuv&t=9f8b2c&next=1', '/in?next=1'],
+  ['/in?authCode=493027', '/in'],
+  ['/bugs?code=pt-BR&ticket=APP-42&t=4711', '/bugs?code=pt-BR&ticket=APP-42&t=4711'],
 ])('of the start page %s is kept %s', (start, kept) => {
   const log = new TeachLog(SITE, SITE + start);
   log.navigation(0, SITE);

@@ -27,10 +27,19 @@ export const pagePattern = (url: string, wild?: (segment: string) => boolean): s
 
 /** What servers call the number of a session, or the proof that a request comes from their own page. */
 const SESSION_NAME = /(?:^|[^a-z])s?sid$|sess(?:ion)?_?(?:id|key)$|csrf|xsrf|nonce|^sig(?:nature)?$/i;
+const CODE_NAME = /(?:^|[^A-Za-z])[Cc]ode$|[a-z]Code$/;
+/** Of a sign-in's tickets and one-time codes. The same names stand for a country, a topic or a bug: "PT", "4711", "APP-42". */
+const isOneTime = (name: string, value: string): boolean =>
+  CODE_NAME.test(name) || /^(?:t|ticket)$/i.test(name)
+    ? !/^(?:[a-z]{0,12}(?:[-_ ][a-z]{1,12})*(?:[-_ ]\d{1,6})?|\d+)$/i.test(value) ||
+      (CODE_NAME.test(name) && /^\d{6,}$/.test(value))
+    : false;
 const isSecretPart = (part: string): boolean => {
-  const [name = '', ...value] = part.split('=').map(decoded);
-  const text = value.join('=');
-  return SESSION_NAME.test(name) || isSensitiveOvixKey(name) || scrubOvixSecrets(text) !== text;
+  const [name = '', ...rest] = part.split('=').map(decoded);
+  const value = rest.join('=');
+  return (
+    SESSION_NAME.test(name) || isSensitiveOvixKey(name) || isOneTime(name, value) || scrubOvixSecrets(value) !== value
+  );
 };
 
 /** The address as the person gave it, query included: many a site tells its pages apart by nothing else. */
@@ -47,7 +56,7 @@ export const withoutSecrets = (url: string): string => {
     password: '',
     pathname: parsed.pathname.replace(/;j?sessionid=[^/;]*/gi, ''),
     search: kept(parsed.search.slice(1)),
-    hash: kept(parsed.hash.slice(1)),
+    hash: parsed.hash.slice(1).replace(/[^?]*$/, kept), // many a page has an address of its own there, query included
   }).href;
 };
 
