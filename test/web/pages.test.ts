@@ -224,6 +224,11 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     await it.inPage(`go.before(Object.assign(document.createElement('button'), { textContent: 'New' }))`);
     expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/stale-page' });
 
+    list = await it.list('/moves');
+    await it.inPage('window.isOld = true; void setTimeout(() => location.reload())');
+    await expect.poll(() => it.inPage('window.isOld').catch(() => true), soon).toBeUndefined();
+    expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/stale-page' });
+
     // The cover comes with the cursor, which is the first thing added to the page.
     list = await it.list(
       '/moves',

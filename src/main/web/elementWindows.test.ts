@@ -3,8 +3,9 @@ import { expect, test } from 'vitest';
 import { chooseWindow, webStateToken, webWindowToken, type WindowAsk } from './elementWindows.ts';
 
 /** The controls 70 to 79 are in view. */
-const aPage = (focusedIndex: number | null = null, renamed = -1) => ({
+const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) => ({
   url: '',
+  document,
   truncated: false,
   focusedIndex,
   elements: Array.from({ length: 100 }, (_, index) =>
@@ -30,11 +31,11 @@ test.each<[number | null, WindowAsk, object]>([
   expect(chooseWindow(aPage(focus), ask).descriptor).toMatchObject(descriptor);
 });
 
-test('a token changes with the controls up to the end of its window, and with the window', () => {
-  const token = (from: number, renamed?: number) =>
-    webWindowToken(aPage(null, renamed), chooseWindow(aPage(), { from }).globals);
+test('a token changes with the controls up to the end of its window, with the window and with the document', () => {
+  const token = (from: number, renamed?: number, document?: number) =>
+    webWindowToken(aPage(null, renamed, document), chooseWindow(aPage(), { from }).globals);
   expect(token(10, 70)).toBe(token(10));
-  expect(new Set([token(10), token(10, 0), token(10, 69), token(0)]).size).toBe(4);
+  expect(new Set([token(10), token(10, 0), token(10, 69), token(0), token(0, -1, 2)]).size).toBe(5);
   expect(webStateToken('', [WebElement.parse({ index: 0, role: 'button', name: 'Go' })])).toBe(
     '2e6a061dd212ed7b0dbac2b9',
   );

@@ -13,6 +13,7 @@ export interface ElementWindow {
 }
 interface Page {
   url: string;
+  document: number;
   elements: WebElement[];
   focusedIndex: number | null;
   truncated: boolean;
@@ -90,9 +91,11 @@ export const webStateToken = (url: string, elements: WebElement[]): string =>
     e: elements.map((one) => [one.index, one.role, one.name, one.inputType, one.credential, one.disabled]),
   });
 
-/** Changes with the address, and with any control up to the window's end. */
-export const webWindowToken = ({ url, elements }: Page, globals: number[]): string => {
+/**
+ * Changes with the address, with any control up to the window's end, and with the document: a page that was loaded anew
+ * looks the same, but what was typed into it is gone.
+ */
+export const webWindowToken = ({ url, document, elements }: Page, globals: number[]): string => {
   const covered = elements.slice(0, Math.max((globals.at(-1) ?? -1) + 1, SIZE));
-  const prefix = webStateToken(url, covered);
-  return globals.length === covered.length ? prefix : digest({ p: prefix, g: globals });
+  return digest({ d: document, p: webStateToken(url, covered), g: globals });
 };

@@ -31,7 +31,7 @@ export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
 /** What stands beside the record is for our own code: no model gets a picture's address. */
 export type WebListing = WebPageElements & { fields: WebField[]; lists: WebList[]; links?: WebLink[] } & Pick<
     WebPageScan,
-    'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
+    'document' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
   >;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
@@ -217,6 +217,7 @@ export const webSessionToolPort = (
     });
     return {
       ...record,
+      document: scan.document,
       fields,
       lists,
       submitters,

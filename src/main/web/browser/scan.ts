@@ -23,6 +23,8 @@ const Media = z.object({
 const Scan = z.object({
   /** Whole, however long: the origin is tested and the token made with it. */
   url: z.string(),
+  /** When it was loaded: another document can look just the same. */
+  document: z.number(),
   title: z.string().transform((title) => cutText(title, MAX_WEB_PROBE_TITLE)),
   /** Numbered by their positions in the page. */
   elements: z.array(WebElement.transform((element) => ({ ...element, credential: isWebCredentialField(element) }))),

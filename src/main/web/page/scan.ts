@@ -42,6 +42,7 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
 
   return {
     url: location.href,
+    document: performance.timeOrigin,
     title: get(document, 'title'),
     elements: kept.map(page.describe),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),

@@ -1,11 +1,16 @@
 import { numberFromEnv, SCROLL_DELTA, stepConfig } from '../../../browser/pilot/frame.ts';
 import { DomainError } from '../../../common/domainError.ts';
 import type { OvixPort } from '../../../ovix/port.ts';
+import { webStateToken } from '../../elementWindows.ts';
+import type { WebListing } from '../../toolPort.ts';
 import { elementsResult, type WebCall } from '../caller.ts';
 import { buildWebStepAsk, offerableIn, planWebStep, webOptionText } from './plan.ts';
 
 const WEB_STEP_MAX_STEPS = 10;
 const WEB_STEP_MAX_UNCHANGED = 2;
+
+/** A link that only loads the same page anew leads nowhere, though the token is another one. */
+const looks = ({ finalUrl, elements }: WebListing) => webStateToken(finalUrl, elements);
 
 interface StepAsk {
   accountId: string;
@@ -62,6 +67,7 @@ export const runWebStepLoop = async (
     if (kind !== 'click' && kind !== 'scroll') return stop(reason, note);
 
     const { stateToken } = page;
+    const before = looks(page);
     try {
       page = await port.act(caller, {
         accountId,
@@ -78,7 +84,7 @@ export const runWebStepLoop = async (
         `Halvek Evu took ${steps.length} step(s) towards the goal and the next one was refused (${code}). The page below is where the browser actually is — decide from it.`,
       );
     }
-    const changed = page.stateToken !== stateToken;
+    const changed = looks(page) !== before;
     steps.push({ action: kind, index: element?.index ?? null, changed });
     const done = element ? `clicked ${element.index} (${webOptionText(element)})` : 'scrolled down';
     history.push(`${steps.length}. ${done} — the page ${changed ? 'changed' : 'did NOT change'}`);
