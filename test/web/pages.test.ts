@@ -91,6 +91,64 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ]);
   });
 
+  test('a field that nobody can type into shows what it holds, unless somebody has typed it', async () => {
+    await it.list(
+      '/fixed',
+      `<input aria-label="Day" readonly value="20 January"><textarea aria-label="Sum" disabled>€ 50</textarea>
+      <input aria-label="Password hint" readonly value="hunter2"><input aria-label="Diary">`,
+    );
+    await it.inPage(`{
+      const diary = document.querySelector('[aria-label=Diary]');
+      diary.focus();
+      document.execCommand('insertText', false, 'I shall sell the house'); // as the person's keys do
+      diary.readOnly = true;
+    }`);
+    expect(controlsOf(await it.call('page_elements')).map((line) => line.replace(/.*\) ?/, ''))).toEqual([
+      'holds "20 January"',
+      '#1 textbox "Sum" [disabled] holds "€ 50"',
+      '— Halvek Evu will never type here',
+      '[text hidden]',
+    ]);
+  });
+
+  test('the days of a calendar stand below their month, and are others in the next one', async () => {
+    const days = (name: string) =>
+      `<table id="${name}" style="float: left"><tr>${Array.from({ length: 31 }, (_, at) => `${at % 7 ? '' : '<tr>'}<td><button>${at + 1}</button>`).join('')}</table>`;
+    const page = `<p>Since May 2019</p><div><b style="float: left; width: 300px">December <i>2026</i></b><b>January 2027</b></div>
+      <div style="clear: left">${days('one')}<div style="float: left; width: 100px">.</div>${days('two')}</div>
+      <p style="clear: left"><a href="/?1">1</a> <a href="/?2">2</a>`;
+    const list = await it.list('/calendar', page);
+    const headings = list.page.match(/under .*:\n.*/g);
+    expect(headings).toEqual(['under "December 2026":\n#0 button "1"', 'under "January 2027":\n#31 button "1"']);
+    await it.inPage(`document.querySelectorAll('b')[0].textContent = 'October 2026'`);
+    expect(await act(list, '20', 'click')).toMatchObject({ code: 'web/stale-page' });
+    const later = await it.call('page_elements', { query: '20' });
+    expect(later.page).toContain('under "October 2026":\n#0 button "20"');
+
+    const lists = `<select><option>Mar<option selected>Apr</select><select><option>2026<option>2027</select>`;
+    expect((await it.list('/picker', lists + days('one'))).page).toContain('under "Apr 2026":\n#2 button "1"');
+  });
+
+  test('a frame of the site is read, and any other is told of', async () => {
+    const { site } = browser;
+    site.pages['/mail'] = '<p>Dear Ana,</p><p>see you</p><iframe srcdoc="<p contenteditable>hunter2</p>"></iframe>';
+    const page = `<button>Reply</button><iframe title="Message" src="/mail" style="width: 500px; height: 200px"></iframe>
+      <button>Next</button><iframe title="Advert" src="${site.otherSite}/mail"></iframe>
+      <iframe title="Answer" srcdoc="<body contenteditable>hunter2"></iframe><iframe src="/mail" hidden></iframe>`;
+    const list = await it.list('/inbox', page);
+    expect(list.page.match(/^(#|\[frame).*/gm)).toEqual([
+      '#0 button "Reply"',
+      `[frame: not shown] "Message" → ${site.origin}/mail`,
+      '#1 button "Next"',
+      '[frame: not shown] "Advert"',
+      '[frame: a text editor] "Answer"',
+    ]);
+    const WITHHELD = '[a box the user types into — contents withheld by Halvek Evu]';
+    expect((await read('/inbox')).page).toContain(
+      `Reply\nDear Ana,\n\nsee you\n\n${WITHHELD}\nNext\n[frame: not shown]\n${WITHHELD}\n<`,
+    );
+  });
+
   test('text goes behind what a field holds; a date field takes dates only, and a locked one nothing', async () => {
     const list = await it.list(
       '/filled',
@@ -122,13 +180,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   test('a bot chooses from a list by the words of an option', async () => {
     const list = await it.list(
       '/lists',
-      `<select aria-label="Country" onchange="document.title += this.value"><option value="">Choose…<option value="br">Brazil
+      `<select aria-label="Country" onchange="document.title += this.value"><option value=""></option><option value="br">Brazil
         <option value="pt">Portugal<option disabled>Atlantis</select>
       <select multiple aria-label="Rights" onchange="document.title += '!'"><option selected>Read<option>Write<option>Sign</select>
       <div role="combobox" aria-label="City" tabindex="0">Any</div>`,
     );
     expect(controlsOf(list)).toEqual([
-      '#0 select "Country" [chosen: "Choose…"] options: "Choose…", "Brazil", "Portugal"',
+      '#0 select "Country" [chosen: ""] options: "", "Brazil", "Portugal"',
       '#1 select "Rights" [takes several; chosen: "Read"] options: "Read", "Write", "Sign"',
       '#2 select "City"',
     ]);
@@ -137,6 +195,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(await choose('Rights', 'Write'))[1]).toContain('chosen: "Read", "Write"]');
     expect(controlsOf(await choose('Rights', 'Sign', { replace: true }))[1]).toContain('chosen: "Sign"]');
     expect(await it.inPage('document.title')).toBe('pt!!');
+    expect(controlsOf(await choose('Country', ''))[0]).toContain('[chosen: ""]');
+    expect((await act(list, 'Country', 'type')).message).toContain('give `text`');
     expect((await act(list, 'Rights', 'click')).message).toContain('NOT clicked');
     for (const [name, text] of [
       ['Country', 'Atlantis'],

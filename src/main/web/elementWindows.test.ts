@@ -7,6 +7,7 @@ const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) =
   url: '',
   document,
   truncated: false,
+  months: [],
   focusedIndex,
   elements: Array.from({ length: 100 }, (_, index) =>
     WebElement.parse({

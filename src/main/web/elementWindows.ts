@@ -15,6 +15,8 @@ interface Page {
   url: string;
   document: number;
   elements: WebElement[];
+  /** What stands above days of a calendar: in the next month they are called the same. */
+  months: { index: number; month: string }[];
   focusedIndex: number | null;
   truncated: boolean;
 }
@@ -95,7 +97,8 @@ export const webStateToken = (url: string, elements: WebElement[]): string =>
  * Changes with the address, with any control up to the window's end, and with the document: a page that was loaded anew
  * looks the same, but what was typed into it is gone.
  */
-export const webWindowToken = ({ url, document, elements }: Page, globals: number[]): string => {
-  const covered = elements.slice(0, Math.max((globals.at(-1) ?? -1) + 1, SIZE));
-  return digest({ d: document, p: webStateToken(url, covered), g: globals });
+export const webWindowToken = ({ url, document, elements, months }: Page, globals: number[]): string => {
+  const end = Math.max((globals.at(-1) ?? -1) + 1, SIZE);
+  const above = months.filter(({ index }) => index < end).map(({ month }) => month);
+  return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals });
 };

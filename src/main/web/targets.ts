@@ -71,6 +71,7 @@ export const resolveAction = (
     );
   }
   if (target.role === 'select') {
+    if (ask.text === undefined) throw notActionable(`Element ${index} is a list: give \`text\`, one of its options.`);
     const among = onlyIfEmpty ? 'refuse' : replace ? 'replace' : 'add';
     return { action: { action: 'choice', index: target.index, option: text, among }, target };
   }

@@ -29,10 +29,13 @@ import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts
 export type WebSessionToolPort = ReturnType<typeof webSessionToolPort>;
 
 /** What stands beside the record is for our own code: no model gets a picture's address. */
-export type WebListing = WebPageElements & { fields: WebField[]; lists: WebList[]; links?: WebLink[] } & Pick<
-    WebPageScan,
-    'document' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
-  >;
+export type WebListing = WebPageElements & {
+  fields: WebField[];
+  lists: WebList[];
+  links?: WebLink[];
+  months: WebPageScan['months'];
+  frames: WebFrame[];
+} & Pick<WebPageScan, 'document' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
 export interface WebField {
@@ -42,6 +45,9 @@ export interface WebField {
 
 /** What a `<select>` offers. */
 export type WebList = WebPageScan['lists'][number];
+
+/** A page within the page, before the control with the number `next` of the list. */
+export type WebFrame = WebPageScan['frames'][number];
 
 /** Where a link of the list leads. */
 export interface WebLink {
@@ -211,15 +217,21 @@ export const webSessionToolPort = (
         index: globals.indexOf(index),
         text: isEmpty ? '' : by === botId ? text : null,
       }));
-    const lists = scan.lists.flatMap((list) => {
-      const index = globals.indexOf(list.index);
-      return index < 0 ? [] : [{ ...list, index }];
-    });
+    const renumbered = <T extends { index: number }>(items: T[]): T[] =>
+      items.map((item) => ({ ...item, index: globals.indexOf(item.index) })).filter(({ index }) => index >= 0);
+    const fixed = renumbered(scan.fixed);
+    const [first, end] = [globals[0] ?? 0, (globals.at(-1) ?? -1) + 1];
+    const isWithin = ({ next }: WebFrame) => descriptor.mode !== 'query' && next >= first && next <= end;
+    const frames = scan.frames
+      .filter(isWithin)
+      .map(({ next, url, ...frame }) => ({ ...frame, next: next - first, url: url.length <= MAX_LINK ? url : '' }));
     return {
       ...record,
       document: scan.document,
-      fields,
-      lists,
+      fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],
+      lists: renumbered(scan.lists),
+      months: renumbered(scan.months),
+      frames,
       submitters,
       media: media.filter(({ index }) => index >= 0),
       mediaByNode,

@@ -28,10 +28,25 @@ const Scan = z.object({
   title: z.string().transform((title) => cutText(title, MAX_WEB_PROBE_TITLE)),
   /** Numbered by their positions in the page. */
   elements: z.array(WebElement.transform((element) => ({ ...element, credential: isWebCredentialField(element) }))),
+  /** What stands above days of a calendar. */
+  months: z.array(z.object({ index: z.int(), month: z.string() })),
+  /** Pages within the page, each with the position of the control that follows it. */
+  frames: z.array(
+    z.object({
+      next: z.int(),
+      name: z.string(),
+      /** Of this site; empty where the browser does not let us in. */
+      url: z.string().transform((url) => (/^https?:/.test(url) ? url : '')),
+      /** The person types there. No bot can. */
+      isEditor: z.boolean(),
+    }),
+  ),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
   /** What the text boxes hold. Only the bot that has typed it may see it. */
   fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.string().nullable(), text: z.string() })),
+  /** What stands in fields that nobody can type into. */
+  fixed: z.array(z.object({ index: z.int(), text: z.string() })),
   /** What can be chosen in lists, and what is. */
   lists: z.array(
     z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),

@@ -33,7 +33,7 @@ export const webPagePrelude = (): string =>
 export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
 
 export const scanScript = (gallery = 0): string =>
-  `${pageFunction('scan')}(${webPagePrelude()}, ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery})`;
+  `((page) => ${pageFunction('scan')}(page, ${pageFunction('months')}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}))(${webPagePrelude()})`;
 
 export const stepScript = <Name extends keyof Steps>(name: Name, ...values: Parameters<Steps[Name]>): string =>
   `${pageFunction('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;

@@ -27,6 +27,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const parentOf = (node: Node): Element | null => get(node, 'parentElement');
   const tag = (element: Element) => get(element, 'localName').toLowerCase();
   const roleAttr = (element: Element) => (attr(element, 'role') ?? '').toLowerCase();
+  /** Also of a frame's document, which has classes of its own. */
+  const isText = (node: Node): node is Text => get(node, 'nodeType') === 3;
+  const isElement = (node: Node): node is Element => get(node, 'nodeType') === 1;
+  const isFrame = (element: Element) => /^(i?frame|embed|object)$/.test(tag(element));
+  /** null where the browser shows another site's document, or none that we could read. */
+  const documentIn = (frame: Element): Document | null => get(frame as HTMLIFrameElement, 'contentDocument') ?? null;
   const norm = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
 
   const remembered = <T>(answer: (element: Element) => T) => {
@@ -78,7 +84,13 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     (element) =>
       editableByAttr(element) || styleEditable(element) || get(element as HTMLElement, 'isContentEditable') === true,
   );
-  const isDesignMode = get(document, 'designMode').toLowerCase() === 'on';
+  const isDesigned = (one: Document) => get(one, 'designMode').toLowerCase() === 'on';
+  const isDesignMode = isDesigned(document);
+  /** The whole document is one editor. */
+  const isEditable = (one: Document) => {
+    const body: Element | null = get(one, 'body');
+    return isDesigned(one) || (body !== null && mayHoldTypedText(body));
+  };
   const isFormControl = (element: Element) => /^(input|textarea|select|button|option|optgroup)$/.test(tag(element));
   const isEditingHost = (element: Element) => !isFormControl(element) && mayHoldTypedText(element);
   const nativeTextEntry = (element: Element) =>
@@ -235,9 +247,14 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     return value === 'true' || value === 'false' ? value === 'true' : null;
   };
 
-  /** What can be chosen in a list. */
+  /** What can be chosen in a list. An option without words takes back what was chosen. */
   const optionsOf = (list: HTMLSelectElement): HTMLOptionElement[] =>
-    [...list.options].filter((option) => !matches(option, ':disabled') && norm(option.label));
+    [...list.options].filter((option) => !matches(option, ':disabled'));
+
+  const chosenIn = (list: Element): string[] =>
+    [...get(list as HTMLSelectElement, 'selectedOptions')].map((option) => norm(get(option, 'label')));
+  /** Of its options, a person sees the chosen one only. */
+  const isClosedList = (element: Element) => tag(element) === 'select' && !matches(element, '[multiple],[size]');
 
   const formOf = (element: Element) =>
     (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
@@ -265,13 +282,18 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     idsOf,
     parentOf,
     tag,
+    isText,
+    isElement,
+    isFrame,
+    documentIn,
     norm,
     flatten,
     computedOf,
     inputType,
     ceAttr,
+    hasTakenTyping,
     mayHoldTypedText,
-    isDesignMode,
+    isEditable,
     isFormControl,
     isEditingHost,
     isTextEntry,
@@ -287,6 +309,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     disabledOf,
     checkedOf,
     optionsOf,
+    chosenIn,
+    isClosedList,
     formOf,
     submits,
   };

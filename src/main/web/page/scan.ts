@@ -2,8 +2,15 @@ import type { Hands } from '../../../runtime/page/contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** Lists the visible controls, and keeps their elements in our world: later steps name one by its position alone. */
-export const scan = (page: Prelude, max: number, pictured: number, gallery: number) => {
+export const scan = (
+  page: Prelude,
+  monthOf: (element: Element, name: string) => string,
+  max: number,
+  pictured: number,
+  gallery: number,
+) => {
   const { get } = page;
+  const [MIN_FRAME, MAX_FRAMES, MAX_FIXED] = [5000, 10, 300];
   const found = page
     .candidateElements()
     .values()
@@ -33,6 +40,31 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     const by = hands.botOf(element) ?? null;
     return [{ index, isEmpty: !text, by, text: by === null ? '' : text }];
   };
+  const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
+  /** Of a field that nobody can type into, it is the page's own, unless somebody could before. */
+  const fixedTextOf = (element: Element, index: number) => {
+    const { readOnly, disabled, value } = element as HTMLInputElement;
+    const isFixed = /^(input|textarea)$/.test(page.tag(element)) && page.isTextEntry(element) && (readOnly || disabled);
+    return isFixed && !page.hasTakenTyping(element) && !page.credentialOf(element)
+      ? [{ index, text: shortened(value.trim()) }]
+      : [];
+  };
+  /** What a person sees in a frame stands in no list. */
+  const frameAt = (frame: Element) => {
+    const { width, height } = page.boxOf(frame);
+    if (!page.isFrame(frame) || !page.visible(frame) || width * height < MIN_FRAME) return [];
+    const inner = page.documentIn(frame);
+    const next = kept.findIndex((element) => frame.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+    return [
+      {
+        next: next < 0 ? kept.length : next,
+        name: page.nameOf(frame),
+        url: inner ? get(inner, 'URL') : '',
+        isEditor: inner !== null && page.isEditable(inner),
+      },
+    ];
+  };
+  const elements = kept.map(page.describe);
   const items = page.resultItems(pictured);
   const ofControls = () =>
     kept.slice(0, pictured).flatMap((element, index) => {
@@ -44,14 +76,26 @@ export const scan = (page: Prelude, max: number, pictured: number, gallery: numb
     url: location.href,
     document: performance.timeOrigin,
     title: get(document, 'title'),
-    elements: kept.map(page.describe),
+    elements,
+    months: elements.flatMap(({ index, name }) => {
+      const month = monthOf(kept[index]!, name);
+      return month ? [{ index, month }] : [];
+    }),
+    frames: page.all(document, 'iframe,frame,embed,object').flatMap(frameAt).slice(0, MAX_FRAMES),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
+    fixed: kept.flatMap(fixedTextOf),
     lists: kept.flatMap((element, index) => {
       if (!(element instanceof HTMLSelectElement) || page.credentialSignals(element)) return [];
       const labelsOf = (options: Iterable<HTMLOptionElement>) => [...options].map(({ label }) => page.norm(label));
-      const [options, chosen] = [labelsOf(page.optionsOf(element)), labelsOf(element.selectedOptions)];
-      return [{ index, options, chosen, isMultiple: element.multiple }];
+      return [
+        {
+          index,
+          options: labelsOf(page.optionsOf(element)),
+          chosen: page.chosenIn(element),
+          isMultiple: element.multiple,
+        },
+      ];
     }),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;

@@ -5,9 +5,11 @@ import type { Prelude } from './pictures.ts';
 export const text = (page: Prelude, max: number): PageSample => {
   const { get, computedOf } = page;
   const WITHHELD_BOX = '[a box the user types into — contents withheld by Halvek Evu]';
-  const [boxes, aboveBox] = [new Set<Element>(), new Set<Element>()];
+  /** What is told in place of an element, or is read from the frame that it holds. */
+  const instead = new Map<Element, string>();
+  const aboveThose = new Set<Element>();
 
-  /** Only what lies around a box is put together here; the browser renders the rest. */
+  /** Only what lies around such an element is put together here; the browser renders the rest. */
   const render = (element: Element): string => {
     const keepsSpace = computedOf(element).whiteSpace.startsWith('pre');
     const pieces: string[] = [];
@@ -20,47 +22,59 @@ export const text = (page: Prelude, max: number): PageSample => {
       if (tail) add('\n'.repeat(Math.max(0, count - /\n*$/.exec(tail)![0].length)));
     };
     for (const child of get(element, 'childNodes')) {
-      if (child instanceof Text) {
+      if (page.isText(child)) {
         if (keepsSpace) add(child.data);
         else if (child.data.trim() || /[^\n ]$/.test(tail)) add(child.data.replace(/\s+/g, ' '));
       }
-      if (!(child instanceof Element)) continue;
+      if (!page.isElement(child)) continue;
       const { display, contentVisibility } = computedOf(child);
       const isDrawn = () => Element.prototype.checkVisibility.call(child, { visibilityProperty: true });
       if (display !== 'contents' && (contentVisibility === 'hidden' || !isDrawn())) continue;
-      const breaks = /^(inline|contents$|none$)/.test(display) ? 0 : page.tag(child) === 'p' ? 2 : 1;
+      const isInline = /^(inline|contents$|none$)/.test(display) && !page.isFrame(child);
+      const breaks = isInline ? 0 : page.tag(child) === 'p' ? 2 : 1;
       breakLines(breaks);
-      if (boxes.has(child)) add(WITHHELD_BOX);
-      else add(aboveBox.has(child) || !(child instanceof HTMLElement) ? render(child) : get(child, 'innerText'));
+      const words = instead.get(child) ?? (aboveThose.has(child) ? undefined : get(child as HTMLElement, 'innerText'));
+      add(words ?? render(child));
       breakLines(breaks);
     }
     return pieces.join('');
   };
 
-  const read = (body: HTMLElement | null): string => {
+  let isParsing = false;
+  const read = (document: Document): string => {
+    isParsing ||= get(document, 'readyState') === 'loading';
+    const body = get(document, 'body');
     if (!body) return '';
-    if (page.isDesignMode || page.mayHoldTypedText(body)) return WITHHELD_BOX;
+    if (page.isEditable(document)) return WITHHELD_BOX;
+    let isPlain = true;
     for (const element of page.all(body, '*')) {
-      if (!page.mayHoldTypedText(element)) continue;
-      boxes.add(element);
-      for (let at = page.parentOf(element); at && !aboveBox.has(at) && !boxes.has(at); at = page.parentOf(at)) {
-        aboveBox.add(at);
+      if (page.mayHoldTypedText(element)) instead.set(element, WITHHELD_BOX);
+      else if (page.isClosedList(element)) instead.set(element, page.chosenIn(element).join(', '));
+      else if (page.isFrame(element) && page.visible(element)) instead.set(element, frameText(element));
+      else continue;
+      isPlain = false;
+      for (let at = page.parentOf(element); at && !aboveThose.has(at) && !instead.has(at); at = page.parentOf(at)) {
+        aboveThose.add(at);
       }
     }
-    if (boxes.size === 0) return body.innerText;
+    if (isPlain) return get(body, 'innerText');
     const lines = render(body).split('\n');
     return lines
       .map((line) => line.trimEnd())
       .join('\n')
       .trimEnd();
   };
+  const frameText = (frame: Element): string => {
+    const inner = page.documentIn(frame);
+    return inner ? read(inner) : '[frame: not shown]';
+  };
 
-  const whole = read(get(document, 'body')).replace(/\n{3,}/g, '\n\n');
+  const whole = read(document).replace(/\n{3,}/g, '\n\n');
   return {
     url: location.href,
     title: get(document, 'title'),
     text: whole.slice(0, max),
     digest: page.fingerprint(whole),
-    isParsing: get(document, 'readyState') === 'loading',
+    isParsing,
   };
 };

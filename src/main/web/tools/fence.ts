@@ -9,7 +9,7 @@ import {
   type WebPageWindow,
 } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
-import type { WebField, WebLink, WebList } from '../toolPort.ts';
+import type { WebField, WebFrame, WebLink, WebList } from '../toolPort.ts';
 import { attr, defangFence, fence, peerText } from '../../common/untrustedText.ts';
 
 const WEB_FENCE_TAG = 'web_page';
@@ -66,6 +66,8 @@ interface FencedElements {
   fields?: WebField[];
   lists?: WebList[];
   links?: WebLink[];
+  months?: { index: number; month: string }[];
+  frames?: WebFrame[];
   /** There are more elements. */
   truncated: boolean;
   window?: WebPageWindow | undefined;
@@ -117,21 +119,48 @@ const elementLine = (element: WebElement, field?: WebField, link?: WebLink, choi
     .filter(Boolean)
     .join(' ');
 
-const elementsSection = ({ elements, fields, lists = [], links, truncated: more, window }: FencedElements): string => {
+const FRAME_NOTE = 'web_page_read gives the text of a frame whose address follows its name.';
+const EDITOR_NOTE = 'Into a text editor in a frame, only the user can type: ask them to, before you send the form.';
+
+const frameLine = ({ name, url, isEditor }: WebFrame): string =>
+  [
+    `[frame: ${isEditor ? 'a text editor' : 'not shown'}]`,
+    name && quote(name, MAX_WEB_ELEMENT_NAME),
+    url && !isEditor && `→ ${neutralizeWebLine(url, MAX_WEB_URL)}`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+
+const elementsSection = (page: FencedElements): string => {
+  const { elements, fields, lists = [], links, months = [], frames = [], truncated: more, window } = page;
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
       : window?.mode === 'query'
         ? `no control matches ${quote(window.query, 80)} (the page has ${window.total} — try fewer or different words, or give \`url\`: the window is at the [url] above, and web_page_read does not move it)`
         : 'nothing on this page can be acted on';
-  const lines = elements.map((element) => {
+  const framesBefore = (next: number) => frames.filter((frame) => frame.next === next).map(frameLine);
+  let monthAbove = '';
+  const lines = elements.flatMap((element) => {
     const isIts = ({ index }: { index: number }) => index === element.index;
     const list = lists.find(isIts);
     const choice = list && choiceOf(list, MAX_OPTIONS_TEXT / lists.length);
-    return elementLine(element, fields?.find(isIts), links?.find(isIts), choice);
+    const { month = '' } = months.find(isIts) ?? {};
+    const isNew = month !== monthAbove;
+    monthAbove = month;
+    return [
+      ...framesBefore(element.index),
+      isNew && month && `under ${quote(month, MAX_WEB_ELEMENT_NAME)}:`,
+      elementLine(element, fields?.find(isIts), links?.find(isIts), choice),
+    ].filter(Boolean);
   });
-  const note = fields?.some(({ text }) => text === null) ? `\n${HIDDEN_NOTE}` : '';
-  return `[elements] ${header}\n${lines.join('\n')}${note}\n`;
+  const notes = [
+    ...framesBefore(elements.length),
+    fields?.some(({ text }) => text === null) && HIDDEN_NOTE,
+    frames.some(({ url, isEditor }) => url && !isEditor) && FRAME_NOTE,
+    frames.some(({ isEditor }) => isEditor) && EDITOR_NOTE,
+  ].filter(Boolean);
+  return `[elements] ${header}\n${[...lines, ...notes].join('\n')}\n`;
 };
 
 type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (

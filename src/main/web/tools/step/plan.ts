@@ -55,7 +55,10 @@ export const buildWebStepAsk = (
   history: string[],
   config: StepConfig,
 ): OvixAsk => {
-  const options = offered.map((element) => [element.index, webOptionText(element)] as const);
+  const options = offered.map((element) => {
+    const above = page.months.find(({ index }) => index === element.index);
+    return [element.index, webOptionText(element) + (above ? ` (${above.month})` : '')] as const;
+  });
   const state = {
     goal: cutText(goal, MAX_GOAL_CHARS),
     url: urlWithoutQuery(page.finalUrl),
