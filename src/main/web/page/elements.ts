@@ -254,7 +254,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const chosenIn = (list: Element): string[] =>
     [...get(list as HTMLSelectElement, 'selectedOptions')].map((option) => norm(get(option, 'label')));
   /** Of its options, a person sees the chosen one only. */
-  const isClosedList = (element: Element) => tag(element) === 'select' && !matches(element, '[multiple],[size]');
+  const isClosedList = (element: Element) =>
+    tag(element) === 'select' && !matches(element, '[multiple],[size]:not([size="1"])');
 
   const formOf = (element: Element) =>
     (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
