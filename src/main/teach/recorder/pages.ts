@@ -27,13 +27,13 @@ export const pagePattern = (url: string, wild?: (segment: string) => boolean): s
 
 /** What servers call the number of a session, or the proof that a request comes from their own page. */
 const SESSION_NAME = /(?:^|[^a-z])s?sid$|sess(?:ion)?_?(?:id|key)$|csrf|xsrf|nonce|^sig(?:nature)?$/i;
-const CODE_NAME = /(?:^|[^A-Za-z])[Cc]ode$|[a-z]Code$/;
-/** Of a sign-in's tickets and one-time codes. The same names stand for a country, a topic or a bug: "PT", "4711", "APP-42". */
-const isOneTime = (name: string, value: string): boolean =>
-  CODE_NAME.test(name) || /^(?:t|ticket)$/i.test(name)
-    ? !/^(?:[a-z]{0,12}(?:[-_ ][a-z]{1,12})*(?:[-_ ]\d{1,6})?|\d+)$/i.test(value) ||
-      (CODE_NAME.test(name) && /^\d{6,}$/.test(value))
-    : false;
+/** Of a sign-in's codes and tickets. The same names stand for a country, a topic or a bug: "pt-BR", "4711", "APP-42". */
+const isOneTime = (name: string, value: string): boolean => {
+  const isCode = /(?:^|[^A-Za-z])[Cc]ode$|[a-z]Code$/.test(name);
+  if (!isCode && !/^(?:t|ticket)$/i.test(name)) return false;
+  const isPlain = /^(?:[a-z]{0,12}(?:[-_ ][a-z]{1,12})*(?:[-_ ]\d{1,6})?|\d+)$/i.test(value);
+  return !isPlain || (isCode && /^\d{6,}$/.test(value));
+};
 const isSecretPart = (part: string): boolean => {
   const [name = '', ...rest] = part.split('=').map(decoded);
   const value = rest.join('=');
