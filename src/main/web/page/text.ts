@@ -47,8 +47,10 @@ export const text = (page: Prelude, max: number): PageSample => {
     if (!body) return '';
     if (page.isEditable(document)) return WITHHELD_BOX;
     let isPlain = true;
+    const special = new Set(page.all(body, 'select,iframe,frame,embed,object')); // asking each element costs more
     for (const element of page.all(body, '*')) {
       if (page.mayHoldTypedText(element)) instead.set(element, WITHHELD_BOX);
+      else if (!special.has(element)) continue;
       else if (page.isClosedList(element)) instead.set(element, page.chosenIn(element).join(', '));
       else if (page.isFrame(element) && page.visible(element)) instead.set(element, frameText(element));
       else continue;
