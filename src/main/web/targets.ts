@@ -11,6 +11,7 @@ import {
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebAction } from './browser/act.ts';
 import { fold } from './elementWindows.ts';
+import type { Pressed } from './page/contract.ts';
 
 export interface ActionAsk {
   action: WebActionKind;
@@ -26,6 +27,8 @@ export interface ActionAsk {
   deltaY?: number | undefined;
   /** Gives up what the bot itself has typed, if the page is left. */
   leaveUnsaved?: boolean | undefined;
+  /** For taught skills: looks at what is pressed right before it is, and throws if that must not be. */
+  vet?: ((pressed: Pressed) => void) | undefined;
 }
 
 /** With the nouns: a control named "Publicação com foto" posts when it is clicked. */

@@ -35,6 +35,8 @@ export type WebListing = WebPageElements & {
   links?: WebLink[];
   months: WebPageScan['months'];
   frames: WebFrame[];
+  /** The whole page, numbered by positions. A taught skill looks for its controls there. */
+  scan: WebPageScan;
 } & Pick<WebPageScan, 'document' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
@@ -237,6 +239,7 @@ export const webSessionToolPort = (
       mediaByNode,
       gallery,
       pictureDiag,
+      scan,
     };
   };
 
@@ -310,6 +313,7 @@ export const webSessionToolPort = (
         url?: string | undefined;
         gallery?: number;
         leaveUnsaved?: boolean | undefined;
+        places?: boolean;
       },
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));
@@ -326,7 +330,7 @@ export const webSessionToolPort = (
       const after = await access.exclusive(account.id, async () => {
         const scan = await scanForActing(account);
         const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
-        const page = await browser.act(account.id, scan.paneId, action, ask.leaveUnsaved);
+        const page = await browser.act(account.id, scan.paneId, action, ask);
         announceAct(caller, account.id, ask.action, target, page);
         return page;
       });

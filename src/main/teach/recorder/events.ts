@@ -1,5 +1,5 @@
 /** What the script in a recorded page tells. Never a typed value, and never the name of a key that types. */
-import { TeachEdit, TeachStep } from '@halvek/shared/domain/teach/step';
+import { TeachEdit, TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WebActionKey, WebElementRole, WebInputType } from '@halvek/shared/domain/web/page';
 import { z } from 'zod';
 
@@ -22,6 +22,7 @@ const target = z.object({
   ordinal: count.default(0),
   exactOrdinal: count.nullable().default(null),
   exactTwins: count.nullable().default(null),
+  around: TeachTarget.shape.around,
   credential: flag,
   maxLength: z.int().min(0).max(1_000_000).nullable().default(null),
   inDialog: flag,

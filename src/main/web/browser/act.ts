@@ -4,10 +4,10 @@ import type { WebActionKey } from '@halvek/shared/domain/web/page';
 import { TypingLostError, TypingRefusedError } from '../../browser/input.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
-import type { Steps } from '../page/contract.ts';
+import type { Pressed, Steps } from '../page/contract.ts';
 import { actionRefusal, typingLost, windowClosed } from './refusals.ts';
 import type { Visit } from './scan.ts';
-import { stepScript } from './scripts.ts';
+import { pressedScript, stepScript } from './scripts.ts';
 import { metNavigation, runPatiently } from './settle.ts';
 
 /** `index` is a position in the page. */
@@ -44,6 +44,12 @@ export const step = async <Name extends keyof Steps>(
   if (!answer.ok) throw actionRefusal(answer.reason);
   return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
 };
+
+/** What the action would press now: a key, what has the focus. */
+export const pressedIn = ({ run }: Visit, input: WebAction): Promise<Pressed> =>
+  run(pressedScript('index' in input ? input.index : null)).catch((error: unknown) => {
+    throw metNavigation(error) ? actionRefusal('no-list') : error;
+  });
 
 /** The element is checked once more when the cursor has arrived. */
 export const click = async (panes: BrowserPaneService, visit: Visit, index: number, progress: Progress) => {

@@ -8,7 +8,8 @@ import { atMost } from '../../common/atMost.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
-import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
+import type { ActionAsk } from '../targets.ts';
+import { actTimeout, perform, pressedIn, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
 import { accountRevoked, confirmationWanted, fileWanted, personTypes, unsavedText, windowClosed } from './refusals.ts';
@@ -126,16 +127,25 @@ export class EmbeddedWebBrowser {
   async elements(
     place: Place,
     home: string,
-    { url, gallery, leaveUnsaved }: { url?: string | undefined; gallery?: number; leaveUnsaved?: boolean } = {},
+    {
+      url,
+      leaveUnsaved,
+      ...how
+    }: { url?: string | undefined; gallery?: number; places?: boolean; leaveUnsaved?: boolean | undefined } = {},
   ): Promise<WebPageScan> {
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });
     return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
-      scanPage(visit, gallery),
+      scanPage(visit, how),
     );
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
-  async act(accountId: string, paneId: string, input: WebAction, leaveUnsaved = false): Promise<WebPageScan> {
+  async act(
+    accountId: string,
+    paneId: string,
+    input: WebAction,
+    { leaveUnsaved = false, vet }: Pick<ActionAsk, 'leaveUnsaved' | 'vet'> = {},
+  ): Promise<WebPageScan> {
     const { panes } = this.#host;
     this.#requireInput(
       paneId,
@@ -148,8 +158,9 @@ export class EmbeddedWebBrowser {
         panes.takeDeclined(paneId); // of an earlier action
         panes.takeKeeps(paneId);
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
+          if (vet && ['click', 'submit', 'press'].includes(input.action)) vet(await pressedIn(visit, input));
           await perform(panes, visit, input, progress);
-          after = await scanPage(visit);
+          after = await scanPage(visit, { places: vet !== undefined });
         });
         if (wantsFile) throw fileWanted(input.action);
         if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);

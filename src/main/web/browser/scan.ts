@@ -53,6 +53,8 @@ const Scan = z.object({
   ),
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
+  /** For taught skills: what tells controls of one name apart. */
+  places: z.array(z.object({ same: z.int(), around: z.string() })),
   truncated: z.boolean(),
   focusedIndex: z.int().transform((index) => (index < 0 ? null : index)),
   media: z.array(Media).transform((media) => media.filter(({ imageUrl }) => isHttps(imageUrl))),
@@ -73,7 +75,10 @@ export interface Visit {
 }
 
 /** The one place where a list of elements is made. */
-export const scanPage = async ({ paneId, run, limits, signal }: Visit, gallery = 0): Promise<WebPageScan> => {
+export const scanPage = async (
+  { paneId, run, limits, signal }: Visit,
+  { gallery = 0, places = false } = {},
+): Promise<WebPageScan> => {
   await settleAndSample(run, limits, signal);
-  return { ...Scan.parse(await runPatiently(run, scanScript(gallery), signal)), paneId };
+  return { ...Scan.parse(await runPatiently(run, scanScript(gallery, places), signal)), paneId };
 };

@@ -27,13 +27,16 @@ const config: PreludeConfig = {
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */
 export const webPagePrelude = (): string =>
-  `${pageFunction('pictures')}(${pageFunction('visibility')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)})))`;
+  `${pageFunction('pictures')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)}))))`;
 
 /** One character more than is kept tells that the text was cut. */
 export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
 
-export const scanScript = (gallery = 0): string =>
-  `((page) => ${pageFunction('scan')}(page, ${pageFunction('months')}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}))(${webPagePrelude()})`;
+export const scanScript = (gallery = 0, places = false): string =>
+  `((page) => ${pageFunction('scan')}(page, ${pageFunction('months')}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}, ${places}))(${webPagePrelude()})`;
+
+export const pressedScript = (index: number | null): string =>
+  `${pageFunction('pressed')}(${webPagePrelude()}, ${index})`;
 
 export const stepScript = <Name extends keyof Steps>(name: Name, ...values: Parameters<Steps[Name]>): string =>
   `${pageFunction('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;

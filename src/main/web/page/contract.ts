@@ -18,6 +18,24 @@ export interface PageSample {
   isParsing: boolean;
 }
 
+/** What tells a control from others of its role and name. */
+export interface Place {
+  /** The position of the first control that does the very same. */
+  same: number;
+  /** A digest of the words around it; empty if no other control has its name, and "?" if there are none. */
+  around: string;
+}
+
+/** What a press on a control, or Enter in it, sets off. */
+export interface Pressed {
+  role: string | null;
+  name: string;
+  /** The button that Enter presses there: empty if its form has none, null outside of forms. */
+  enter: string | null;
+  /** The words of the dialog or the page whose question the press answers. */
+  question: string[];
+}
+
 export type StepRefusal =
   | 'no-list'
   | 'no-element'

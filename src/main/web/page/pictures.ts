@@ -1,10 +1,10 @@
-import type { Visibility } from './visibility.ts';
+import type { Surroundings } from './surroundings.ts';
 
 /** All that the scripts of this folder share. */
 export type Prelude = ReturnType<typeof pictures>;
 
 /** The photographs of a page: of one control, of its results, of an opened item. Only what comes over https counts. */
-export const pictures = (before: Visibility) => {
+export const pictures = (before: Surroundings) => {
   const { get, boxOf, closest, all, parentOf, norm, computedOf } = before;
   /** Anything smaller is an icon or a tracker. */
   const MIN_PICTURE = 64;

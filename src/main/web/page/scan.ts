@@ -8,6 +8,7 @@ export const scan = (
   max: number,
   pictured: number,
   gallery: number,
+  places: boolean,
 ) => {
   const { get } = page;
   const [MIN_FRAME, MAX_FRAMES, MAX_FIXED] = [5000, 10, 300];
@@ -101,6 +102,7 @@ export const scan = (
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
       return isPlain ? [{ index, url: element.href }] : [];
     }),
+    places: places ? page.placesOf(kept) : [],
     truncated: found.length > max,
     focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,
     // Beside the records: a carousel that swaps its picture must not make a list stale.

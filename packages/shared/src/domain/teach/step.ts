@@ -29,6 +29,7 @@ export const TeachTarget = z.object({
   ordinal: position().default(0), // which of the visible elements with this role and name
   exactOrdinal: position().nullable().default(null), // the same, with symbols, signs and digits compared, too
   exactTwins: position().nullable().default(null), // how many elements share that exact key
+  around: text(20).optional(), // a digest of the words that tell it from others of its name; missing in older recordings
   credential: z.boolean().default(false),
   checked: z.boolean().nullable().default(null), // how the click left a toggle; null: unknown, or no toggle
 });
@@ -96,14 +97,14 @@ export const isTeachSendStep = ({ kind, target, key, navigates, confirm, sends }
   return !['checkbox', 'radio', 'select', 'textbox'].includes(target.role);
 };
 
-/** Whether a bot may do the step only with the person's permission. Typing presses nothing, whatever stands around it. */
-export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructive'>): boolean =>
-  isTeachSendStep(step) || (step.destructive !== null && (step.kind === 'click' || step.kind === 'press'));
-
 /** Words on a button that confirm anything at all, and so are no sign of something destructive. */
 export const TEACH_GENERIC_CONFIRM_TERMS: readonly string[] = ['confirm', 'confirmar'];
 export const isTeachGenericConfirmTerm = (term: string | null | undefined): boolean =>
   TEACH_GENERIC_CONFIRM_TERMS.includes(term?.toLowerCase() ?? '');
+
+/** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
+export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructive'>): boolean =>
+  isTeachSendStep(step) || (step.kind === 'click' && isTeachGenericConfirmTerm(step.destructive));
 
 /** Whether a step enters a text that the skill may keep. A secret never is one. */
 export const canFixStep = ({ kind, value, target }: Pick<TeachStep, 'kind' | 'value' | 'target'>): boolean =>

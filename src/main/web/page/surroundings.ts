@@ -1,0 +1,104 @@
+import type { Place } from './contract.ts';
+import type { Visibility } from './visibility.ts';
+
+export type Surroundings = ReturnType<typeof surroundings>;
+
+/** The words around a control: the question that a press on it answers, and what tells it from others of its name. */
+export const surroundings = (before: Visibility) => {
+  const { get, attr, matches, closest, contains, parentOf, tag, norm, authoredText } = before;
+  const [LINES, LINE, CHARS, HOSTS] = [40, 300, 3000, 8];
+  const LINK_ACTION_ATTRS = `onclick data-method data-turbo-method data-confirm data-turbo-confirm data-remote hx-post
+    hx-put hx-patch hx-delete formaction`.split(/\s+/);
+  const SUBMITS = 'button:not([type]),button[type=submit],input[type=submit],input[type=image]';
+
+  const rootOf = (element: Element) => Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
+  const OTHER_CHOICES = `a,label,script,style,${before.INTERACTIVE}`;
+  /** What it says, without its controls and their labels: "Cancel" stands beside every "Save". */
+  function* saidIn(root: Element) {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    for (let text = walker.nextNode(); text; text = walker.nextNode()) {
+      const parent = parentOf(text);
+      if (parent?.checkVisibility() && !closest(parent, OTHER_CHOICES)) yield get(text, 'textContent');
+    }
+  }
+  function* textsOf(dialog: Element) {
+    for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(dialog, name);
+    for (const id of [...before.idsOf(dialog, 'aria-labelledby'), ...before.idsOf(dialog, 'aria-describedby')]) {
+      const tree = rootOf(dialog);
+      yield ((tree instanceof ShadowRoot && tree.getElementById(id)) || before.byId(id))?.textContent;
+    }
+    yield* saidIn(dialog);
+  }
+  /** Many a site asks on a page of its own: a form that only has buttons, below its question. */
+  const questionOf = (form: Element | null): Iterable<string | null> => {
+    const around = form && parentOf(form);
+    if (!around || before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
+    return saidIn(around).filter((text) => text?.includes('?'));
+  };
+  /** The words of the question that a press on it answers: those of its dialog, or of a page that only asks. */
+  const questionAt = (element: Element): string[] => {
+    const dialog = before.dialogOf(element);
+    const roots = new Set([dialog].filter((root) => root !== null));
+    for (let at = dialog, hosts = 0; at && hosts < HOSTS; hosts++) {
+      const tree = rootOf(at);
+      at = tree instanceof ShadowRoot ? tree.host : null;
+      if (at) roots.add(at);
+    }
+    const lines = new Set<string>();
+    let length = 0;
+    for (const text of dialog ? roots.values().flatMap(textsOf) : questionOf(before.formOf(element))) {
+      const line = norm(text).slice(0, LINE);
+      if (!line || lines.has(line)) continue;
+      length += line.length;
+      if (length > CHARS || lines.size === LINES) break;
+      lines.add(line);
+    }
+    return [...lines];
+  };
+
+  /** The button that Enter presses in a field of a form: empty if there is none, null outside of forms. */
+  const enterPresses = (element: Element): string | null => {
+    const form = before.formOf(element);
+    const button = form && [...get(form, 'elements')].find((one) => matches(one, SUBMITS));
+    return button ? before.nameOf(button) : form && '';
+  };
+
+  /** Leads somewhere, and no script is known to do more. */
+  const isPlainLink = (element: Element) =>
+    tag(element) === 'a' &&
+    !/^(#?!?$|javascript:)/i.test(norm(attr(element, 'href'))) &&
+    !LINK_ACTION_ATTRS.some((name) => attr(element, name) !== null);
+  const doSame = (one: Element, other: Element) =>
+    one === other ||
+    (isPlainLink(one) && isPlainLink(other) && (one as HTMLAnchorElement).href === (other as HTMLAnchorElement).href);
+
+  /** Longer, it is no row but an area of the page, which its first words tell. */
+  const [ROW, AREA] = [400, 120];
+  /** A digest of the words that belong to it and to none of its namesakes. Its place among them may be another's soon. */
+  const aroundOf = (element: Element, namesakes: Element[]): string => {
+    const others = namesakes.filter((one) => !doSame(one, element));
+    if (others.length === 0) return '';
+    const isShared = (node: Node) => others.some((other) => contains(node, other));
+    let row = element;
+    for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
+    let words = authoredText(row);
+    for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
+      words = `${node instanceof Element ? authoredText(node) : node instanceof Text ? node.data : ''} ${words}`;
+    words = norm(words);
+    if (words === norm(authoredText(element))) return '?';
+    return before.fingerprint(words.length > ROW ? words.slice(0, AREA) : words);
+  };
+  const placesOf = (elements: Element[]): Place[] => {
+    const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
+    const places = new Map<Element, Place>();
+    for (const group of groups.values()) {
+      for (const element of group) {
+        const first = group.find((other) => doSame(other, element))!;
+        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group) });
+      }
+    }
+    return elements.map((element) => places.get(element)!);
+  };
+
+  return { ...before, questionAt, enterPresses, isPlainLink, aroundOf, placesOf };
+};
