@@ -1,7 +1,7 @@
 /** A taught skill, repeated on a real page by the very port that a bot acts through. */
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { TeachExecutor } from '../../src/main/teach/replay/queue.ts';
-import { skillFile, type StepFields, typing } from '../../src/main/teach/testSkills.ts';
+import { click, skillFile, type StepFields, typing } from '../../src/main/teach/testSkills.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from '../web/startBrowser.ts';
 import { webOver } from '../web/webOver.ts';
@@ -61,5 +61,48 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ reason: 'refused', atStep: 3 });
     const chosen = '[...document.querySelectorAll("select")].map((list) => list.value)';
     expect(await it.inPage(chosen)).toEqual(['Rowing', '']);
+  });
+
+  test('what a press sets off is judged as it stands there now, and a row is known by its words', async () => {
+    const { site } = browser;
+    const url = `${site.origin}/files`;
+    const rows = (...names: string[]) =>
+      `<table>${names.map((name) => `<tr><td>${name}<td><button onclick="document.title += '${name}'">Archive</button>`).join('')}</table>`;
+    const dialog = (question: string) =>
+      `<dialog open><h2>${question}</h2><a href="/">Delete it</a> <button onclick="document.title += 'OK'">OK</button></dialog>`;
+    const find = (button: string) =>
+      `<form onsubmit="document.title += 'sent'; return false"><label>Find <input></label><button>${button}</button></form>`;
+    const show = (html: string) => (site.pages['/files'] = html);
+    const caller = { botId: 'ada', ...it.turn };
+    const run = async (step: StepFields) => {
+      const file = skillFile([{ kind: 'navigate', url }, step], { accountId: it.accountId });
+      const request = { file, params: {}, ctx: caller, signal: new AbortController().signal };
+      const { reason } = await new TeachExecutor(it.web.tools).run(request);
+      return [reason, await it.inPage('document.title')];
+    };
+    const allowed = { confirmAllowed: true };
+
+    show(rows('Invoice', 'Duplicate', 'Contract'));
+    const { scan } = await it.web.tools.elements(caller, { accountId: it.accountId, url, places: true });
+    const archive = click('', {
+      ...allowed,
+      target: { role: 'button', name: 'Archive', around: scan.places[1]!.around },
+    });
+    show(rows('New', 'Invoice', 'Duplicate', 'Contract'));
+    expect(await run(archive)).toEqual([null, 'Duplicate']);
+    show(rows('Invoice', 'Contract', 'Diary'));
+    expect(await run(archive)).toEqual(['ambiguous-target', '']);
+
+    const ok = click('OK', { ...allowed, confirm: true });
+    show(dialog('Publish it?'));
+    expect(await run(ok)).toEqual([null, 'OK']);
+    show(dialog('Delete the account?'));
+    expect(await run(ok)).toEqual(['destructive', '']);
+
+    const enter: StepFields = { ...allowed, kind: 'press', target: { role: 'textbox', name: 'Find' } };
+    show(`${find('Search')}<button>Delete all</button>`);
+    expect(await run(enter)).toEqual([null, 'sent']);
+    show(find('Delete all'));
+    expect(await run(enter)).toEqual(['destructive', '']);
   });
 });

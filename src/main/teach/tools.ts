@@ -40,11 +40,13 @@ const nextOf = ({ reason, atStep, term }: TeachRunResult, accountId: string): st
     case 'redacted':
       return `Step ${at} is the recorded sign-in and its form is on the page: the account is signed out. The person must sign in (web_login_request for account "${accountId}") — a skill never types a secret. Wait for it, then continue from the step after the sign-in with web_page_elements / web_page_act; the remaining steps are listed.`;
     case 'destructive':
-      return `Step ${at} would press a control that reads as irreversible ("${term}"), which the user has not allowed the skill to do. Do it yourself with web_page_act ONLY if your task truly requires it and the user asked for it; otherwise stop and tell the user.`;
+      return `Step ${at} would press or choose something that reads as irreversible ("${term}"), and a skill never does that. Do it yourself with web_page_act ONLY if your task truly requires it and the user asked for it; otherwise stop and tell the user.`;
     case 'confirmation':
       return `Step ${at} sends or confirms something (a button, Enter, a step in a dialog — or a dialog is open that was not there when the user taught this skill). A skill never sends or confirms on its own unless the user allowed that exact step. Tell the user what the step would send or confirm and let THEM do it in the window; do not press it yourself unless the user explicitly tells you to.`;
     case 'target-changed':
       return `Step ${at} is one the user allowed the skill to send, but the button changed since it was taught: the page no longer shows that exact control, only a similar one (it may do the opposite — "Retomar" where "Pausar" was). Do NOT press the similar control. Tell the user what the page shows now and let THEM decide in the window.`;
+    case 'ambiguous-target':
+      return `Step ${at} means one of several controls of that name, and the page no longer tells which one the user meant: their order may have changed, so a number among them proves nothing. Read the page with web_page_elements and go on only if your task says which record is meant; otherwise ask the user.`;
     case 'held-text':
       return `Step ${at} types into a field that holds a text of its own, and the skill cannot tell what of it has to stay, so NOTHING was typed there. Do not type there yourself: you would erase what you cannot see. Tell the user which text belongs there and let THEM do this step in the window; then go on with the steps after it.`;
     case 'toggle-state':
@@ -133,7 +135,7 @@ export const teachTools = (host: {
     name: 'bot_skill_run',
     title: 'Run a taught skill',
     description:
-      'Runs a skill from bot_skill_list on its web account, step by step, as you: every click and keystroke goes through the same checks as web_page_act (your grant on the account, its "bots may act" switch, signed in, same site). Pass every required parameter. Returns status "done", or "handoff" with the step it stopped at, why, and the remaining steps for you to finish with web_page_elements / web_page_act. A skill sends, confirms or deletes only what the user allowed it to, never types a password, and erases no text that the user did not show it: those steps are handed back to you.',
+      'Runs a skill from bot_skill_list on its web account, step by step, as you: every click and keystroke goes through the same checks as web_page_act (your grant on the account, its "bots may act" switch, signed in, same site). Pass every required parameter. Returns status "done", or "handoff" with the step it stopped at, why, and the remaining steps for you to finish with web_page_elements / web_page_act. A skill sends or confirms only what the user allowed it to, never deletes or pays, never types a password, and erases no text that the user did not show it: those steps are handed back to you.',
     input: z.object({
       skillId: text(1, 80).describe('A skillId from bot_skill_list'),
       params: z

@@ -113,12 +113,25 @@ test("Enter is as destructive as its form's default button; a click on another b
   expect(last().destructive).toBe('excluir');
   tell({ t: 'click', target: { role: 'button', name: 'Voltar' }, context });
   expect(last().destructive).toBeNull();
-  expect(['Confirmar', 'Confirmar boleto', 'It cannot be undone'].map(teachStrongTerm)).toEqual([
-    null,
-    'boleto',
-    'undone',
-  ]);
 });
+
+test('a box that is ticked, or an option, is as destructive as its name; a field is not', () => {
+  const { tell, last } = started();
+  const roles = ['checkbox', 'radio', 'button', 'textbox', 'select'];
+  const terms = roles.map((role) => {
+    tell({ t: 'click', target: { role, name: 'Delete customers' }, act: 'none' });
+    return last().destructive;
+  });
+  expect(terms).toEqual(['delete', 'delete', 'delete', null, null]);
+});
+
+test.each([
+  ['Confirmar', null],
+  ['Confirmar boleto', 'boleto'],
+  ['It cannot be undone', 'undone'],
+  ['Save information', null],
+  ['Delete information', 'delete'],
+])('%j reads as irreversible by the term %s', (text, term) => expect(teachStrongTerm(text)).toBe(term));
 
 test('the 201st step is refused, and that is told', () => {
   const { log, tell } = started();

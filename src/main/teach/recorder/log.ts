@@ -11,7 +11,7 @@ import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } 
 import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
 import { isCredentialTarget, sameTarget, ParamSlots } from './params.ts';
 import { isAct, Sends } from './sends.ts';
-import { destructiveOf } from './terms.ts';
+import { destructiveChoice, destructiveOf } from './terms.ts';
 
 /** So many values of so few characters, typed one after the other, are the cells of a code. */
 const TEACH_SHORT_CHARS_MAX = 2;
@@ -126,7 +126,7 @@ export class TeachLog {
       kind: event.t === 'key' ? 'press' : event.t,
       key,
       target,
-      destructive: maySend && act !== 'none' ? destructiveOf(pressed, event.context) : null,
+      destructive: !maySend ? null : act === 'none' ? destructiveChoice(target) : destructiveOf(pressed, event.context),
       confirm: event.target?.inDialog ?? false,
       sends: maySend && act !== 'none',
       ...(presses && { presses }),

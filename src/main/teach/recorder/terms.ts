@@ -1,4 +1,4 @@
-import { isTeachGenericConfirmTerm } from '@halvek/shared/domain/teach/step';
+import { isTeachGenericConfirmTerm, type TeachTarget } from '@halvek/shared/domain/teach/step';
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import { matchesDestructiveLabel } from '../../actionSafety/terms.ts';
 import { teachText } from '../text.ts';
@@ -16,9 +16,15 @@ const GENERIC_CONFIRM_WORDS = wholeWords('confirm confirmar', 'g');
 const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfer compra purchase pedido order boleto
   fatura invoice cobranca charge assinatura subscription)s? pix checkout`);
 const TANGLED = ' (+ more)';
+/** Many a form saves "information", which has "format" in it. */
+const HARMLESS = wholeWords('information(?:al)? informativ[aeo]s? inform[aá]tica transformations? presets?', 'gi');
 
-export const teachDestructiveTerm = (text: string): string | null =>
-  text.trim() ? (matchesDestructiveLabel(text) ?? TEACH_EXTRA_TERMS.exec(webPlainText(text))?.[0] ?? null) : null;
+export const teachDestructiveTerm = (text: string): string | null => {
+  const words = text.replace(HARMLESS, ' ');
+  return words.trim()
+    ? (matchesDestructiveLabel(words) ?? TEACH_EXTRA_TERMS.exec(webPlainText(words))?.[0] ?? null)
+    : null;
+};
 
 /** A destructive term that is more than "Confirm". */
 export const teachStrongTerm = (text: string): string | null => {
@@ -41,4 +47,10 @@ export const destructiveOf = (pressed: string | undefined, context: RawTeachCont
       .find(Boolean);
   const term = first(teachStrongTerm) ?? first(teachDestructiveTerm);
   return term ? teachText(term, 60) : null;
+};
+
+/** What is ticked or chosen acts at once on many a page. A click into a field chooses nothing. */
+export const destructiveChoice = (target: Pick<TeachTarget, 'role' | 'name'> | null): string | null => {
+  const term = target && !['textbox', 'select'].includes(target.role) ? teachStrongTerm(target.name) : null;
+  return term && teachText(term, 60);
 };

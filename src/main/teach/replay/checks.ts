@@ -1,11 +1,19 @@
 /** What a replay must not do on its own. */
-import { asksTeachPermission, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
-import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import {
+  asksTeachPermission,
+  isTeachGenericConfirmTerm,
+  isTeachSendStep,
+  type TeachStep,
+} from '@halvek/shared/domain/teach/step';
+import type { WebElement } from '@halvek/shared/domain/web/page';
+import { firstFound } from '../../actionSafety/folding.ts';
+import type { WebPageScan } from '../../web/browser/scan.ts';
+import type { Pressed } from '../../web/page/contract.ts';
 import { teachDestructiveTerm, teachStrongTerm } from '../recorder/terms.ts';
 
-type Page = Pick<WebPageElements, 'elements'>;
+type Page = Pick<WebPageScan, 'elements'>;
 
-/** By hand, so it holds for that very control, whatever is written on it. */
+/** By hand, for that very control. */
 export const isAllowed = (step: TeachStep): boolean => step.confirmAllowed && asksTeachPermission(step);
 
 /** Sends a form, whose button the step does not name. */
@@ -28,14 +36,35 @@ export const toggleAt = ({ kind, target }: TeachStep, element: WebElement): 'set
   return element.checked === wanted ? 'set' : 'click';
 };
 
-/** The term by which the step reads as irreversible. Only the words of what is pressed count. */
-export const destructiveAt = (step: TeachStep, element: WebElement | null, { elements }: Page): string | null => {
-  if (!isAllowed(step)) {
-    const isOther = element && element.name !== step.target?.name; // else it was judged when it was taught
-    return step.destructive ?? (isOther ? teachDestructiveTerm(element.name) : null);
-  }
-  if (!submits(step) || step.presses || element?.role !== 'textbox') return null;
-  // The recording names no button for this Enter. In most forms it is the one after the field.
-  const button = elements.slice(elements.indexOf(element) + 1).find(({ role }) => role === 'button');
-  return button ? teachStrongTerm(button.name) : null;
+/** The words on what the step presses; null for a click into a field, which presses nothing. */
+const wordsPressed = (
+  step: TeachStep,
+  element: WebElement | null,
+  { role, name, enter }: Pressed,
+  { elements }: Page,
+): string | null => {
+  if (!submits(step) || role === 'button' || role === 'link')
+    return role === 'textbox' || role === 'select' ? null : name;
+  // Outside of forms nobody can know what Enter presses. Mostly it is the next button.
+  const next = element && elements.slice(element.index + 1).find((other) => other.role === 'button');
+  return enter ?? next?.name ?? '';
+};
+
+/**
+ * The term by which the step reads as irreversible: in the words on what is pressed now, and in those of the question that
+ * it answers. A tick of the person's lifts a bare "Confirm", and nothing else.
+ */
+export const destructiveAt = (
+  step: TeachStep,
+  element: WebElement | null,
+  pressed: Pressed,
+  page: Page,
+): string | null => {
+  const isToggle = element !== null && toggleAt(step, element) !== null;
+  const termIn = isToggle || isAllowed(step) ? teachStrongTerm : teachDestructiveTerm;
+  if (step.destructive && !(termIn === teachStrongTerm && isTeachGenericConfirmTerm(step.destructive)))
+    return step.destructive;
+  const words = wordsPressed(step, element, pressed, page);
+  const texts = words === null ? [] : [words, ...(isToggle ? [] : pressed.question)];
+  return firstFound(texts, (text) => termIn(text) ?? undefined) ?? null;
 };

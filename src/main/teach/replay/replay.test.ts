@@ -1,7 +1,8 @@
 import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
-import { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import { WebElement, WebPageElements, type WebPageWindow } from '@halvek/shared/domain/web/page';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSessionError } from '../../state/core/errors.ts';
+import type { Pressed } from '../../web/page/contract.ts';
 import { click, skillFile, skillSummary, type StepFields, typing } from '../testSkills.ts';
 import { teachTools } from '../tools.ts';
 import { TeachExecutor } from './queue.ts';
@@ -10,7 +11,8 @@ import type { TeachRunResult } from './result.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-type Control = Partial<WebElement>;
+/** With the words of a dialog around it, and the button that Enter presses in its form. */
+type Control = Partial<WebElement & Pressed>;
 const FORM: Control[] = [
   { role: 'textbox', name: 'Search' },
   { name: 'Save' },
@@ -18,8 +20,10 @@ const FORM: Control[] = [
   { name: 'Confirm' },
   { role: 'checkbox', name: 'On', checked: true },
   { role: 'checkbox', name: 'Odd' },
-  { role: 'checkbox', name: 'Can delete', checked: false },
+  { role: 'checkbox', name: 'Delete all', checked: false },
 ];
+/** So many controls have a number at a time. */
+const LISTED = 8;
 const ALLOWED = { confirmAllowed: true };
 const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
 
@@ -32,18 +36,33 @@ const site = (
   const manners: object[] = [];
   const toElement = (control: Control, index: number) => WebElement.parse({ index, role: 'button', ...control });
   let elements = controls.map(toElement);
+  let focusedIndex: number | null = null;
   let looks = 0;
-  const read = async () => {
+  let first = 0;
+  const read = async (from = 0) => {
     if (++looks === 3) elements = [...controls, ...late].map(toElement);
     await new Promise((resolve) => setTimeout(resolve, callMs));
     const where = { accountId: '', paneId: '', finalUrl: 'https://crm.example/?q=Ana', title: '', readAt: 0 };
-    return WebPageElements.parse({ ...where, elements, truncated, stateToken: 't', actionsAllowed: true });
+    const shown = elements.slice((first = from), from + LISTED);
+    const page = { ...where, elements: shown, stateToken: 't', actionsAllowed: true };
+    const places = elements.map(({ index }) => ({ same: index, around: '' }));
+    const window = { first, last: first + shown.length - 1 } as WebPageWindow;
+    return { ...WebPageElements.parse(page), window, scan: { elements, places, focusedIndex, truncated } };
   };
   const executor = new TeachExecutor({
-    elements: read,
-    async act(_, { action, index = -1, text, key, ...how }) {
+    elements: (_, { from }) => read(from),
+    async act(_, { action, index: number = -1, text, key, vet, stateToken: _token, ...how }) {
       const code = refusals.shift();
       if (code) throw new WebSessionError(code, 'No.');
+      const index = number < 0 ? number : first + number;
+      const {
+        role = 'button',
+        name = '',
+        enter = null,
+        question = [],
+      } = controls[index < 0 ? focusedIndex! : index] ?? {};
+      if (action !== 'type' && action !== 'scroll') vet?.({ role, name, enter, question });
+      if (index >= 0) focusedIndex = index;
       acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
       manners.push(how);
       return read();
@@ -68,7 +87,14 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
   ['a send that is not allowed', click('Save'), { status: 'handoff', reason: 'confirmation' }, []],
   ['an Enter that is not allowed', enter({}), { reason: 'confirmation' }, []],
   ['an allowed Enter', enter(), { status: 'done' }, ['click Search', 'press Enter']],
-  ['an allowed Delete', click('Delete', { ...ALLOWED, destructive: 'delete' }), { status: 'done' }, ['click Delete']],
+  [
+    'an allowed Confirm',
+    click('Confirm', { ...ALLOWED, destructive: 'confirm' }),
+    { status: 'done' },
+    ['click Confirm'],
+  ],
+  ['an allowed Delete', click('Delete', { ...ALLOWED, destructive: 'delete' }), { term: 'delete' }, []],
+  ['one that was recorded as harmless', click('Delete', ALLOWED), { reason: 'destructive', term: 'delete' }, []],
   [
     'a link that reads as irreversible',
     click('Delete', { sends: false, destructive: 'delete' }),
@@ -76,8 +102,7 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
     [],
   ],
   ['a link that does so now', click('Delete it', { sends: false }), { reason: 'target-not-found' }, []],
-  ['a switch whose name does', toggle('Can delete', true), { status: 'done' }, ['click Can delete']],
-  ['an allowed Enter whose button is gone', enter({ ...ALLOWED, presses: 'Find' }), { reason: 'target-changed' }, []],
+  ['a switch whose name does', toggle('Delete all', true), { term: 'delete' }, []],
   ['a switch that is on already', toggle('On', true), { status: 'done' }, []],
   ['a switch to turn off', toggle('On', false), { status: 'done' }, ['click On']],
   ['a switch of unknown state', toggle('Odd', true), { reason: 'toggle-state' }, []],
@@ -90,12 +115,52 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
   expect(acts).toEqual(done);
 });
 
-test.each<[Control[], string]>([
-  [[FORM[0]!, { name: 'Delete account' }], 'destructive'],
-  [[...FORM, { name: 'OK', inDialog: true }], 'confirmation'],
-])('an allowed Enter looks at the page that it would send (%#)', async (controls, reason) => {
-  const { run, acts } = site(controls);
-  expect([(await run(skillFile([enter()]))).reason, acts]).toEqual([reason, []]);
+test.each<[string, StepFields, Control[], Partial<TeachRunResult>]>([
+  [
+    'a harmless form',
+    enter({ ...ALLOWED, presses: 'Save' }),
+    [{ enter: 'Save' }, { name: 'Delete' }],
+    { status: 'done' },
+  ],
+  [
+    'a form with another button',
+    enter({ ...ALLOWED, presses: 'Save' }),
+    [{ enter: 'Add' }],
+    { reason: 'target-changed' },
+  ],
+  ['a form that deletes', enter(), [{ enter: 'Delete all' }], { term: 'delete' }],
+  ['a field outside of forms, before a button that deletes', enter(), [{}, { name: 'Delete' }], { term: 'delete' }],
+  ['a new dialog', enter(), [{}, { name: 'OK', inDialog: true }], { reason: 'confirmation' }],
+])('an allowed Enter looks at what it presses now: %s', async (_, step, [field, ...others], result) => {
+  const { run, acts } = site([{ role: 'textbox', name: 'Search', ...field }, ...others]);
+  expect(await run(skillFile([step]))).toMatchObject(result);
+  expect(acts.includes('press Enter')).toBe(result.status === 'done');
+});
+
+test.each<[string[], string | null]>([
+  [['Archive this file?'], null],
+  [['Please confirm.'], null],
+  [['Archive this file?', 'It is deleted for good.'], 'delete'],
+])('an allowed button in a dialog that says %j', async (question, term) => {
+  const { run } = site([{ name: 'OK', inDialog: true, question }]);
+  expect(await run(skillFile([click('OK', { ...ALLOWED, confirm: true })]))).toMatchObject({ term });
+});
+
+test.each([
+  ['Export customers', null],
+  ['Delete customers', 'delete'],
+])('the option %j is chosen, unless it reads as irreversible', async (what, term) => {
+  const { run, acts } = site([{ role: 'select', name: 'Action' }]);
+  const step = { ...typing('Action', 'what'), kind: 'select', target: { role: 'select', name: 'Action' } } as const;
+  expect(await run(skillFile([step]), { what })).toMatchObject({ term });
+  expect(acts).toEqual(term ? [] : [`type Action ${what}`]);
+});
+
+test('a control far down is listed before it is pressed', async () => {
+  const lines = Array.from({ length: 3 * LISTED }, (_, at) => ({ role: 'textbox', name: `Line ${at}` }) as const);
+  const { run, acts } = site([...lines, { name: 'Save' }]);
+  await run(skillFile([typing('Line 20', 'who'), typing('Line 2', 'who'), click('Save', ALLOWED)]), { who: 'Ana' });
+  expect(acts).toEqual(['type Line 20 Ana', 'type Line 2 Ana', 'click Save']);
 });
 
 test.each([
@@ -140,9 +205,9 @@ test.each<[string[], Partial<TeachRunResult>]>([
 test('Enter goes to its box, also when nothing was typed there', async () => {
   const { run, acts } = site();
   const file = skillFile([typing('Search', 'who'), enter()], { params: [{ name: 'who', required: false }] });
-  await run(file, { who: 'Ana' });
   await run(file);
-  expect(acts).toEqual(['type Search Ana', 'press Enter', 'click Search', 'press Enter']);
+  await run(file, { who: 'Ana' });
+  expect(acts).toEqual(['click Search', 'press Enter', 'type Search Ana', 'press Enter']);
 });
 
 test('what bears a value of the run may come late', async () => {

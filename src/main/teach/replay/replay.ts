@@ -4,26 +4,31 @@ import {
   BOT_TEACH_RUN_MAX_MS,
   type TaughtSkillFile,
 } from '@halvek/shared/domain/teach/skill';
-import type { TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
+import type { TeachStep } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
 import { DomainError } from '../../common/domainError.ts';
 import type { WebCaller } from '../../web/access.ts';
+import type { WebPageScan } from '../../web/browser/scan.ts';
+import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
-import { sameTarget } from '../recorder/params.ts';
+import { teachStrongTerm } from '../recorder/terms.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { hasButton, isMasked, type Miss, resolveTeachTarget } from './resolve.ts';
+import { isMasked, isNamed, type Miss, resolveTeachTarget } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
+
+/** What is numbered for a bot are at most 60 controls; `scan` has them all. */
+type Page = WebPageElements & { scan: Pick<WebPageScan, 'elements' | 'places' | 'focusedIndex' | 'truncated'> };
 
 /** What a replay needs of the web tool port. */
 export interface TeachWebPort {
   elements(
     caller: WebCaller,
-    ask: { accountId: string; url?: string | undefined; leaveUnsaved?: boolean },
-  ): Promise<WebPageElements>;
-  act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<WebPageElements>;
+    ask: { accountId: string; url?: string; from?: number; leaveUnsaved: true; places: true },
+  ): Promise<Page>;
+  act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<Page>;
 }
 
 export interface TeachRunRequest {
@@ -54,6 +59,7 @@ const FATAL: readonly string[] = [
 ];
 
 const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
+const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
 const codeOf = (error: unknown): string => (error instanceof DomainError ? error.code : CODES.UNAVAILABLE);
@@ -72,9 +78,7 @@ export class Replay {
   readonly #deadline = Date.now() + BOT_TEACH_RUN_MAX_MS;
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
-  #page: WebPageElements | undefined;
-  /** The box that has the keyboard, as far as this run knows. */
-  #boxInUse: TeachTarget | null = null;
+  #page: Page | undefined;
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -118,7 +122,7 @@ export class Replay {
   }
 
   async #perform(step: TeachStep): Promise<unknown> {
-    if (step.kind === 'navigate') return this.#read(step.url ?? undefined);
+    if (step.kind === 'navigate') return this.#read(step.url === null ? {} : { url: step.url });
     await this.#current();
     switch (step.kind) {
       case 'click':
@@ -139,11 +143,9 @@ export class Replay {
     const element = await this.#locate(step);
     const toggle = toggleAt(step, element);
     if (toggle === 'set') return;
-    if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
+    if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
-    this.#refuseDestructive(step, element);
-    this.#boxInUse = null;
-    await this.#act({ action, index: element.index });
+    await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
   }
 
   async #type(step: TeachStep): Promise<void> {
@@ -151,14 +153,13 @@ export class Replay {
     if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
-    const { index } = await this.#locate(step);
+    const element = await this.#locate(step);
     const how = {
       filled: { replace: true, onlyIfEmpty: true },
       replaced: { replace: true },
       added: { replace: false, joint },
     }[edit];
-    await this.#act({ action: 'type', index, text, ...how });
-    this.#boxInUse = step.target;
+    await this.#act({ action: 'type', ...this.#listed(element), text, ...how });
     this.#bound.push(text);
   }
 
@@ -166,31 +167,37 @@ export class Replay {
     if (step.target?.role !== 'select') throw new HandBack('select'); // such as a suggestion, or a colour
     const text = this.#valueFor(step);
     if (text === null) return;
-    const { index } = await this.#locate(step);
-    await this.#act({ action: 'type', index, text, onlyIfEmpty: true });
-    this.#boxInUse = null;
+    const term = teachStrongTerm(text); // many a list acts as soon as something is chosen
+    if (term) throw new HandBack('destructive', { term });
+    const element = await this.#locate(step);
+    await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true });
     this.#bound.push(text);
   }
 
   /** The key goes to whatever has the focus. A click into a box is no step, so the run itself sees to that. */
-  async #press(step: TeachStep): Promise<void> {
-    if (submits(step)) {
-      const element = step.target && (await this.#locate(step));
-      if (confirmationAt(step, element, this.#page!)) throw new HandBack('confirmation');
-      if (step.presses && !this.#page!.truncated && !hasButton(step.presses, this.#page!, this.#bound))
-        throw new HandBack('target-changed', { message: TARGET_CHANGED });
-      this.#refuseDestructive(step, element);
-      if (element?.role === 'textbox' && !sameTarget(step.target, this.#boxInUse)) {
-        await this.#act({ action: 'click', index: element.index });
-        this.#boxInUse = step.target;
-        return this.#press(step); // the click may have opened something
-      }
+  async #press(step: TeachStep, isClicked = false): Promise<void> {
+    if (!submits(step)) {
+      await this.#act({ action: 'press', key: step.key! });
+      return;
     }
-    await this.#act({ action: 'press', key: step.key ?? 'Enter' });
+    const element = step.target && (await this.#locate(step));
+    if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
+    if (element?.role === 'textbox' && this.#page!.scan.focusedIndex !== element.index) {
+      if (isClicked) throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
+      await this.#act({ action: 'click', ...this.#listed(element) });
+      return this.#press(step, true); // the click may have opened something
+    }
+    await this.#act({ action: 'press', key: 'Enter' }, (pressed) => {
+      if (element && (pressed.role !== element.role || pressed.name !== element.name))
+        throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
+      if (step.presses && !isNamed(step.presses, pressed.enter ?? '', this.#bound))
+        throw new HandBack('target-changed', { message: TARGET_CHANGED });
+      this.#vet(step, element, pressed);
+    });
   }
 
-  #refuseDestructive(step: TeachStep, element: WebElement | null): void {
-    const term = destructiveAt(step, element, this.#page!);
+  #vet(step: TeachStep, element: WebElement | null, pressed: Pressed): void {
+    const term = destructiveAt(step, element, pressed, this.#page!.scan);
     if (term) throw new HandBack('destructive', { term });
   }
 
@@ -207,10 +214,29 @@ export class Replay {
     return passed === undefined ? declared.example : cutText(passed, BOT_TEACH_PARAM_VALUE_MAX);
   }
 
+  /** Gives the control by its position in the page, and sees to it that the present list has a number for it. */
   async #locate(step: TeachStep): Promise<WebElement> {
     const element = await this.#find(step);
     if (!element) throw new HandBack('target-not-found');
-    return element;
+    if (this.#numberOf(element) !== null) return element;
+    await this.#read({ from: element.index });
+    const again = this.#resolve(step);
+    if (typeof again === 'string') throw new HandBack(again);
+    return again;
+  }
+
+  #resolve(step: TeachStep): WebElement | Miss {
+    const how = { allowedSend: isAllowed(step), bound: this.#bound };
+    return resolveTeachTarget(step.target!, this.#page!.scan, how);
+  }
+
+  #numberOf({ index }: WebElement): number | null {
+    const { first, last } = this.#page!.window!;
+    return first !== null && last !== null && index >= first && index <= last ? index - first : null;
+  }
+
+  #listed(element: WebElement): { index: number | undefined } {
+    return { index: this.#numberOf(element) ?? undefined };
   }
 
   /** null when nothing like the control of one of these steps is on the page. */
@@ -218,9 +244,9 @@ export class Replay {
     const taught = steps.filter(({ target }) => target !== null);
     if (taught.length === 0) return null;
     let miss: Miss = 'target-not-found';
-    for await (const page of this.#looks()) {
+    for await (const _ of this.#looks()) {
       for (const step of taught) {
-        const found = resolveTeachTarget(step.target!, page, { allowedSend: isAllowed(step), bound: this.#bound });
+        const found = this.#resolve(step);
         if (typeof found !== 'string') return found;
         // What bears one of this run's values may still be loading: search results often are.
         if (found === 'ambiguous-target' && !isMasked(step.target!)) throw new HandBack(found);
@@ -233,33 +259,35 @@ export class Replay {
   }
 
   /** The page as it is, then as it settles, then further down. */
-  async *#looks(): AsyncGenerator<WebPageElements> {
+  async *#looks(): AsyncGenerator<Page> {
     yield this.#current();
     for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
     }
-    for (let round = 0; round < SCROLL_ROUNDS && this.#page?.truncated; round++)
+    for (let round = 0; round < SCROLL_ROUNDS && this.#page?.scan.truncated; round++)
       yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
   }
 
-  async #current(): Promise<WebPageElements> {
+  async #current(): Promise<Page> {
     return this.#page ?? this.#read();
   }
 
-  #read(url?: string): Promise<WebPageElements> {
+  #read(ask: { url?: string; from?: number } = {}): Promise<Page> {
     const { ctx, file } = this.#request;
-    return this.#call(() => this.#port.elements(ctx, { accountId: file.accountId, url, leaveUnsaved: true }));
+    const { accountId } = file;
+    return this.#call(() => this.#port.elements(ctx, { accountId, ...ask, leaveUnsaved: true, places: true }));
   }
 
-  #act(ask: ActionAsk): Promise<WebPageElements> {
+  #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
     const { ctx, file } = this.#request;
+    const { accountId } = file;
     const { stateToken } = this.#page!;
-    return this.#call(() => this.#port.act(ctx, { accountId: file.accountId, stateToken, leaveUnsaved: true, ...ask }));
+    return this.#call(() => this.#port.act(ctx, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
   }
 
   /** Another bot, or a check of the session, may hold the account's browser for a moment. */
-  async #call(ask: () => Promise<WebPageElements>): Promise<WebPageElements> {
+  async #call(ask: () => Promise<Page>): Promise<Page> {
     for (let retries = 0; ; retries++) {
       try {
         return (this.#page = await this.#bounded(ask));

@@ -1,13 +1,16 @@
 /** Which control of the live page a taught step means. It never guesses: in doubt it tells why there is none. */
 import type { TeachTarget } from '@halvek/shared/domain/teach/step';
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
-import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import type { WebElement } from '@halvek/shared/domain/web/page';
+import type { WebPageScan } from '../../web/browser/scan.ts';
 import { echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
 
 export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
 type Resolution = WebElement | Miss;
-type NameTest = (element: WebElement) => boolean;
+type NameTest = (element: Pick<WebElement, 'name'>) => boolean;
+/** The whole page, numbered by positions. */
+export type ReplayPage = Pick<WebPageScan, 'elements' | 'places'>;
 
 const TEACH_FUZZY_MIN = 0.6;
 const SLOT_EDGES = /^[\p{L}\p{N}\p{M}](?:.*[\p{L}\p{N}\p{M}])?$/su;
@@ -57,9 +60,9 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
     fitsPieces(teachExactKey(element.name), pieces, (gap) => SLOT_EDGES.test(gap) && values.has(canon(gap)));
 };
 
-/** Whether a button with exactly this taught name is on the page. */
-export const hasButton = (name: string, { elements }: Pick<WebPageElements, 'elements'>, bound: readonly string[]) =>
-  elements.filter(({ role }) => role === 'button').some(exactTest({ name }, bound));
+/** Whether a control bears exactly this taught name. */
+export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
+  exactTest({ name: taught }, bound)({ name });
 
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
@@ -67,14 +70,32 @@ const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: Web
   taught === null || live === null || taught === live;
 const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ? elements[0]! : 'ambiguous-target');
 
-const resolveTolerant = (target: TeachTarget, ofRole: WebElement[], bound: readonly string[]): Resolution => {
+/** For recordings that do not know the words around a control. */
+const isOneOfSeveral = ({ ordinal, exactTwins }: TeachTarget) => ordinal > 0 || (exactTwins ?? 0) > 1;
+/**
+ * Of several controls of one name, the one among the very words that stood around it: its place in a list may be that of
+ * another record by now. Links to one address are one control.
+ */
+const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }: ReplayPage): Resolution => {
+  const distinct = [...new Map(namesakes.map((one) => [places[one.index]!.same, one])).values()];
+  const { around = isOneOfSeveral(target) ? null : '' } = target;
+  if (around === null) return namesakes.length > 1 ? onlyOne(distinct) : 'ambiguous-target';
+  return onlyOne(distinct.filter(({ index }) => around !== '?' && places[index]!.around === around));
+};
+
+const resolveTolerant = (
+  target: TeachTarget,
+  ofRole: WebElement[],
+  page: ReplayPage,
+  bound: readonly string[],
+): Resolution => {
   const candidates = ofRole.filter((element) => !element.disabled && typeAgrees(target, element));
   const named = candidates.filter(nameTest(target));
-  // A name that is all mark fits every control, also the page's only one, and its ordinal says nothing.
+  // A name that is all mark fits every control, also the page's only one.
   const saysNothing = isMasked(target) && !foldName(target.name.replaceAll(TYPED_VALUE_MARK, ''));
-  if (named.length === 1 && !saysNothing) return named[0]!;
-  if (named.length > 0 && isMasked(target)) return onlyOne(named.filter(exactTest(target, bound)));
-  if (named.length > 1) return named[target.ordinal] ?? 'ambiguous-target';
+  const fitting =
+    saysNothing || (named.length > 1 && isMasked(target)) ? named.filter(exactTest(target, bound)) : named;
+  if (named.length > 0) return fitting.length > 0 ? amongNamesakes(target, fitting, page) : 'ambiguous-target';
   if (!foldName(target.name)) return 'target-not-found';
 
   const otherNames = [target.label, target.nearby].map(foldName).filter(Boolean);
@@ -82,26 +103,21 @@ const resolveTolerant = (target: TeachTarget, ofRole: WebElement[], bound: reado
     otherNames.includes(foldName(name)) ? 1 : nameSimilarity(target.name, name),
   );
   const best = Math.max(...scores);
-  return best >= TEACH_FUZZY_MIN ? onlyOne(candidates.filter((_, at) => scores[at] === best)) : 'target-not-found';
-};
-
-/** null when no control has exactly the taught name. */
-const exactTwin = (target: TeachTarget, ofRole: WebElement[], bound: readonly string[]): Resolution | null => {
-  const { name, ordinal, exactOrdinal, exactTwins } = target;
-  const twins = ofRole.filter(exactTest(target, bound));
-  if (!teachExactKey(name))
-    return (exactOrdinal !== null && twins.length === exactTwins && twins[exactOrdinal]) || null;
-  if (twins.length === 0) return null;
-  if (exactOrdinal !== null) return twins[exactOrdinal] ?? 'target-not-found';
-  if (twins.length === 1 || isMasked(target)) return onlyOne(twins);
-  return twins.filter((twin) => twin.name.replace(/\s+/g, ' ').trim() === name)[ordinal] ?? 'ambiguous-target';
+  if (best < TEACH_FUZZY_MIN) return 'target-not-found';
+  return amongNamesakes(
+    target,
+    candidates.filter((_, at) => scores[at] === best),
+    page,
+  );
 };
 
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
-const resolveAllowed = (target: TeachTarget, ofRole: WebElement[], bound: readonly string[]): Resolution => {
-  const twin = exactTwin(target, ofRole, bound);
-  if (!twin)
-    return resolveTolerant(target, ofRole, bound) === 'target-not-found' ? 'target-not-found' : 'target-changed';
+const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, bound) => {
+  const twins = ofRole.filter(exactTest(target, bound));
+  // Icons without a name are known by their number alone.
+  if (twins.length === 0 || (!teachExactKey(target.name) && twins.length !== target.exactTwins))
+    return resolveTolerant(target, ofRole, page, bound) === 'target-not-found' ? 'target-not-found' : 'target-changed';
+  const twin = amongNamesakes(target, twins, page);
   if (typeof twin === 'string') return twin;
   if (twin.disabled) return 'target-not-found';
   return typeAgrees(target, twin) ? twin : 'target-changed';
@@ -110,13 +126,9 @@ const resolveAllowed = (target: TeachTarget, ofRole: WebElement[], bound: readon
 /** `bound`: the values that this run was given or has typed. */
 export const resolveTeachTarget = (
   target: TeachTarget,
-  page: Pick<WebPageElements, 'elements' | 'window'>,
+  page: ReplayPage,
   { allowedSend, bound }: { allowedSend: boolean; bound: readonly string[] },
 ): Resolution => {
   const ofRole = page.elements.filter(({ role }) => role === target.role);
-  const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, bound);
-  // Twins were counted over the whole page. A list that begins in its middle would give those of another row.
-  const hadTwins = target.ordinal > 0 || (target.exactTwins ?? 0) > 1;
-  if (!hadTwins || !page.window?.first) return found;
-  return typeof found !== 'string' || ofRole.some(nameTest(target)) ? 'ambiguous-target' : found;
+  return (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
 };

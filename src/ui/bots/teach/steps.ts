@@ -1,19 +1,25 @@
-import { asksTeachPermission, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+import {
+  asksTeachPermission,
+  isTeachGenericConfirmTerm,
+  isTeachSendStep,
+  type TeachStep,
+} from '@halvek/shared/domain/teach/step';
 
 export const isSecret = ({ value, target }: TeachStep): boolean =>
   value?.kind === 'redacted' || target?.credential === true;
 
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
-  const asks = asksTeachPermission(step) && !step.confirmAllowed;
+  const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
+  const isIrreversible = step.destructive !== null && !(isAllowed && isTeachGenericConfirmTerm(step.destructive));
   return (
     [
       isSecret(step) && 'redacted',
       step.offSite && 'offSite',
       step.kind === 'select' && step.target?.role !== 'select' && 'select',
       step.edit === 'changed' && 'changed',
-      asks && step.destructive !== null && 'destructive',
-      asks && isTeachSendStep(step) && 'confirm',
+      isIrreversible && step.kind !== 'type' && 'destructive',
+      isTeachSendStep(step) && !isAllowed && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);
 };

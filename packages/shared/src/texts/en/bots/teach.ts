@@ -107,7 +107,7 @@ export const teach = {
     },
     destructive: {
       label: 'asks first: {{term}}',
-      tip: 'This looks irreversible. A skill stops here and hands over, unless you let the bot do it below.',
+      tip: 'This looks irreversible. A skill stops here and hands over. Only a plain “Confirm” can be allowed below.',
     },
     changed: {
       label: 'you change the text',
@@ -161,7 +161,7 @@ export const teach = {
     keepTextPlaceholder: 'The text the skill always uses',
     allowConfirm: 'The bot may do this step on its own',
     allowConfirmTip:
-      'Off: the skill stops here and you do this step. On: a bot does it by itself, as long as the page shows the very control that you taught, and no dialog that was not there then.',
+      'Off: the skill stops here and you do this step. On: a bot does it by itself — unless it reads as irreversible (delete, pay, transfer…), or a dialog is open that was not there when you taught it.',
     confirm: {
       back: 'Go back',
       dirty: 'Your edits will be lost.',

@@ -110,7 +110,7 @@ export const teach: Translation<typeof en> = {
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
-      tip: 'Isto parece irreversível. A skill para aqui e passa a vez, a menos que você deixe o bot fazer logo abaixo.',
+      tip: 'Isto parece irreversível. A skill para aqui e passa a vez. Só um simples “Confirmar” pode ser permitido logo abaixo.',
     },
     changed: {
       label: 'você altera o texto',
@@ -166,7 +166,7 @@ export const teach: Translation<typeof en> = {
     keepTextPlaceholder: 'O texto que a skill sempre usa',
     allowConfirm: 'O bot pode fazer este passo sozinho',
     allowConfirmTip:
-      'Desligado: a skill para aqui e você faz este passo. Ligado: o bot faz sozinho, desde que a página mostre exatamente o controle que você ensinou e nenhuma caixa de diálogo que não existia então.',
+      'Desligado: a skill para aqui e você faz este passo. Ligado: o bot faz sozinho — a menos que pareça irreversível (excluir, pagar, transferir…), ou que haja uma caixa de diálogo aberta que não existia quando você ensinou.',
     confirm: {
       back: 'Voltar',
       dirty: 'Suas edições serão perdidas.',
