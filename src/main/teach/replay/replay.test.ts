@@ -30,7 +30,7 @@ const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null 
 /** Every call takes `callMs`; `refusals` meet the first acts; what is `late` comes with the third look. */
 const site = (
   controls = FORM,
-  { refusals = [] as string[], callMs = 100, truncated = false, late = [] as Control[] } = {},
+  { refusals = [] as string[], callMs = 100, truncated = false, late = [] as Control[], reloadsAt = 0 } = {},
 ) => {
   const acts: string[] = [];
   const manners: object[] = [];
@@ -47,7 +47,11 @@ const site = (
     const page = { ...where, elements: shown, stateToken: 't', actionsAllowed: true };
     const places = elements.map(({ index }) => ({ same: index, around: '' }));
     const window = { first, last: first + shown.length - 1 } as WebPageWindow;
-    return { ...WebPageElements.parse(page), window, scan: { elements, places, focusedIndex, truncated } };
+    return {
+      ...WebPageElements.parse(page),
+      window,
+      scan: { document: Number(looks >= reloadsAt), elements, places, focusedIndex, truncated },
+    };
   };
   const executor = new TeachExecutor({
     elements: (_, { from }) => read(from),
@@ -208,6 +212,13 @@ test('Enter goes to its box, also when nothing was typed there', async () => {
   await run(file);
   await run(file, { who: 'Ana' });
   expect(acts).toEqual(['click Search', 'press Enter', 'type Search Ana', 'press Enter']);
+});
+
+test('what was typed into a page that was loaded anew is typed again, not sent without it', async () => {
+  const form = skillFile([{ kind: 'scroll' }, typing('Search', 'who'), toggle('On', false), click('Save', ALLOWED)]);
+  const { run, acts } = site(FORM, { refusals: ['', '', '', 'web/stale-page'], reloadsAt: 5 });
+  expect(await run(form, { who: 'Ana' })).toMatchObject({ reason: 'refused', atStep: 4, remaining: { length: 3 } });
+  expect(acts).toEqual(['scroll', 'type Search Ana', 'click On']);
 });
 
 test('what bears a value of the run may come late', async () => {

@@ -4,7 +4,7 @@ import {
   BOT_TEACH_RUN_MAX_MS,
   type TaughtSkillFile,
 } from '@halvek/shared/domain/teach/skill';
-import type { TeachStep } from '@halvek/shared/domain/teach/step';
+import { isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
@@ -20,7 +20,9 @@ import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
-type Page = WebPageElements & { scan: Pick<WebPageScan, 'elements' | 'places' | 'focusedIndex' | 'truncated'> };
+type Page = WebPageElements & {
+  scan: Pick<WebPageScan, 'document' | 'elements' | 'places' | 'focusedIndex' | 'truncated'>;
+};
 
 /** What a replay needs of the web tool port. */
 export interface TeachWebPort {
@@ -60,6 +62,7 @@ const FATAL: readonly string[] = [
 
 const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
 const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
+const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typed there is gone.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
 const codeOf = (error: unknown): string => (error instanceof DomainError ? error.code : CODES.UNAVAILABLE);
@@ -78,7 +81,11 @@ export class Replay {
   readonly #deadline = Date.now() + BOT_TEACH_RUN_MAX_MS;
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
+  /** The position of the step that is under way. */
+  #at = 0;
   #page: Page | undefined;
+  /** The position of the first step whose text is still to be sent, and the document that holds it. */
+  #unsent: { at: number; document: number } | null = null;
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -90,18 +97,17 @@ export class Replay {
   async run(): Promise<TeachRunResult> {
     const { file } = this.#request;
     const blocks = loginBlocks(file.steps);
-    let at = 0;
     try {
-      while (at < file.steps.length) {
-        const [step, blockEnd] = [file.steps[at]!, blocks.get(at)];
+      while (this.#at < file.steps.length) {
+        const [step, blockEnd] = [file.steps[this.#at]!, blocks.get(this.#at)];
         this.#mayGoOn();
         if (step.offSite) throw new HandBack('off-site');
-        await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(at, blockEnd) : this.#perform(step)));
-        at = blockEnd ?? at + 1;
+        await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
+        this.#at = blockEnd ?? this.#at + 1;
       }
-      return resultOf(file, at, null, this.#page);
+      return resultOf(file, this.#at, null, this.#page);
     } catch (error) {
-      return resultOf(file, at, handBackFor(error), this.#page);
+      return resultOf(file, this.#at, handBackFor(error), this.#page);
     }
   }
 
@@ -122,7 +128,10 @@ export class Replay {
   }
 
   async #perform(step: TeachStep): Promise<unknown> {
-    if (step.kind === 'navigate') return this.#read(step.url === null ? {} : { url: step.url });
+    if (step.kind === 'navigate') {
+      this.#unsent = null;
+      return this.#read(step.url === null ? {} : { url: step.url });
+    }
     await this.#current();
     switch (step.kind) {
       case 'click':
@@ -146,6 +155,7 @@ export class Replay {
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
+    if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
   }
 
   async #type(step: TeachStep): Promise<void> {
@@ -159,7 +169,9 @@ export class Replay {
       replaced: { replace: true },
       added: { replace: false, joint },
     }[edit];
+    const { document } = this.#page!.scan;
     await this.#act({ action: 'type', ...this.#listed(element), text, ...how });
+    this.#unsent ??= { at: this.#at, document };
     this.#bound.push(text);
   }
 
@@ -171,6 +183,8 @@ export class Replay {
     if (term) throw new HandBack('destructive', { term });
     const element = await this.#locate(step);
     await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true });
+    // Many a list loads the page anew, with all that was entered.
+    this.#unsent = { at: this.#at, ...this.#unsent, document: this.#page!.scan.document };
     this.#bound.push(text);
   }
 
@@ -194,6 +208,7 @@ export class Replay {
         throw new HandBack('target-changed', { message: TARGET_CHANGED });
       this.#vet(step, element, pressed);
     });
+    this.#unsent = null;
   }
 
   #vet(step: TeachStep, element: WebElement | null, pressed: Pressed): void {
@@ -279,10 +294,12 @@ export class Replay {
     return this.#call(() => this.#port.elements(ctx, { accountId, ...ask, leaveUnsaved: true, places: true }));
   }
 
-  #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
+  async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
     const { ctx, file } = this.#request;
     const { accountId } = file;
-    const { stateToken } = this.#page!;
+    const { stateToken, scan } = this.#page!;
+    if (this.#unsent && this.#unsent.document !== scan.document)
+      throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
     return this.#call(() => this.#port.act(ctx, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
   }
 

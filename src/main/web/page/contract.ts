@@ -22,7 +22,7 @@ export interface PageSample {
 export interface Place {
   /** The position of the first control that does the very same. */
   same: number;
-  /** A digest of the words around it; empty if no other control has its name, and "?" if there are none. */
+  /** A digest of what tells it from them: empty if no other control has its name, and "?" if nothing does. */
   around: string;
 }
 

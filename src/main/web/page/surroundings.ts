@@ -74,17 +74,23 @@ export const surroundings = (before: Visibility) => {
 
   /** Longer, it is no row but an area of the page, which its first words tell. */
   const [ROW, AREA] = [400, 120];
-  /** A digest of the words that belong to it and to none of its namesakes. Its place among them may be another's soon. */
+  /** "12 minutes ago" is another time soon. */
+  const AGE = /há \d+ \p{L}+|\d+ \p{L}+ (?:ago|atrás)/giu;
+  /**
+   * What is this control's and none of its namesakes', as a digest: where a link leads, or else the words around it. Its
+   * place among them may be another's soon.
+   */
   const aroundOf = (element: Element, namesakes: Element[]): string => {
     const others = namesakes.filter((one) => !doSame(one, element));
     if (others.length === 0) return '';
+    if (isPlainLink(element)) return before.fingerprint((element as HTMLAnchorElement).href);
     const isShared = (node: Node) => others.some((other) => contains(node, other));
     let row = element;
     for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
     let words = authoredText(row);
     for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
       words = `${node instanceof Element ? authoredText(node) : node instanceof Text ? node.data : ''} ${words}`;
-    words = norm(words);
+    words = norm(words.replace(AGE, ''));
     if (words === norm(authoredText(element))) return '?';
     return before.fingerprint(words.length > ROW ? words.slice(0, AREA) : words);
   };
