@@ -106,6 +106,17 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(JSON.stringify(reports)).not.toMatch(/lisbon|maria|urgent/i);
   });
 
+  test('a control is told from others of its name by its row, a link by where it leads', async () => {
+    const rows = ['Ana', 'Bob'].map((who) => `<tr><td>${who}<td><button>Edit</button><a href="#/${who}">See</a>`);
+    const { click, log, steps } = await record(`<table>${rows.join('')}</table><a href="#/Bob">See</a><i>Help</i>`);
+    const targets = ['tr button', 'tr + tr button', 'tr + tr a', 'table + a'];
+    for (const target of targets) await click(target);
+    await steps();
+    const around = log.steps().flatMap(({ target }) => target?.around ?? []);
+    expect(around).toEqual(targets.map(() => expect.stringMatching(/\w{4}/)));
+    expect(new Set(around).size).toBe(3);
+  });
+
   test('Enter sends in a chat, and begins a line elsewhere', async () => {
     const { view, click, type, steps } = await record(`<textarea id="chat" aria-label="Chat"></textarea>
       <textarea id="letter" aria-label="Letter"></textarea><script>chat.onkeydown = (event) => {

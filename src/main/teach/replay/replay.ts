@@ -263,8 +263,9 @@ export class Replay {
       for (const step of taught) {
         const found = this.#resolve(step);
         if (typeof found !== 'string') return found;
-        // What bears one of this run's values may still be loading: search results often are.
-        if (found === 'ambiguous-target' && !isMasked(step.target!)) throw new HandBack(found);
+        // The rows of a list may still be loading: search results often are.
+        const isInList = isMasked(step.target!) || Boolean(step.target!.around);
+        if (found === 'ambiguous-target' && !isInList) throw new HandBack(found);
         if (found !== 'target-not-found') miss = found;
       }
     }
