@@ -85,7 +85,7 @@ export class Replay {
   #at = 0;
   #page: Page | undefined;
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
-  #unsent: { at: number; document: number } | null = null;
+  #unsent: { at: number; url: string; document: number } | null = null;
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -169,9 +169,9 @@ export class Replay {
       replaced: { replace: true },
       added: { replace: false, joint },
     }[edit];
-    const { document } = this.#page!.scan;
+    const { finalUrl: url, scan } = this.#page!;
     await this.#act({ action: 'type', ...this.#listed(element), text, ...how });
-    this.#unsent ??= { at: this.#at, document };
+    if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
   }
 
@@ -184,7 +184,8 @@ export class Replay {
     const element = await this.#locate(step);
     await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true });
     // Many a list loads the page anew, with all that was entered.
-    this.#unsent = { at: this.#at, ...this.#unsent, document: this.#page!.scan.document };
+    const { finalUrl: url, scan } = this.#page!;
+    this.#unsent = { at: this.#at, ...this.#unsent, url, document: scan.document };
     this.#bound.push(text);
   }
 
@@ -298,8 +299,9 @@ export class Replay {
   async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
     const { ctx, file } = this.#request;
     const { accountId } = file;
-    const { stateToken, scan } = this.#page!;
-    if (this.#unsent && this.#unsent.document !== scan.document)
+    const { stateToken, finalUrl, scan } = this.#page!;
+    // At another address, what was typed has led there: many a search needs no Enter.
+    if (this.#unsent?.url === finalUrl && this.#unsent.document !== scan.document)
       throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
     return this.#call(() => this.#port.act(ctx, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
   }

@@ -4,7 +4,8 @@ import type { WebActionKey } from '@halvek/shared/domain/web/page';
 import { TypingLostError, TypingRefusedError } from '../../browser/input.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
-import type { Pressed, Steps } from '../page/contract.ts';
+import type { Steps } from '../page/contract.ts';
+import type { ActionAsk } from '../targets.ts';
 import { actionRefusal, typingLost, windowClosed } from './refusals.ts';
 import type { Visit } from './scan.ts';
 import { pressedScript, stepScript } from './scripts.ts';
@@ -32,30 +33,33 @@ export interface Progress {
   typed: number;
 }
 
+const staleIfLeft = (error: unknown) => {
+  throw metNavigation(error) ? actionRefusal('no-list') : error;
+};
+
 export const step = async <Name extends keyof Steps>(
   { run, signal }: Visit,
   name: Name,
   ...values: Parameters<Steps[Name]>
 ) => {
   signal.throwIfAborted();
-  const answer = await run(stepScript(name, ...values)).catch((error: unknown) => {
-    throw metNavigation(error) ? actionRefusal('no-list') : error;
-  });
+  const answer = await run(stepScript(name, ...values)).catch(staleIfLeft);
   if (!answer.ok) throw actionRefusal(answer.reason);
   return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
 };
 
-/** What the action would press now: a key, what has the focus. */
-export const pressedIn = ({ run }: Visit, input: WebAction): Promise<Pressed> =>
-  run(pressedScript('index' in input ? input.index : null)).catch((error: unknown) => {
-    throw metNavigation(error) ? actionRefusal('no-list') : error;
-  });
-
 /** The element is checked once more when the cursor has arrived. */
-export const click = async (panes: BrowserPaneService, visit: Visit, index: number, progress: Progress) => {
+export const click = async (
+  panes: BrowserPaneService,
+  visit: Visit,
+  index: number,
+  progress: Progress,
+  look?: () => Promise<void>,
+) => {
   const { x, y } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
+    await look?.();
     visit.signal.throwIfAborted();
     progress.sent = true;
     return true;
@@ -68,13 +72,23 @@ const refused = (total: number) => (error: unknown) => {
   throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
 };
 
-export const perform = async (panes: BrowserPaneService, visit: Visit, input: WebAction, progress: Progress) => {
+export const perform = async (
+  panes: BrowserPaneService,
+  visit: Visit,
+  input: WebAction,
+  progress: Progress,
+  vet?: ActionAsk['vet'],
+) => {
   const { paneId, signal } = visit;
+  /** At what it would press now: a key, what has the focus. */
+  const look = async () => {
+    if (vet) vet(await visit.run(pressedScript('index' in input ? input.index : null)).catch(staleIfLeft));
+  };
   const until = Date.now() + visit.limits.probeTimeoutMs;
   await panes.focus(paneId); // the title bar may have the keyboard
   switch (input.action) {
     case 'click':
-      return click(panes, visit, input.index, progress);
+      return click(panes, visit, input.index, progress, look);
     case 'type': {
       const { joint, onlyIfEmpty } = input;
       const isTaught = onlyIfEmpty || joint !== undefined;
@@ -99,10 +113,12 @@ export const perform = async (panes: BrowserPaneService, visit: Visit, input: We
       panes.noteTyped(paneId, input.option);
       break;
     case 'submit':
+      await look();
       await step(visit, 'submit', input.index, until);
       break;
     default:
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
+      if (input.action === 'press') await look();
       signal.throwIfAborted();
       progress.sent = true;
       if (input.action === 'scroll') await panes.scroll(paneId, input.deltaY);

@@ -9,7 +9,7 @@ import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ActionAsk } from '../targets.ts';
-import { actTimeout, perform, pressedIn, type Progress, type WebAction } from './act.ts';
+import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
 import { accountRevoked, confirmationWanted, fileWanted, personTypes, unsavedText, windowClosed } from './refusals.ts';
@@ -158,8 +158,7 @@ export class EmbeddedWebBrowser {
         panes.takeDeclined(paneId); // of an earlier action
         panes.takeKeeps(paneId);
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
-          if (vet && ['click', 'submit', 'press'].includes(input.action)) vet(await pressedIn(visit, input));
-          await perform(panes, visit, input, progress);
+          await perform(panes, visit, input, progress, vet);
           after = await scanPage(visit, { places: vet !== undefined });
         });
         if (wantsFile) throw fileWanted(input.action);
