@@ -5,6 +5,7 @@ export interface PageCalls {
   hideFocusEvents(isHidden: boolean): void;
   keepFromApps(): void;
   keepShortcuts(): void;
+  reportPrints(): void;
   stayAt(root: string): void;
   untilStill(): Promise<void>;
   watchHands(agentsTwist: number): void;

@@ -38,3 +38,11 @@ export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
     };
   }
 };
+
+/** A function that the browser gives to this world alone. */
+declare const prints: (nothing: string) => void;
+
+/** Runs in every document, in a world of its own. A PDF prints without `window.print`, and tells only by this event. */
+export const reportPrints: PageCalls['reportPrints'] = () => {
+  addEventListener('beforeprint', ({ isTrusted }) => isTrusted && prints(''), { capture: true });
+};

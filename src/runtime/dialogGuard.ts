@@ -1,0 +1,160 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Protocol } from 'devtools-protocol';
+import { ignoreGone } from './commandError.ts';
+import type { Connection, Session } from './connection.ts';
+import { pageCall } from './pageScripts.ts';
+
+/** For so long after a click or key, the browser lets a page open dialogs. */
+const PRESS_COUNTS_MS = 5000;
+/** A frame that does not answer opens nothing either. */
+const FRAME_ANSWERS_MS = 300;
+/** The dialog's page is made right after the report of it, if at all, and says what it is once it loads. */
+const PRINT_FOLLOWS_MS = 2000;
+const PRINT_LOADS_MS = 30_000;
+/** Each dialog holds the window for half a second: a page that asks for so many in this time is ended. */
+const TOO_MANY_PRINTS = 3;
+const PRINTS_WITHIN_MS = 10_000;
+
+/**
+ * The browser lays a page's dialogs for files and for printing over the whole window, and they take the person's keys. So
+ * a hidden page gets none, nor does one that opens files because of a click or key of ours.
+ */
+export class DialogGuard {
+  /** Prints never, and uses no security key. */
+  isSealed = false;
+  readonly #connection: Connection;
+  readonly #page: Session;
+  readonly #frames = new Set<Session>();
+  #isShown = false;
+  /** Runs while one of ours counts for the page. */
+  #oursCounts: NodeJS.Timeout | undefined;
+  #keepsFilesAway = true;
+  #told: Promise<unknown> = Promise.resolve();
+  #filesWanted = 0;
+  /** When the page has printed unseen. */
+  #prints: number[] = [];
+
+  constructor(connection: Connection, page: Session) {
+    this.#connection = connection;
+    this.#page = page;
+  }
+
+  /** Whether the page may print or use a security key now. */
+  get mayOpen(): boolean {
+    return this.#isShown && !this.isSealed;
+  }
+
+  /** For the page and each frame of another site in it, before their first document. */
+  watch(frame: Session): Promise<unknown> {
+    const world = 'dialogs';
+    const source = pageCall('dialogs', 'reportPrints');
+    frame.on('Runtime.bindingCalled', ({ name }) => {
+      if (name === 'prints' && !this.mayOpen) this.#refusePrint();
+    });
+    frame.on('Page.fileChooserOpened', () => this.#filesWanted++);
+    frame.on('detached', () => this.#frames.delete(frame));
+    frame.on('Inspector.targetCrashed', () => this.#frames.delete(frame)); // until it is loaded anew, it answers nothing
+    frame.on('Page.frameNavigated', () => this.#frames.has(frame) || void this.#add(frame));
+    return Promise.all([
+      frame.send('Runtime.enable'), // else new documents don't get the functions
+      frame.send('Runtime.addBinding', { name: 'prints', executionContextName: world }),
+      frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world }),
+      this.#add(frame),
+    ]);
+  }
+
+  show(isShown: boolean): void {
+    this.#isShown = isShown;
+    void this.#decide();
+  }
+
+  /** A click or key of ours. */
+  async press(step: () => Promise<unknown>): Promise<void> {
+    await this.#keepFilesAway();
+    await step();
+    if (this.#oursCounts) void this.#keepFilesAway(); // from now on
+  }
+
+  /** What the page opens from now on, it may open for them. */
+  personPressed(): void {
+    clearTimeout(this.#oursCounts);
+    this.#oursCounts = undefined;
+    void this.#decide();
+  }
+
+  /** Whether the page has asked for a file during the step. */
+  async wantsFile(step: () => Promise<unknown>): Promise<boolean> {
+    const before = this.#filesWanted;
+    await this.#keepFilesAway();
+    await step();
+    await this.#answers();
+    return this.#filesWanted > before;
+  }
+
+  #keepFilesAway(): Promise<unknown> {
+    clearTimeout(this.#oursCounts);
+    this.#oursCounts = setTimeout(() => this.personPressed(), PRESS_COUNTS_MS).unref();
+    return this.#decide();
+  }
+
+  /** Settles when all frames know. */
+  #decide(): Promise<unknown> {
+    const keepsAway = !this.#isShown || this.#oursCounts !== undefined;
+    if (keepsAway !== this.#keepsFilesAway) {
+      this.#keepsFilesAway = keepsAway;
+      this.#told = this.#each((frame) => this.#tell(frame));
+    }
+    return this.#told;
+  }
+
+  #add(frame: Session): Promise<unknown> {
+    this.#frames.add(frame);
+    return this.#tell(frame).catch(ignoreGone);
+  }
+
+  #tell(frame: Session): Promise<unknown> {
+    return frame.send('Page.setInterceptFileChooserDialog', { enabled: this.#keepsFilesAway });
+  }
+
+  /** Settles when all that the page has asked for before this is known. */
+  #answers(): Promise<unknown> {
+    return this.#each((frame) => frame.send('Runtime.evaluate', { expression: '0' }));
+  }
+
+  #each(ask: (frame: Session) => Promise<unknown>): Promise<unknown> {
+    const asked = Array.from(this.#frames, (frame) => {
+      const answer = ask(frame).catch(ignoreGone);
+      return frame === this.#page ? answer : Promise.race([answer, wait(FRAME_ANSWERS_MS, undefined, { ref: false })]);
+    });
+    return Promise.all(asked);
+  }
+
+  #refusePrint(): void {
+    this.#closePrintDialog();
+    const now = Date.now();
+    this.#prints = [...this.#prints.filter((at) => now - at < PRINTS_WITHIN_MS), now];
+    if (this.#prints.length < TOO_MANY_PRINTS) return;
+    this.#prints = [];
+    this.#page.send('Page.crash').catch(ignoreGone);
+  }
+
+  /**
+   * A PDF prints without a question: its dialog can only be ended once it is there. It takes no order to close before it
+   * is ready to print, but goes with its page.
+   */
+  #closePrintDialog(): void {
+    const { browser } = this.#connection;
+    const opened = new Set<string>();
+    const notice = ({ targetInfo }: Protocol.Target.TargetCreatedEvent) => void opened.add(targetInfo.targetId);
+    const look = ({ targetInfo: { targetId, url } }: Protocol.Target.TargetInfoChangedEvent) => {
+      if (!opened.has(targetId) || !url.startsWith('chrome://print')) return;
+      browser.off('Target.targetInfoChanged', look);
+      const end = async () => (await this.#connection.attach(targetId)).send('Page.crash');
+      end().catch(ignoreGone);
+    };
+    browser.on('Target.targetCreated', notice);
+    browser.on('Target.targetInfoChanged', look);
+    setTimeout(() => browser.off('Target.targetCreated', notice), PRINT_FOLLOWS_MS).unref();
+    setTimeout(() => browser.off('Target.targetInfoChanged', look), PRINT_LOADS_MS).unref();
+  }
+}
