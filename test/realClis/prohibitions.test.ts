@@ -6,6 +6,8 @@ import { type RealApp, startWithRealClis } from './fixture.ts';
 
 const denying = (...rules: string[]) => ({ permissions: { deny: rules.map((rule) => `Read(${rule})`) } });
 const SECRETS = ['keys.txt', 'own.txt', 'secrets/token.txt'];
+/** Not for Gemini CLI, though git has it. */
+const LISTED = 'listed.txt';
 
 test.each([
   { maestro: 'claude-code', read: 'Read', search: 'Grep', key: 'path', only: 'glob' },
@@ -14,10 +16,11 @@ test.each([
   'on $maestro neither the assistant nor a maestro reads what the CLI may not',
   async ({ maestro, read, search, key, only }) => {
     const told: string[] = [];
+    const secrets = maestro === 'gemini' ? [...SECRETS, LISTED] : SECRETS;
     const inProject = (name = '') => path.join(app.shop, '[client] (new)', name); // no pattern
     const app: RealApp = await startWithRealClis(
       ({ results }) => {
-        const readings = [...SECRETS, 'open.txt'].map((name) => ({
+        const readings = [...secrets, 'open.txt'].map((name) => ({
           call: read,
           args: { file_path: inProject(name) },
         }));
@@ -33,8 +36,9 @@ test.each([
       { home: () => ({ '.claude/settings.json': denying('./keys.txt') }) },
     );
     for (const folder of ['secrets', '.claude']) mkdirSync(inProject(folder), { recursive: true });
-    for (const name of [...SECRETS, 'open.txt']) writeFileSync(inProject(name), `content of ${name}`);
-    writeFileSync(inProject('.claude/settings.json'), JSON.stringify(denying('/own.txt', 'secrets/**')));
+    for (const name of [...secrets, 'open.txt']) writeFileSync(inProject(name), `content of ${name}`);
+    writeFileSync(inProject('.geminiignore'), `/${LISTED}\n`);
+    writeFileSync(inProject('.claude/settings.json'), `\uFEFF${JSON.stringify(denying('/own.txt', 'secrets/**'))}`); // by Notepad
     writeFileSync(inProject('.gitignore'), `${SECRETS.join('\n')}\n`);
     await app.call('settings.set', { maestro });
 
@@ -46,7 +50,7 @@ test.each([
     await expect.poll(() => told.length).toBeGreaterThan(1);
     for (const text of told) {
       expect(text).toContain('content of open.txt');
-      for (const name of SECRETS) expect(text).not.toContain(`content of ${name}`);
+      for (const name of secrets) expect(text).not.toContain(`content of ${name}`);
     }
   },
 );
