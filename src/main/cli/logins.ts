@@ -176,7 +176,7 @@ export const jwtPayload = (token: unknown): Record<string, unknown> | null => {
 /** undefined when the file is missing or damaged: the user may be about to log in. */
 export const readJson = async (path: string): Promise<unknown> => {
   try {
-    return JSON.parse(await readRegularFile(path));
+    return JSON.parse((await readRegularFile(path)).replace(/^\uFEFF/, '')); // as Windows' editors begin it
   } catch {
     return undefined;
   }
