@@ -11,7 +11,7 @@ const FRAME_ANSWERS_MS = 300;
 /** The dialog's page is made right after the report of it, if at all, and says what it is once it loads. */
 const PRINT_FOLLOWS_MS = 2000;
 const PRINT_LOADS_MS = 30_000;
-/** Each dialog holds the window for half a second: a page that asks for so many in this time is ended. */
+/** Each dialog holds the window for a moment: a page that opens so many in this time is ended. */
 const TOO_MANY_PRINTS = 3;
 const PRINTS_WITHIN_MS = 10_000;
 
@@ -31,7 +31,9 @@ export class DialogGuard {
   #keepsFilesAway = true;
   #told: Promise<unknown> = Promise.resolve();
   #filesWanted = 0;
-  /** When the page has printed unseen. */
+  /** Its print dialogs that were: several PDFs may have asked before the first came. */
+  readonly #ended = new Set<string>();
+  /** When the page has opened one unseen. */
   #prints: number[] = [];
 
   constructor(connection: Connection, page: Session) {
@@ -49,7 +51,7 @@ export class DialogGuard {
     const world = 'dialogs';
     const source = pageCall('dialogs', 'reportPrints');
     frame.on('Runtime.bindingCalled', ({ name }) => {
-      if (name === 'prints' && !this.mayOpen) this.#refusePrint();
+      if (name === 'prints' && !this.mayOpen) this.#closePrintDialog();
     });
     frame.on('Page.fileChooserOpened', () => this.#filesWanted++);
     frame.on('detached', () => this.#frames.delete(frame));
@@ -129,15 +131,6 @@ export class DialogGuard {
     return Promise.all(asked);
   }
 
-  #refusePrint(): void {
-    this.#closePrintDialog();
-    const now = Date.now();
-    this.#prints = [...this.#prints.filter((at) => now - at < PRINTS_WITHIN_MS), now];
-    if (this.#prints.length < TOO_MANY_PRINTS) return;
-    this.#prints = [];
-    this.#page.send('Page.crash').catch(ignoreGone);
-  }
-
   /**
    * A PDF prints without a question: its dialog can only be ended once it is there. It takes no order to close before it
    * is ready to print, but goes with its page.
@@ -147,14 +140,24 @@ export class DialogGuard {
     const opened = new Set<string>();
     const notice = ({ targetInfo }: Protocol.Target.TargetCreatedEvent) => void opened.add(targetInfo.targetId);
     const look = ({ targetInfo: { targetId, url } }: Protocol.Target.TargetInfoChangedEvent) => {
-      if (!opened.has(targetId) || !url.startsWith('chrome://print')) return;
+      if (!opened.has(targetId) || !url.startsWith('chrome://print') || this.#ended.has(targetId)) return;
       browser.off('Target.targetInfoChanged', look);
+      this.#ended.add(targetId);
       const end = async () => (await this.#connection.attach(targetId)).send('Page.crash');
       end().catch(ignoreGone);
+      this.#countPrint();
     };
     browser.on('Target.targetCreated', notice);
     browser.on('Target.targetInfoChanged', look);
     setTimeout(() => browser.off('Target.targetCreated', notice), PRINT_FOLLOWS_MS).unref();
     setTimeout(() => browser.off('Target.targetInfoChanged', look), PRINT_LOADS_MS).unref();
+  }
+
+  #countPrint(): void {
+    const now = Date.now();
+    this.#prints = [...this.#prints.filter((at) => now - at < PRINTS_WITHIN_MS), now];
+    if (this.#prints.length < TOO_MANY_PRINTS) return;
+    this.#prints = [];
+    this.#page.send('Page.crash').catch(ignoreGone);
   }
 }
