@@ -104,6 +104,14 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
       return state.web.updateWebAccount(accountId, { ...first, ...input, site });
     },
 
+    /** The person says that they are in. A login that ends with the app is not told as one that lasts. */
+    async noteSignIn(accountId: string): Promise<WebAccount> {
+      await browser.flush(accountId, 'a sign-in');
+      const durability = await browser.durability(access.requireAccount(accountId));
+      access.requireAccount(accountId);
+      return state.web.touchWebAccount(accountId, { durability, lastLoginAt: Date.now() });
+    },
+
     async check(accountId: string) {
       access.requireEnabled();
       const seen = await probe(access.requireAccount(accountId));

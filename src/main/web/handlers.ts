@@ -12,7 +12,11 @@ export const webHandlers = (
     'web:accountCreate': async (input) => ({
       account: (await web()).accounts.create(input, { kind: 'user', botId: null }),
     }),
-    'web:accountUpdate': async ({ accountId, patch }) => ({ account: (await web()).accounts.update(accountId, patch) }),
+    'web:accountUpdate': async ({ accountId, patch }) => {
+      const { accounts } = await web();
+      const account = accounts.update(accountId, patch);
+      return { account: patch.status === 'active' ? await accounts.noteSignIn(accountId) : account };
+    },
     'web:accountDelete': async ({ accountId }) => (await web()).deleteAccount(accountId),
     'web:accountOpen': async (input) => (await web()).logins.open(input),
     'web:accountCheck': async ({ accountId }) => (await web()).accounts.check(accountId),

@@ -31,6 +31,7 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
   const { id, label, status, actionsAllowed } = account;
   const probe = useWebSessions(({ probes }) => probes[id]);
   const isChecking = useWebSessions(({ checking }) => checking[id]);
+  const isOpened = useWebSessions(({ opened }) => opened[id]);
   const availability = useWebSessions((state) => state.availability);
   const hasWorkspace = useApp((state) => state.activeWorkspaceId !== null);
   // A check can take long, and mustn't keep the person from switching the bots off meanwhile.
@@ -62,15 +63,17 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           menuClassName="w-52"
         >
           {isSignedIn && (
-            <MenuItem disabled={Boolean(blocked)} title={blocked} onClick={open}>
-              <LogIn className="icon" />
-              {t('webSessions.card.loginAgain')}
-            </MenuItem>
+            <>
+              <MenuItem disabled={Boolean(blocked)} title={blocked} onClick={open}>
+                <LogIn className="icon" />
+                {t('webSessions.card.loginAgain')}
+              </MenuItem>
+              <MenuItem disabled={isChecking || Boolean(blocked)} title={blocked} onClick={check}>
+                <RefreshCw className="icon" />
+                {t('webSessions.card.check')}
+              </MenuItem>
+            </>
           )}
-          <MenuItem disabled={isChecking || Boolean(blocked)} title={blocked} onClick={check}>
-            <RefreshCw className="icon" />
-            {t('webSessions.card.check')}
-          </MenuItem>
           <MenuItem onClick={onEdit}>
             <Pencil className="icon" />
             <span className="cut">{t('webSessions.card.edit', { label })}</span>
@@ -102,9 +105,17 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
         />
       )}
       {!isSignedIn && (
-        <footer className="row mt-auto">
+        <footer className="row wrap mt-auto">
+          {isOpened && !probe && (
+            <Button variant="primary" disabled={visit.busy} onClick={() => inTurn(visit)(() => judgeCheck(id, true))}>
+              {t('webSessions.login.done')}
+            </Button>
+          )}
           <Button variant="outline" disabledReason={blocked} onClick={open}>
             {t(status === 'expired' ? 'webSessions.card.loginAgain' : 'webSessions.card.login')}
+          </Button>
+          <Button variant="outline" disabled={isChecking} disabledReason={blocked} onClick={check}>
+            {t('webSessions.card.check')}
           </Button>
         </footer>
       )}

@@ -79,6 +79,16 @@ test('a check shows the page as plain text, and a "no" signs in again', async ()
   expect(screen.queryByText('What we found')).toBeNull();
 });
 
+test('who has signed in by themselves says so on the card, or has it checked there', async () => {
+  const { inputs } = await show();
+  fireEvent.click(card('Mail').getByRole('button', { name: 'Log in again' }));
+  fireEvent.click(await card('Mail').findByRole('button', { name: "I'm logged in" }));
+  await card('Mail').findByText('Signed in');
+  expect(inputs('web:accountUpdate')).toEqual([{ accountId: 'mail', patch: { status: 'active' } }]);
+  fireEvent.click(card('Wiki').getByRole('button', { name: 'Check' }));
+  await card('Wiki').findByText(/Welcome back, <b>Ana/);
+});
+
 test('a login is opened, shown again and confirmed; a late push does not reopen it', async () => {
   const { inputs, push } = await show();
   await press('Open the browser');

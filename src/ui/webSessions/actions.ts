@@ -63,15 +63,17 @@ export const openBrowser = async (accountId: string, requestId?: string): Promis
   );
   // The card of a request stays in sight: it has the button that is needed next.
   if (request) return upsertLoginRequest(request);
+  useWebSessions.setState(({ opened }) => ({ opened: { ...opened, [accountId]: true } }));
   if (!isStillThere()) return;
   const home = useApp.getState().panes.find(({ id }) => id === paneId)?.workspaceId;
   if (home && home !== workspaceId) await activateWorkspace(home);
   await showPane(paneId);
 };
 
-/** No code can tell whether a page is signed in: the person says so. */
+/** No code can tell whether a page is signed in: the person says so, of what a check has found or of the window. */
 export const judgeCheck = async (accountId: string, signedIn: boolean): Promise<void> => {
   await updateAccount(accountId, { status: signedIn ? 'active' : 'expired' });
+  useWebSessions.setState(({ opened }) => ({ opened: { ...opened, [accountId]: false } }));
   setProbe(accountId);
   if (!signedIn) await openBrowser(accountId);
 };

@@ -18,6 +18,8 @@ export const useWebSessions = create(() => ({
   /** What a check found, until the person has judged it. */
   probes: {} as ByAccount<WebSessionProbe>,
   checking: {} as ByAccount<boolean>,
+  /** Whose window the person has opened to sign in. Only they know whether they are in by now. */
+  opened: {} as ByAccount<boolean>,
   notice: null as { tone: 'ok' | 'warn'; text: string } | null,
   query: '',
 }));
