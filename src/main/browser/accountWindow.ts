@@ -15,7 +15,8 @@ export type OpenWindow = (options: WindowOptions) => Promise<Window>;
 
 /** The web page that such a window is around. Its owner adds the view to the window. */
 export interface FramedPage {
-  readonly url: string;
+  /** Of what the window shows: not of what it was sent to, and may never get. */
+  readonly address: string;
   readonly question: PageQuestion | null;
   place(bounds: Rect, visible: boolean): void;
   answer(questionId: number, accept: boolean, text?: string): Promise<void>;
@@ -44,7 +45,7 @@ export const openAccountWindow = async (
   const state = (): AccountWindowState => ({
     label: label(),
     isRecording: recording !== undefined,
-    url: page.url,
+    url: page.address,
     question: page.question,
     locale: currentLanguage(),
   });

@@ -94,6 +94,9 @@ export class BrowserPane {
   get canGoForward(): boolean {
     return this.#view?.canGoForward ?? false;
   }
+  get address(): string {
+    return this.hasPage ? this.#view!.url : this.url;
+  }
   get question(): PageQuestion | null {
     return this.hasPage ? this.#view!.question : null;
   }
@@ -162,7 +165,8 @@ export class BrowserPane {
       return { ok: true, url };
     } catch (error) {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
-      if (this.keeps || this.#hasStayed) this.url = this.page().url;
+      if (this.hasPage) this.url = this.page().url; // it may not have left the page before
+      this.#options.changed();
       if (this.keeps) return { ok: false, message: say('unsaved'), keeps: this.keeps };
       if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
       return { ok: false, message: (error as Error).message };

@@ -5,7 +5,7 @@ import { call, on } from '../../runtime/page/bridge.ts';
 import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
 import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
 import { isMac } from '../kit/platform.ts';
-import { currentText, setLocale } from '../texts.ts';
+import { setLocale } from '../texts.ts';
 
 /** The frame around the page of a web account. The main process lays that page over the hole. */
 export default function AccountWindow() {
@@ -15,7 +15,7 @@ export default function AccountWindow() {
   useEffect(() => {
     const show = (now: AccountWindowState) => {
       setLocale(now.locale);
-      document.title = now.isRecording ? now.label : currentText()('browser.ownWindowTitle');
+      document.title = now.label; // after the app's name, which the browser writes
       setState(now);
     };
     void call('accountWindow:state').then(show);

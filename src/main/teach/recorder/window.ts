@@ -50,7 +50,7 @@ export const windowTeachRecorder =
         await briefly(window.close());
       })());
     const page: FramedPage = {
-      get url() {
+      get address() {
         return view?.url ?? '';
       },
       get question() {

@@ -43,7 +43,6 @@ export const browser = {
     merging: 'Merging',
   },
   ownWindow: 'This page is in a window of its own.',
-  ownWindowTitle: 'Halvek — web session',
   question: {
     title: '{{page}} says',
     ok: 'OK',

@@ -46,7 +46,6 @@ export const browser: Translation<typeof en> = {
     merging: 'Integrando',
   },
   ownWindow: 'Esta página está em uma janela própria.',
-  ownWindowTitle: 'Halvek — sessão web',
   question: {
     title: '{{page}} diz',
     ok: 'OK',
