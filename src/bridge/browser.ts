@@ -10,6 +10,8 @@ export const browser = ({ call, on }: Wire) => ({
   history: (paneId: string, action: Arg<'browser:history'>['action']) => call('browser:history', { paneId, action }),
   answer: (paneId: string, questionId: number, accept: boolean, text?: string) =>
     call('browser:answer', { paneId, questionId, accept, text }),
+  download: (paneId: string, id: string, action: Arg<'browser:download'>['action']) =>
+    call('browser:download', { paneId, id, action }),
   /** The pages in these panes whose text would be lost. */
   unsaved: (paneIds: string[]) => call('browser:unsaved', { paneIds }),
   setAnnotateMode: (paneId: string, enabled: boolean) => call('browser:annotate:setMode', { paneId, enabled }),

@@ -1,11 +1,18 @@
 import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
-import { ACCOUNT_WINDOW_PAGE, type AccountWindowState, PageAnswer, PagePlace } from '@halvek/shared/ipc/accountWindow';
+import {
+  ACCOUNT_WINDOW_PAGE,
+  type AccountWindowState,
+  PageAnswer,
+  PageDownloadRequest,
+  PagePlace,
+} from '@halvek/shared/ipc/accountWindow';
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Rect } from '../../runtime/view.ts';
 import type { Window, WindowOptions } from '../../runtime/window.ts';
 import { windowControls } from '../../runtime/windowControls.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { currentLanguage } from '../common/sentences.ts';
+import type { PageDownloads } from './downloads.ts';
 import { say } from './texts.ts';
 
 const SIZE = { width: 1200, height: 800 };
@@ -18,6 +25,7 @@ export interface FramedPage {
   /** Of what the window shows: not of what it was sent to, and may never get. */
   readonly address: string;
   readonly question: PageQuestion | null;
+  readonly downloads: PageDownloads;
   place(bounds: Rect, visible: boolean): void;
   answer(questionId: number, accept: boolean, text?: string): Promise<void>;
   /** Asks the person first when text in the page is not saved. */
@@ -26,7 +34,7 @@ export interface FramedPage {
 
 export interface AccountWindow {
   window: Window;
-  /** Call it when the page's address or question has changed. */
+  /** Call it when the page's address, question or downloads have changed. */
   show: () => void;
 }
 
@@ -47,6 +55,7 @@ export const openAccountWindow = async (
     isRecording: recording !== undefined,
     url: page.address,
     question: page.question,
+    downloads: page.downloads.list,
     locale: currentLanguage(),
   });
   const close = async (window: Window) => {
@@ -57,6 +66,10 @@ export const openAccountWindow = async (
     if (channel === 'accountWindow:state') return state();
     if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
     if (channel === 'window:close') return close(window);
+    if (channel === 'accountWindow:download') {
+      const { id, action } = PageDownloadRequest.parse(input);
+      return page.downloads.act(id, action);
+    }
     if (channel !== 'accountWindow:answer') return windowControls[channel]?.(window);
     const { questionId, accept, text } = PageAnswer.parse(input);
     return page.answer(questionId, accept, text);

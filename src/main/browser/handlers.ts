@@ -14,6 +14,10 @@ export const browserHandlers = (browser: BrowserPaneService) =>
       await browser.answerPage(paneId, questionId, accept, text);
       return { ok: true };
     },
+    'browser:download': async ({ paneId, id, action }) => {
+      await browser.download(paneId, id, action);
+      return { ok: true };
+    },
     'browser:unsaved': async ({ paneIds }) => ({ titles: await browser.unsaved(paneIds) }),
     'browser:annotate:setMode': ({ paneId, enabled }) => browser.setAnnotateMode(paneId, enabled),
     'browser:annotate:update': ({ paneId, id, comment }) => browser.updateAnnotation(paneId, id, comment),

@@ -3,7 +3,7 @@ import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { ignoreGone } from '../../runtime/commandError.ts';
-import { HANDS_WORLD, type Navigation, type View, type Writer } from '../../runtime/view.ts';
+import { HANDS_WORLD, type Navigation, NoPageError, type View, type Writer } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
@@ -11,6 +11,7 @@ import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
 import { Comments } from './comments/comments.ts';
+import { PageDownloads } from './downloads.ts';
 import { PaneInput } from './input.ts';
 import type { Rect } from './page/contract.ts';
 import { profileOf } from './profiles.ts';
@@ -35,6 +36,8 @@ interface PaneOptions {
   annotationsDir: string | undefined;
   /** The address, the history or the comments are others now. */
   changed: () => void;
+  /** For the person, wherever they are. */
+  notify: (text: string) => void;
 }
 
 /** One browser pane. It outlives its page: when the window was lost, `open` brings both back. */
@@ -74,6 +77,7 @@ export class BrowserPane {
   #hasStayed = false;
   #loads = 0;
   readonly comments: Comments;
+  readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
   #view: View | undefined;
@@ -82,6 +86,7 @@ export class BrowserPane {
     this.id = options.id;
     this.webAccountId = options.webAccountId;
     this.#options = options;
+    this.downloads = new PageDownloads(options.changed, options.notify);
     this.comments = new Comments(this, options.annotationsDir, options.changed);
   }
 
@@ -118,10 +123,12 @@ export class BrowserPane {
       profile: profileOf(this.webAccountId),
       webOnly: this.webAccountId !== null,
       allowNavigation: (navigation) => this.#allows(navigation),
+      mayDownload: this.downloads.mayBegin,
     });
     if (this.closed || this.hasPage) return view.close(); // the window's load has it opened a second time
     this.#view = view;
     this.#listen(view);
+    this.downloads.follow(view);
     await this.#place();
     await view.load(this.url).catch(() => {}); // the log has it
   }
@@ -155,12 +162,14 @@ export class BrowserPane {
     this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
     const load = ++this.#loads;
+    const by: Writer = this.isAgentAtWork ? 'agent' : 'person';
     this.keeps = undefined;
     this.#hasStayed = false;
     try {
       await this.#letObject();
       const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
       if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
+      this.page().hand = by;
       await this.page().load(url);
       return { ok: true, url };
     } catch (error) {
@@ -169,6 +178,7 @@ export class BrowserPane {
       this.#options.changed();
       if (this.keeps) return { ok: false, message: say('unsaved'), keeps: this.keeps };
       if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
+      if (error instanceof NoPageError && by === 'person') return { ok: true, url: this.url };
       return { ok: false, message: (error as Error).message };
     }
   }

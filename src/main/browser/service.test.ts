@@ -1,5 +1,14 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -22,6 +31,7 @@ followLanguage(() => 'pt-BR');
 vi.setConfig({ testTimeout: 30_000 }); // a busy machine draws its pages late
 
 const folder = mkdtempSync(path.join(tmpdir(), 'panes-'));
+const downloads = path.join(folder, 'Baixados');
 const icon =
   'iVBORw0KGgoAAAANSUhEUgAAAJAAAACQAQAAAADPPd8VAAAAGklEQVR42u3BMQEAAADCoPVPbQ0PoAAA4NcACrAAATGZd3oAAAAASUVORK5CYII=';
 
@@ -43,10 +53,17 @@ const pages: Record<string, string> = {
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
+  '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
+    <a href="/export" ${at(0, 100)}>Export</a>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
 };
 const site = createServer((request, response) => {
+  if (request.url === '/export') {
+    response.setHeader('Content-Type', 'application/octet-stream');
+    response.writeHead(200, { 'Content-Disposition': 'attachment; filename="../export.bin"', 'Content-Length': 1000 });
+    return response.write('The rest never comes');
+  }
   const page = pages[request.url!.split('?')[0]!];
   response.setHeader('Content-Type', 'text/html').end(page ?? '<title>Other</title>');
 });
@@ -88,6 +105,8 @@ const inPage = (id: string, script: string) => panes.runIsolated(id, 'test', scr
 
 beforeAll(async () => {
   process.env.PATH = withoutMenu(path.join(folder, 'bin'));
+  process.env.XDG_CONFIG_HOME = folder;
+  writeFileSync(path.join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"\n`);
   const ui = path.join(folder, 'ui');
   mkdirSync(ui);
   writeFileSync(path.join(ui, 'index.html'), '<!doctype html><title>UI</title>');
@@ -260,6 +279,39 @@ test('an agent reads the page without what was typed, and clicks what it read', 
   expect(shot.ok && existsSync(shot.path)).toBe(true);
   if (shot.ok) rmSync(shot.path);
 });
+
+test.runIf(process.platform === 'linux')(
+  'what the person downloads is saved, and nothing that an agent clicks',
+  async () => {
+    const addView = vi.spyOn(window, 'addView');
+    const id = await open('/files');
+    onTestFinished(() => panes.close(id));
+    const page = await (await addView.mock.results[0]!.value).debug();
+    const press = async (y: number) => {
+      for (const type of ['mousePressed', 'mouseReleased'])
+        await page.send('Input.dispatchMouseEvent', { type, x: 50, y, button: 'left', clickCount: 1 });
+    };
+    const shown = () => panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`);
+
+    await panes.withoutFileDialog(id, () => panes.click(id, 50, 20));
+    await expect.poll(() => panes.takeWantedFile(id)).toBe(true);
+    expect(shown()).toEqual(['refused cart']);
+    await press(20);
+    await expect.poll(shown).toEqual(['saved invoice.txt']);
+    await press(20);
+    await expect.poll(shown).toContain('saved invoice (1).txt');
+    await press(120);
+    await expect.poll(shown).toContainEqual(expect.stringMatching(/^running .*export.bin$/));
+    await panes.download(id, panes.annotateState(id).downloads.at(-1)!.id, 'cancel');
+    await expect.poll(shown).toContainEqual(expect.stringMatching(/^canceled .*export.bin$/));
+    await expect.poll(() => readdirSync(downloads).toSorted()).toEqual(['invoice (1).txt', 'invoice.txt']);
+
+    // The page is still there, also when the address itself is a file.
+    expect(await panes.navigate(id, `${address}/export`)).toEqual({ ok: true, url: `${address}/files` });
+    const byAgent = panes.asAgent(id, () => panes.navigate(id, `${address}/export`));
+    expect(await byAgent).toMatchObject({ ok: false, message: expect.stringContaining('a file to download') });
+  },
+);
 
 test('other users of the machine cannot read a screenshot', async () => {
   const id = await open('/cart');

@@ -1,4 +1,5 @@
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { PageDownloadAction } from '@halvek/shared/domain/pageDownload';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
@@ -67,6 +68,7 @@ export class BrowserPaneService implements PaneService {
       sink: this.#sink,
       annotationsDir: this.#options.annotationsDir,
       changed: () => this.#tell(paneId),
+      notify: (text) => void this.#getWindow()?.notify('Halvek Evu', text).catch(ignoreGone),
     });
     this.#panes.set(paneId, pane);
     const opening = record.webAccountId
@@ -207,6 +209,10 @@ export class BrowserPaneService implements PaneService {
     await this.#require(paneId).answer(questionId, accept, text);
   }
 
+  async download(paneId: string, id: string, action: PageDownloadAction): Promise<void> {
+    await this.#require(paneId).downloads.act(id, action);
+  }
+
   // What agents do
 
   /** Null when the page does not answer. */
@@ -282,6 +288,13 @@ export class BrowserPaneService implements PaneService {
     const asked = this.#panes.get(paneId)?.declined.splice(0) ?? [];
     return asked.filter(({ kind }) => withAlerts || kind !== 'alert').map(({ text }) => text);
   }
+  /** Whether an agent has pressed what gives a file since it was last told. Nothing was saved. */
+  takeWantedFile(paneId: string): boolean {
+    const downloads = this.#panes.get(paneId)?.downloads;
+    const isWanted = downloads?.agentWants ?? false;
+    if (downloads) downloads.agentWants = false;
+    return isWanted;
+  }
   async #asAgent<T>(paneId: string, step: (pane: BrowserPane) => Promise<T>): Promise<T | undefined> {
     const pane = this.#panes.get(paneId);
     return pane?.asAgent(() => step(pane));
@@ -321,9 +334,10 @@ export class BrowserPaneService implements PaneService {
   // Comments
 
   annotateState(paneId: string): BrowserAnnotateState {
-    const { url, title, canGoBack, canGoForward, question, comments } = this.#require(paneId);
+    const { url, title, canGoBack, canGoForward, question, comments, downloads } = this.#require(paneId);
     const { enabled, pins } = comments;
-    return { paneId, enabled, url, title, canGoBack, canGoForward, question, annotations: structuredClone(pins) };
+    const page = { url, title, canGoBack, canGoForward, question, downloads: [...downloads.list] };
+    return { paneId, enabled, ...page, annotations: structuredClone(pins) };
   }
   annotations(paneId: string): BrowserAnnotation[] {
     return this.annotateState(paneId).annotations;

@@ -47,6 +47,11 @@ export const say = sentences({
     en: 'The user is typing in this page, so nothing was done there. Try again later.',
     pt: 'O usuário está digitando nesta página, por isso nada foi feito nela. Tente de novo mais tarde.',
   },
+  downloaded: { en: '{{name}} is in {{folder}}', pt: '{{name}} está em {{folder}}' },
+  notDownloaded: {
+    en: '{{name}} was not saved: the download broke off. Download it again.',
+    pt: '{{name}} não foi salvo: o download foi interrompido. Baixe de novo.',
+  },
   untitled: { en: '(untitled)', pt: '(sem título)' },
   loadFailed: { en: '✗ failed: {{reason}} ({{code}}) — {{url}}', pt: '✗ falhou: {{reason}} ({{code}}) — {{url}}' },
   crashed: { en: '✗ the page has crashed: reload it', pt: '✗ a página caiu: recarregue-a' },

@@ -4,6 +4,8 @@ import type { PageCalls } from './contract.ts';
 export const addFrame: PageCalls['addFrame'] = (attributes) => {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
   let lender: Element | null = null;
+  const downloads: { url: string; allow(): void; deny(): void }[] = [];
+  let wake: (() => void) | undefined;
   Object.assign(element, attributes, {
     takeKeyboard() {
       lender = document.activeElement;
@@ -16,6 +18,19 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
       element.blur();
       (lender as HTMLElement | null)?.focus({ preventScroll: true });
     },
+    async nextDownload() {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      wake = resolve;
+      if (downloads.length === 0) await promise;
+      return downloads[0]?.url;
+    },
+    decideDownload(isAllowed: boolean) {
+      downloads.shift()![isAllowed ? 'allow' : 'deny']();
+    },
+    remove() {
+      HTMLElement.prototype.remove.call(element);
+      wake?.();
+    },
   });
   element.style.cssText = 'position: fixed; opacity: 0';
   element.addEventListener('dialog', (event) => {
@@ -23,8 +38,13 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
     element.dialog = Reflect.get(event, 'dialog'); // the browser answers "no" as soon as nothing holds this
   });
   element.addEventListener('permissionrequest', (event) => {
+    const permission = Reflect.get(event, 'permission');
     // Asked only after a click. Without one, writing counts as reading, which no page may.
-    if (Reflect.get(event, 'permission') === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
+    if (permission === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
+    if (permission !== 'download' || !wake) return; // the browser refuses what nobody allows
+    event.preventDefault(); // the answer comes later
+    downloads.push(Reflect.get(event, 'request'));
+    wake();
   });
   element.addEventListener('loadabort', (event) => event.preventDefault()); // else the whole address goes to our log
   document.body.append(element);

@@ -2,6 +2,7 @@ import type { AccountWindowState } from '@halvek/shared/ipc/accountWindow';
 import { ShieldCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { call, on } from '../../runtime/page/bridge.ts';
+import { PageDownloads } from '../cockpit/browser/PageDownloads.tsx';
 import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
 import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
 import { isMac } from '../kit/platform.ts';
@@ -53,6 +54,12 @@ export default function AccountWindow() {
         />
       )}
       <div ref={hole} className="min-h-0 grow" />
+      {state && (
+        <PageDownloads
+          downloads={state.downloads}
+          onAction={(id, action) => void call('accountWindow:download', { id, action })}
+        />
+      )}
     </div>
   );
 }

@@ -29,6 +29,7 @@ export const browserReplies = (push: FakeBridge['push']): Replies => {
     canGoBack: true,
     canGoForward: false,
     question: null,
+    downloads: [],
     annotations: [
       pin(1, 'This should be the first choice', {
         kind: 'element',
@@ -59,6 +60,7 @@ export const browserReplies = (push: FakeBridge['push']): Replies => {
       change({ question: null });
       return { ok: true };
     },
+    'browser:download': { ok: true },
     'browser:annotate:setMode': ({ enabled }) => change({ enabled }),
     'browser:annotate:update': ({ id, comment }) =>
       withPins(state.annotations.map((old) => (old.id === id ? { ...old, comment } : old))),

@@ -1,6 +1,7 @@
 /** Comments that a person pins to a web page in a browser pane, and sends to a mission. */
 import { z } from 'zod';
 import { count, epochMs, text } from '../schema.ts';
+import { PageDownload } from './pageDownload.ts';
 
 export const MAX_ANNOTATIONS_PER_PANE = 100;
 export const MAX_BROWSER_ANNOTATION_COMMENT = 2000;
@@ -67,6 +68,7 @@ export const BrowserAnnotateState = z.object({
   canGoBack: z.boolean(),
   canGoForward: z.boolean(),
   question: PageQuestion.nullable(), // the page stands still until the person answers it
+  downloads: z.array(PageDownload), // the oldest first
   annotations: z.array(BrowserAnnotation), // in the order of their numbers
 });
 export type BrowserAnnotateState = z.infer<typeof BrowserAnnotateState>;

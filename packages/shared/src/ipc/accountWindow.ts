@@ -1,6 +1,7 @@
 /** Between the main process and the frame of a web account's own window, which can ask for nothing else. */
 import { z } from 'zod';
 import type { PageQuestion } from '../domain/browserAnnotation.ts';
+import { type PageDownload, PageDownloadAction } from '../domain/pageDownload.ts';
 import type { Locale } from '../texts/locale.ts';
 
 /** Makes the UI draw that frame instead of the app. */
@@ -13,10 +14,13 @@ export interface AccountWindowState {
   isRecording: boolean;
   url: string;
   question: PageQuestion | null;
+  downloads: readonly PageDownload[];
   locale: Locale;
 }
 
 /** What "accountWindow:place" carries. */
 export const PagePlace = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
+/** What "accountWindow:download" carries. */
+export const PageDownloadRequest = z.object({ id: z.string(), action: PageDownloadAction });
 /** What "accountWindow:answer" carries. */
 export const PageAnswer = z.object({ questionId: z.int(), accept: z.boolean(), text: z.string().optional() });

@@ -12,10 +12,13 @@ export const browserTools = (kit: ToolKit) => {
   const { state, services, guardPane } = kit;
   const browserPanes = () => services.browserPanes?.() ?? null;
 
-  /** Tells why nothing came of a click on "Delete". */
+  /** Tells why nothing came of a click on "Delete" or "Download". */
   const declined = (paneId: string) => {
     const declinedDialogs = browserPanes()?.takeDeclined?.(paneId) ?? [];
-    return declinedDialogs.length > 0 && { declinedDialogs };
+    const download =
+      browserPanes()?.takeWantedFile?.(paneId) &&
+      'The page gave a file to download. Only the user can do that there: NOTHING was saved.';
+    return { ...(declinedDialogs.length > 0 && { declinedDialogs }), ...(download && { download }) };
   };
 
   /** For what a pane without a browser answers with false. A dialog for files would open over the person's window. */

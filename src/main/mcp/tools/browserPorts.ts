@@ -21,6 +21,8 @@ export interface BrowserPanes {
   screenshot(paneId: string): Promise<{ ok: true; path: string } | { ok: false; message: string }>;
   /** What the page has asked since, by `alert`, `confirm` or `prompt`; all of it was declined. */
   takeDeclined?(paneId: string): string[];
+  /** Whether an agent has pressed what gives a file since. Nothing was saved. */
+  takeWantedFile?(paneId: string): boolean;
   /** The last ones, without typed text and queries. */
   actionHistory(paneId: string): readonly string[];
   /** Checks the link once more, and opens its address instead of clicking. `moved`: the page has changed all the same. */

@@ -3,6 +3,7 @@ import { isWebUrl } from '@halvek/shared/domain/web/account';
 import type { Rect, View } from '../../../runtime/view.ts';
 import { type RequestChannel, watch } from '../../../runtime/watch.ts';
 import { type FramedPage, openAccountWindow, type OpenWindow } from '../../browser/accountWindow.ts';
+import { PageDownloads } from '../../browser/downloads.ts';
 import { profileOf } from '../../browser/profiles.ts';
 import { parseRecorderMessage, type PersonInputKind, type StampedPageEvent } from './events.ts';
 import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript } from './script.ts';
@@ -56,6 +57,7 @@ export const windowTeachRecorder =
       get question() {
         return view?.question ?? null;
       },
+      downloads: new PageDownloads(() => show()),
       place(at) {
         bounds = at;
         view?.place(at, true).catch(ignore);
@@ -72,7 +74,9 @@ export const windowTeachRecorder =
       view = await window.addView({
         profile: profileOf(options.accountId),
         webOnly: true,
+        mayDownload: page.downloads.mayBegin,
       });
+      page.downloads.follow(view);
       await follow(view, options);
       await view.place(bounds!, true);
       await view.focus();

@@ -12,7 +12,15 @@ import type { ActionAsk } from '../targets.ts';
 import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
-import { accountRevoked, confirmationWanted, fileWanted, personTypes, unsavedText, windowClosed } from './refusals.ts';
+import {
+  accountRevoked,
+  confirmationWanted,
+  downloadWanted,
+  fileWanted,
+  personTypes,
+  unsavedText,
+  windowClosed,
+} from './refusals.ts';
 import { scanPage, type Visit, type WebPageScan } from './scan.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
 import { withTimeout } from './settle.ts';
@@ -134,9 +142,10 @@ export class EmbeddedWebBrowser {
     }: { url?: string | undefined; gallery?: number; places?: boolean; leaveUnsaved?: boolean | undefined } = {},
   ): Promise<WebPageScan> {
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });
-    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
-      scanPage(visit, how),
-    );
+    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) => {
+      if (this.#host.panes.takeWantedFile(paneId)) throw downloadWanted();
+      return scanPage(visit, how);
+    });
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
@@ -155,6 +164,7 @@ export class EmbeddedWebBrowser {
     try {
       const work = async (visit: Visit) => {
         let after!: WebPageScan;
+        if (panes.takeWantedFile(paneId)) throw downloadWanted();
         panes.takeDeclined(paneId); // of an earlier action
         panes.takeKeeps(paneId);
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
@@ -162,6 +172,7 @@ export class EmbeddedWebBrowser {
           after = await scanPage(visit, { places: vet !== undefined });
         });
         if (wantsFile) throw fileWanted(input.action);
+        if (panes.takeWantedFile(paneId)) throw downloadWanted(input.action);
         if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);
         const keeps = panes.takeKeeps(paneId);
         if (keeps) throw unsavedText(keeps);

@@ -87,6 +87,16 @@ export const fileWanted = (action: string) =>
     'To attach a picture of this conversation, name that element in web_upload_image.',
   );
 
+/** Without an action: a click of before has brought it only now, and nothing else was done. */
+export const downloadWanted = (action?: string) =>
+  new WebSessionError(
+    CODES.NOT_ACTIONABLE,
+    action
+      ? `The ${action} WAS sent, and the page answered with a file to download. A bot can download nothing, so NOTHING was saved.`
+      : 'An earlier step in this window was answered with a file to download. A bot can download nothing, so NOTHING was saved. What you ask for now was NOT done yet.',
+    'Do NOT repeat the download. Tell the user that a file waits there, and that it is saved when they press the same button themselves in the window.',
+  );
+
 /** Without the page's words: what a refusal says counts as the app's own. */
 export const confirmationWanted = (action: string) =>
   new WebSessionError(

@@ -7,6 +7,7 @@ import { useText } from '../../texts.ts';
 import { AnnotationsDrawer } from './AnnotationsDrawer.tsx';
 import { BrowserToolbar } from './BrowserToolbar.tsx';
 import { subscribeBrowser, useBrowser, useBrowserState } from './browserStore.ts';
+import { PageDownloads } from './PageDownloads.tsx';
 import { PageQuestionBar } from './PageQuestionBar.tsx';
 import { SendAnnotationsDialog } from './SendAnnotationsDialog.tsx';
 
@@ -138,6 +139,12 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
           />
         )}
       </div>
+      {state && accountId === null && (
+        <PageDownloads
+          downloads={state.downloads}
+          onAction={(id, action) => void evu.browser.download(paneId, id, action).catch(fail)}
+        />
+      )}
       {isSending && (
         <SendAnnotationsDialog
           paneId={paneId}

@@ -1,4 +1,5 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import type { PageDownload } from '@halvek/shared/domain/pageDownload';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
@@ -57,6 +58,27 @@ test('the address follows the page except while it is typed, and a refused one s
   expect(address.value).toBe('http://localhost:5173/b');
   moveTo('http://localhost:5173/c');
   expect(address.value).toBe('http://localhost:5173/c');
+});
+
+test('a download tells how far it is, and then where it lies; a program is only shown, never opened', async () => {
+  const bridge = await start();
+  const about = { received: 30, total: 120, folder: '', opens: false };
+  const become = (...downloads: PageDownload[]) =>
+    act(() => bridge.push('browser:annotate:state', { ...useBrowser.getState().byPane[paneId]!, downloads }));
+  const buttons = () =>
+    within(screen.getByRole('list', { name: 'Downloads' }))
+      .getAllByRole('button')
+      .map((button) => button.textContent || button.title);
+
+  become({ ...about, id: 'a', name: 'invoice.pdf', state: 'running' });
+  expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('25');
+  fireEvent.click(screen.getByText('Cancel'));
+  expect(bridge.inputs('browser:download')).toEqual([{ paneId, id: 'a', action: 'cancel' }]);
+  become({ ...about, id: 'a', name: 'invoice.pdf', state: 'saved', folder: '/home/ana/Downloads', opens: true });
+  screen.getByText('invoice.pdf is in /home/ana/Downloads');
+  expect(buttons()).toEqual(['Open', 'Show folder', 'Close']);
+  become({ ...about, id: 'b', name: 'setup.sh', state: 'saved', folder: '/home/ana/Downloads' });
+  expect(buttons()).toEqual(['Show folder', 'Close']);
 });
 
 test('comments are saved when they are left, but never emptied', async () => {

@@ -7,6 +7,7 @@ import {
   MAX_BROWSER_ANNOTATE_NOTE,
   MAX_BROWSER_ANNOTATION_COMMENT,
 } from '../../domain/browserAnnotation.ts';
+import { PageDownloadAction } from '../../domain/pageDownload.ts';
 import { text, trimmedText } from '../../schema.ts';
 import { channel } from '../channel.ts';
 import { PaneIdInput } from '../records.ts';
@@ -29,6 +30,10 @@ export const browserChannels = {
   ),
   'browser:answer': channel(
     z.object({ paneId: z.string(), questionId: z.int(), accept: z.boolean(), text: z.string().optional() }),
+    z.object({ ok: z.boolean() }),
+  ),
+  'browser:download': channel(
+    z.object({ paneId: z.string(), id: z.string(), action: PageDownloadAction }),
     z.object({ ok: z.boolean() }),
   ),
   'browser:unsaved': channel(z.object({ paneIds: z.array(z.string()) }), z.object({ titles: z.array(z.string()) })),
