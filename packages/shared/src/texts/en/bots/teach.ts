@@ -20,7 +20,7 @@ export const teach = {
       'A browser window opens, signed in as the account you pick. Do the task there as you normally would; every step is recorded.',
     description: 'What are you teaching?',
     descriptionHint: 'One sentence, in your own words.',
-    descriptionPlaceholder: 'e.g. Download this month’s invoice',
+    descriptionPlaceholder: 'e.g. Report a broken printer to the help desk',
     account: 'Web account',
     accountPlaceholder: 'Choose an account…',
     accountHint: 'The browser opens on {{site}}, with the same sign-in the bots use.',

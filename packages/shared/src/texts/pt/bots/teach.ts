@@ -23,7 +23,7 @@ export const teach: Translation<typeof en> = {
       'Uma janela do navegador abre, logada na conta que você escolher. Faça a tarefa lá como faria normalmente; cada passo é gravado.',
     description: 'O que você vai ensinar?',
     descriptionHint: 'Uma frase, com as suas palavras.',
-    descriptionPlaceholder: 'ex.: Baixar a fatura deste mês',
+    descriptionPlaceholder: 'ex.: Avisar o suporte de uma impressora com defeito',
     account: 'Conta web',
     accountPlaceholder: 'Escolha uma conta…',
     accountHint: 'O navegador abre em {{site}}, com o mesmo login que os bots usam.',
