@@ -141,7 +141,7 @@ export const webSessions = {
   },
   pane: {
     title: '{{label}} — signed in as you',
-    hint: 'This is a real browser. Type here as you normally would.',
+    hint: 'This is a real browser, in its own window.',
     accountGone: 'This account was removed. Close this browser.',
   },
   botRefusal: {

@@ -144,7 +144,7 @@ export const webSessions: Translation<typeof en> = {
   },
   pane: {
     title: '{{label}} — logado como você',
-    hint: 'Este é um navegador de verdade. Digite aqui como faria normalmente.',
+    hint: 'Este é um navegador de verdade, em janela própria.',
     accountGone: 'Esta conta foi removida. Feche este navegador.',
   },
   botRefusal: {
