@@ -323,6 +323,10 @@ export class BrowserPane {
       else this.#writer ??= by;
     });
     view.on('typed', () => (this.#lastKeyAt = performance.now()));
+    // A window that becomes active by that click can keep the keyboard for its title bar.
+    view.on('clicked', () => {
+      if (this.ownWindow) view.focus().catch(ignoreGone);
+    });
     view.on('history', changed);
     view.on('question', () => {
       if (this.question && this.#agentSteps > 0 && !this.#isLeaving) this.#decline(this.question);
