@@ -15,7 +15,8 @@ import { currentLanguage } from '../common/sentences.ts';
 import type { PageDownloads } from './downloads.ts';
 import { say } from './texts.ts';
 
-const SIZE = { width: 1200, height: 800 };
+/** The same for a person who shows a task and for the bot that repeats it: many a menu folds in a narrower page. */
+const SIZE = { width: 1280, height: 860 };
 const TITLE_BAR = 36;
 
 export type OpenWindow = (options: WindowOptions) => Promise<Window>;
@@ -38,21 +39,16 @@ export interface AccountWindow {
   show: () => void;
 }
 
-/** For the window in which a task is recorded. */
-interface Recording {
-  size: typeof SIZE;
-}
-
 /** A window with a title bar of ours, which names the account and the true address, above one web page. */
 export const openAccountWindow = async (
   openWindow: OpenWindow,
   page: FramedPage,
   label: () => string,
-  recording?: Recording,
+  isRecording = false,
 ): Promise<AccountWindow> => {
   const state = (): AccountWindowState => ({
     label: label(),
-    isRecording: recording !== undefined,
+    isRecording,
     url: page.address,
     question: page.question,
     downloads: page.downloads.list,
@@ -75,10 +71,9 @@ export const openAccountWindow = async (
     return page.answer(questionId, accept, text);
   };
 
-  const bounds = recording?.size ?? SIZE;
-  page.place({ x: 0, y: TITLE_BAR, width: bounds.width, height: bounds.height - TITLE_BAR }, true);
+  page.place({ x: 0, y: TITLE_BAR, width: SIZE.width, height: SIZE.height - TITLE_BAR }, true);
   // The UI's server holds back the document of one opening window at a time.
-  const options = { page: ACCOUNT_WINDOW_PAGE, bounds, answer, closing, uninvited: !recording };
+  const options = { page: ACCOUNT_WINDOW_PAGE, bounds: SIZE, answer, closing, uninvited: !isRecording };
   const window = await inTurn('a new window', () => openWindow(options));
   if (window.closed) throw new Error(say('windowGone'));
   window.on('state', ({ maximized }) => window.push('window:state', { maximized }));

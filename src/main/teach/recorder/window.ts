@@ -8,7 +8,6 @@ import { profileOf } from '../../browser/profiles.ts';
 import { parseRecorderMessage, type PersonInputKind, type StampedPageEvent } from './events.ts';
 import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript } from './script.ts';
 
-const SIZE = { width: 1280, height: 860 };
 /** The page may hang. */
 const LAST_WORD_MS = 500;
 
@@ -68,7 +67,7 @@ export const windowTeachRecorder =
         return false; // it has done so
       },
     };
-    const { window, show } = await openAccountWindow(openWindow, page, () => options.title, { size: SIZE });
+    const { window, show } = await openAccountWindow(openWindow, page, () => options.title, true);
 
     try {
       view = await window.addView({
