@@ -1,5 +1,6 @@
 /** The recorder's window over a real browser. Input sent through the protocol is trusted, as a person's is. */
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { profileOf } from '../../src/main/browser/profiles.ts';
 import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
 import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
 import type { View } from '../../src/runtime/view.ts';
@@ -267,6 +268,22 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await view.run('typeof reportToApp + typeof recorder')).toBe('undefinedundefined');
     await click('button');
     expect(await steps()).toEqual(['click Mine sends']);
+  });
+
+  test('a recording that ends at a question of the page leaves the mouse to other windows of its account', async () => {
+    const { site, window } = browser;
+    site.pages['/desk'] = '<button onclick="document.title += 1">Press</button>';
+    const desk = await window.addView({ profile: profileOf('shop') });
+    onTestFinished(() => desk.close());
+    await desk.place({ x: 0, y: 0, width: 900, height: 600 }, true);
+    await desk.load(`${site.origin}/desk`);
+    await desk.capture();
+    const { view, click, steps } = await record(`<button onclick="confirm('Sure?')">Send</button>`);
+    void click('button');
+    await vi.waitUntil(() => view.question, soon);
+    expect(await steps()).toEqual(['click Send sends']);
+    void desk.click(20, 20);
+    await vi.waitUntil(() => desk.title === '1', soon);
   });
 
   test('links stay in the window and on the web; a toggle that saves sends', async () => {

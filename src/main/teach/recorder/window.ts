@@ -43,9 +43,13 @@ export const windowTeachRecorder =
     let closing: Promise<void> | undefined;
     const briefly = (work?: Promise<unknown>) =>
       Promise.race([work?.catch(ignore), wait(patienceMs, undefined, { ref: false })]);
+    const hearLastWord = async (of: View) => {
+      while (of.question) await of.answer(of.question.id, false); // a page that waits for the person tells nothing
+      await of.run(FLUSH_SCRIPT, TEACH_WORLD);
+    };
     const close = () =>
       (closing ??= (async () => {
-        await briefly(view?.run(FLUSH_SCRIPT, TEACH_WORLD));
+        await briefly(view && hearLastWord(view));
         await briefly(view?.saveCookies());
         await briefly(window.close());
       })());
