@@ -126,6 +126,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     await click('#chat');
     await type('Hi');
     await view.press('Enter');
+    await type('t'); // before the page has sent
     await vi.waitUntil(() => view.run('chat.value === ""'), soon);
     await click('#letter');
     await type('Hi');
@@ -188,11 +189,36 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7']);
   });
 
-  test('an option is one click, whenever its list goes', async () => {
-    const { click, steps } = await record(`<p role="option" onmousedown="this.remove()">Lisbon</p>
-      <div role="option" onclick="this.remove()">Porto</div>`);
-    for (const option of ['p', 'div']) await click(option);
-    expect(await steps()).toEqual(['click Lisbon', 'click Porto']);
+  test('what goes when it is pressed is one click, also in a busy page', async () => {
+    const { view, steps } = await record(`<style>[style] { position: fixed; top: 0; height: 40px }</style><script>
+      const hold = () => { for (const end = performance.now() + 300; performance.now() < end;); }</script>
+      <div role="option" style="left: 0" onmousedown="this.remove(); hold()">Lisbon</div>
+      <button style="left: 200px" onmousedown="this.hidden = true; hold()">Day 14</button>
+      <div role="option" style="left: 400px" onclick="this.remove()">Porto</div>`);
+    const page = await view.debug();
+    const clickAt = (x: number) =>
+      (['mousePressed', 'mouseReleased'] as const).map((type) =>
+        page.send('Input.dispatchMouseEvent', { type, x, y: 20, button: 'left', clickCount: 1 }),
+      );
+    await Promise.all([20, 220, 420].flatMap(clickAt));
+    expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto']);
+  });
+
+  test('what a page takes out of its field is not lost, nor what is picked without a key', async () => {
+    const { view, log, reports, click, type, steps } = await record(`<input id="to" aria-label="To" oninput="
+      if (this.value.endsWith(',')) { document.body.append(this.value); this.value = ''; }">
+      <input id="tags" aria-label="Tags" onkeydown="if (event.key === ' ') { event.preventDefault(); this.value = ''; }">
+      <input id="day" aria-label="Day" type="date"><button>Send</button>`);
+    await click('#to');
+    await type('vera@example.com,bob@example.com,');
+    await click('#tags');
+    await type('news ');
+    await click('#day');
+    await view.press('Backspace');
+    await click('button');
+    expect(await steps()).toEqual(['type To param', 'type Tags param', 'click Send sends']);
+    expect(log.steps().map(({ takenAt }) => takenAt)).toEqual([undefined, ',', ' ', undefined]);
+    expect(JSON.stringify(reports)).not.toMatch(/vera|bob|news/i);
   });
 
   test('a text that was dragged into a box is not lost', async () => {

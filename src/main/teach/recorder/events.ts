@@ -61,6 +61,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     withheld: flag, // a lone short cell
     edit: TeachEdit.default('filled'),
     joint: TeachStep.shape.joint,
+    takenAt: TeachStep.shape.takenAt,
     again: flag, // this text was reported before, and has been worked on since
     echo,
   }),

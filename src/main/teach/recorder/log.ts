@@ -156,7 +156,7 @@ export class TeachLog {
     if (again && !event.again) ({ edit = 'filled', joint } = again); // the page had set it in another form
     else if (!again && event.again) {
       // A later correction: what was added stands there already, and what was written gives way to the same value.
-      if (edit === 'added') return;
+      if (edit === 'added' || event.takenAt !== undefined) return;
       if (edit === 'filled') edit = 'replaced';
     }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
@@ -167,6 +167,7 @@ export class TeachLog {
       value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed'),
       edit,
       ...(joint && { joint }),
+      ...(event.takenAt !== undefined && { takenAt: event.takenAt }),
       confirm: again?.confirm || event.target.inDialog,
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });

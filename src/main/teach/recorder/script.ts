@@ -11,7 +11,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     prelude: () => ${webPagePrelude()},
     describe: ${pageFunction('describe')},
     secrets: ${pageFunction('secrets')},
-    textEdit: ${pageFunction('textEdit')},
+    writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });

@@ -1,0 +1,113 @@
+import type { textEdit as TextEdit } from './textEdit.ts';
+
+interface Text {
+  /** As the person found it. */
+  before: string;
+  /** At the last report. */
+  after: string;
+  isReported: boolean;
+  /** All of it was selected, or gone, before the last of the new one was typed. */
+  isCleared: boolean;
+  /** As the person's last key left it, before the page did anything with it. */
+  left: string;
+  lastKey: string;
+  /** What the page has taken out of the box, as many do with each address of a mail: it becomes a label. */
+  taken: string;
+  /** The sign at which it did so, if any. */
+  takenAt?: string;
+}
+
+export type Writing = ReturnType<typeof writing>;
+
+/** What the person has written into the boxes of the page. Fields may take what they hold from them, or change it. */
+export const writing = (textEdit: typeof TextEdit) => {
+  const texts = new WeakMap<Element, Text>();
+  /** Since their last report. */
+  const edited = new Set<Element>();
+
+  /** Costs no layout, but knows no lines in an editor. */
+  const plainIn = (box: Element): string => (box as HTMLInputElement).value ?? box.textContent;
+  const textIn = (box: Element): string => (box as HTMLInputElement).value ?? (box as HTMLElement).innerText;
+  const isEmpty = (box: Element) => !plainIn(box).trim();
+  const isAllSelected = (box: Element) => {
+    const { value, selectionStart, selectionEnd } = box as HTMLInputElement;
+    if (value !== undefined) return selectionStart === 0 && selectionEnd === value.length;
+    const selection = getSelection();
+    return !selection?.isCollapsed && String(selection).trim() === (box as HTMLElement).innerText.trim();
+  };
+  /** Many a page sets what was typed in another form. */
+  const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+
+  const begun = (box: Element, before: string): Text => {
+    const text = { before, after: before, isReported: false, isCleared: false, left: before, lastKey: '', taken: '' };
+    texts.set(box, text);
+    return text;
+  };
+  /** As the person finds the box. */
+  const meet = (box: Element): Text => {
+    const known = texts.get(box);
+    if (known && edited.has(box)) return known;
+    const now = textIn(box);
+    return known && lettersOf(known.after) === lettersOf(now) ? known : begun(box, now);
+  };
+  const noteTaken = (box: Element, text: Text) => {
+    const now = plainIn(box);
+    const gone = text.left.endsWith(now) ? text.left.slice(0, text.left.length - now.length) : '';
+    const sign = /[,;\s]$/.exec(gone)?.[0];
+    if (!gone.trim() || (now.trim() && !sign)) return;
+    text.taken += gone;
+    text.takenAt = sign ?? (/^[,; ]$/.test(text.lastKey) ? text.lastKey : '');
+    text.left = now;
+  };
+
+  /** What has become of the text of a box. */
+  const read = (box: Element) => {
+    const text = texts.get(box);
+    if (text && edited.has(box)) noteTaken(box, text);
+    const isText = !(box instanceof HTMLInputElement) || /^(text|search)$/.test(box.type);
+    const kind = !isText ? 'value' : box instanceof HTMLInputElement ? 'line' : 'lines';
+    const { before, taken, takenAt, isCleared } = text ?? { before: '', taken: '', isCleared: true };
+    return { ...textEdit(before, taken + textIn(box), { isCleared, kind }), takenAt };
+  };
+
+  return {
+    edited,
+    isEmpty,
+    meet,
+    read,
+    /** Before a key changes the box. */
+    begin(box: Element, key = ''): void {
+      const text = meet(box);
+      if (edited.has(box)) noteTaken(box, text);
+      else text.left = plainIn(box);
+      text.isCleared ||= isEmpty(box) || isAllSelected(box);
+      text.lastKey = key;
+      edited.add(box);
+    },
+    /** The box has got another value without a key, as from a calendar or a list of the browser's own. */
+    pick(box: Element): void {
+      const text = texts.get(box) ?? begun(box, (box as HTMLInputElement).defaultValue);
+      text.isCleared = true;
+      edited.add(box);
+    },
+    /** Once the box has changed, before the page hears of it. */
+    heed(box: Element): void {
+      const text = texts.get(box);
+      if (text) text.left = plainIn(box);
+    },
+    /** Ends with `read`, and from now on a change is another one. */
+    report(box: Element) {
+      const change = read(box);
+      const text = texts.get(box);
+      const again = text?.isReported ?? false;
+      if (text) Object.assign(text, { after: textIn(box), isReported: true });
+      edited.delete(box);
+      return { ...change, again };
+    },
+    /** The page has sent its text. */
+    forget(box: Element): void {
+      texts.delete(box);
+      edited.delete(box);
+    },
+  };
+};
