@@ -204,6 +204,32 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto']);
   });
 
+  test('what is dragged, dropped or done by a shortcut is a step, unless nothing comes of it', async () => {
+    const { view, steps } = await record(`<style>[style] { position: fixed; top: 0; width: 40px; height: 40px }</style>
+      <div style="left: 0" aria-label="Price">P</div><input type="hidden" id="price"><input id="find" aria-label="Find">
+      <div style="left: 200px">Plain text</div><button style="left: 400px">Send</button><script>
+      onmouseup = ({ clientX }) => { if (clientX < 200) price.value = clientX; };
+      onkeydown = (event) => {
+        if (event.key === '/') find.focus();
+        if (['/', '#'].includes(event.key)) event.preventDefault();
+      };</script>`);
+    const page = await view.debug();
+    const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number) =>
+      page.send('Input.dispatchMouseEvent', { type, x, y: 20, button: 'left', buttons: 1, clickCount: 1 });
+    const drag = async (from: number) => {
+      await mouse('mousePressed', from);
+      for (const x of [from + 3, from + 90]) await mouse('mouseMoved', x);
+      await mouse('mouseReleased', from + 90);
+    };
+    for (const x of [20, 220]) await drag(x);
+    for (const key of ['x', '#', '/']) {
+      await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+      await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+    }
+    await view.click(420, 20);
+    expect(await steps()).toEqual(['select Price', 'select', 'click Send sends']);
+  });
+
   test('what a page takes out of its field is not lost, nor what is picked without a key', async () => {
     const { view, log, reports, click, type, steps } = await record(`<input id="to" aria-label="To" oninput="
       if (this.value.endsWith(',')) { document.body.append(this.value); this.value = ''; }">

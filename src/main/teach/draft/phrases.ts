@@ -68,7 +68,9 @@ const stepPhrase = (step: TeachStep): string => {
         ? `The person types their secret into ${phrase} (sign in first; a bot never types it)`
         : typePhrase(step, valuePhrase(step));
     case 'select':
-      return `Choose ${valuePhrase(step)} in ${phrase}`;
+      return step.value
+        ? `Choose ${valuePhrase(step)} in ${phrase}`
+        : `The person drags ${phrase} or uses a shortcut there (a skill cannot repeat that)`;
     case 'press':
       return `Press ${step.key ?? 'Enter'}${step.target ? ` in ${phrase}` : ''}`;
     case 'scroll':

@@ -65,7 +65,12 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     again: flag, // this text was reported before, and has been worked on since
     echo,
   }),
-  z.object({ t: z.literal('select'), target, echo }),
+  z.object({
+    t: z.literal('select'),
+    target: anyTarget,
+    byHand: flag, // dragged, or by a shortcut: there is no value that a bot could choose
+    echo,
+  }),
   z.object({ t: z.literal('key'), key: WebActionKey, target: anyTarget, context, act }),
   z.object({ t: z.literal('scroll'), dy: z.number() }),
 ]);

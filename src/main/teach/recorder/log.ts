@@ -78,7 +78,7 @@ export class TeachLog {
     const where = this.#whereOf(at, url);
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
-    else if (event.t === 'select') this.#selected(where, event.target);
+    else if (event.t === 'select') this.#selected(where, event);
     else this.#acted(where, event);
   }
 
@@ -134,12 +134,12 @@ export class TeachLog {
     if (step && maySend) this.#sends.settleAct(step, act);
   }
 
-  #selected(where: Where, raw: RawTeachTarget): void {
-    const target = this.#targetOf(raw);
+  #selected(where: Where, { target: raw, byHand }: EventOf<'select'>): void {
+    const target = raw && this.#targetOf(raw);
     const last = this.#list.at(-1);
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
-    const value = this.#paramOf(target, where);
-    if (this.#add({ ...where, kind: 'select', target, value, confirm: raw.inDialog })) this.#typedYet = true;
+    const value = byHand || !target ? null : this.#paramOf(target, where);
+    if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
   }
 
   #typed(where: Where, event: EventOf<'type'>): void {

@@ -7,11 +7,13 @@ export const TEACH_WORLD = 'teach';
 const { pageFunction } = pageFolder(new URL('../page/', import.meta.url));
 
 export const teachRecordScript = (echoKey: string): string => `(report) => {
+  const prelude = () => ${webPagePrelude()};
   globalThis.recorder = ${pageFunction('listen')}(report, {
-    prelude: () => ${webPagePrelude()},
+    prelude,
     describe: ${pageFunction('describe')},
     secrets: ${pageFunction('secrets')},
     writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),
+    byHand: ${pageFunction('byHand')}((element) => prelude().isTextEntry(element)),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });

@@ -1,0 +1,68 @@
+export type ByHand = ReturnType<typeof byHand>;
+
+/** Notices what a person does in a way that no bot has, and that changes something: they drag, or press a shortcut. */
+export const byHand = (isTextEntry: (element: Element) => boolean) => {
+  const FIELDS = 'input,textarea,select,[aria-valuenow]';
+  /** A hand that clicks shakes. */
+  const SHAKE_PX = 5;
+  /** What is dragged in a list can lie some boxes deep in its row. */
+  const ROW_DEPTH = 3;
+  const valueOf = (field: Element) => field.getAttribute('aria-valuenow') ?? (field as HTMLInputElement).value;
+  const placeOf = (element: Element) => {
+    const place: (Element | null)[] = [];
+    for (let at: Element | null = element; at && place.length < 2 * ROW_DEPTH; at = at.parentElement)
+      place.push(at.parentElement, at.previousElementSibling);
+    return place;
+  };
+
+  let drag: { element: Element; x: number; y: number; isLong: boolean; isOver: boolean } | null = null;
+  let values: Map<Element, string> | null = null;
+  let place: (Element | null)[] = [];
+  let shortcut: { element: Element; event: KeyboardEvent; focus: Element | null } | null = null;
+
+  return {
+    press(element: Element, { clientX: x, clientY: y }: MouseEvent): void {
+      drag = { element, x, y, isLong: false, isOver: false };
+      values = null;
+    },
+    move({ clientX, clientY }: MouseEvent): void {
+      if (!drag || drag.isOver) return;
+      drag.isLong ||= Math.hypot(clientX - drag.x, clientY - drag.y) > SHAKE_PX;
+      if (values) return;
+      // Not at the press: that leaves the field before, and many a page then works out others.
+      values = new Map([...document.querySelectorAll(FIELDS)].map((field) => [field, valueOf(field)]));
+      place = placeOf(drag.element);
+    },
+    release(): void {
+      if (drag) drag.isOver = true;
+    },
+    /** This change is told already. */
+    heed(field: Element): void {
+      values?.set(field, valueOf(field));
+    },
+    /** In a text box, most keys write. */
+    key(element: Element, event: KeyboardEvent): void {
+      const { key, ctrlKey, metaKey } = event;
+      const isSending = key === 'Enter' && (ctrlKey || metaKey);
+      if (isSending || (key.length === 1 && key !== ' ' && !isTextEntry(element)))
+        shortcut = { element, event, focus: document.activeElement };
+    },
+    /** What the person has dragged or pressed a shortcut on, once the page has had its turn. */
+    settle(): Element | null {
+      if (shortcut) {
+        const { element, event, focus } = shortcut;
+        shortcut = null;
+        const now = document.activeElement;
+        const isOnlyFocus = now !== focus && now !== null && isTextEntry(now); // "/" leads to many a search
+        if (event.key === 'Enter' || (event.defaultPrevented && !isOnlyFocus)) return element;
+      }
+      if (!drag?.isOver) return null;
+      const { element, isLong } = drag;
+      drag = null;
+      if (!isLong || !values) return null;
+      const isChanged = values.entries().some(([field, value]) => field.isConnected && valueOf(field) !== value);
+      const isMoved = element.isConnected && placeOf(element).some((one, at) => one !== place[at]);
+      return isChanged || isMoved ? element : null;
+    },
+  };
+};
