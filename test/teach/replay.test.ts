@@ -43,6 +43,25 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     );
   });
 
+  test('a text that the page takes out of its field ends as it was taught, and has to be taken', async () => {
+    const url = `${browser.site.origin}/mail`;
+    browser.site.pages['/mail'] = ['To', 'Copy']
+      .map(
+        (name) => `<input aria-label="${name}" onkeydown="if (event.key === ',' && name) {
+        event.preventDefault(); document.title += value; value = ''; }" name="${name === 'To' ? 'to' : ''}">`,
+      )
+      .join('');
+    const steps = ['To', 'Copy'].map((name) => ({ ...typing(name, 'who'), takenAt: ',' }));
+    const file = skillFile([{ kind: 'navigate', url }, ...steps], {
+      accountId: it.accountId,
+      params: [{ name: 'who' }],
+    });
+    const ctx = { botId: 'ada', ...it.turn };
+    const run = { file, params: { who: 'rita' }, ctx, signal: new AbortController().signal };
+    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ reason: 'refused', atStep: 3 });
+    expect(await it.inPage('document.title')).toBe('rita');
+  });
+
   test('another option is chosen from a list, but nothing where several may belong together', async () => {
     const url = `${browser.site.origin}/club`;
     const options = '<option>Choir<option>Chess<option>Rowing</select>';

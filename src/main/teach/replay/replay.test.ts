@@ -50,7 +50,7 @@ const site = (
     return {
       ...WebPageElements.parse(page),
       window,
-      scan: { document: Number(looks >= reloadsAt), elements, places, focusedIndex, truncated },
+      scan: { document: Number(looks >= reloadsAt), elements, fields: [], places, focusedIndex, truncated },
     };
   };
   const executor = new TeachExecutor({

@@ -21,7 +21,7 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
 type Page = WebPageElements & {
-  scan: Pick<WebPageScan, 'document' | 'elements' | 'places' | 'focusedIndex' | 'truncated'>;
+  scan: Pick<WebPageScan, 'document' | 'elements' | 'fields' | 'places' | 'focusedIndex' | 'truncated'>;
 };
 
 /** What a replay needs of the web tool port. */
@@ -63,6 +63,7 @@ const FATAL: readonly string[] = [
 const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
 const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
 const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typed there is gone.';
+const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
 const codeOf = (error: unknown): string => (error instanceof DomainError ? error.code : CODES.UNAVAILABLE);
@@ -170,9 +171,19 @@ export class Replay {
       added: { replace: false, joint },
     }[edit];
     const { finalUrl: url, scan } = this.#page!;
-    await this.#act({ action: 'type', ...this.#listed(element), text, ...how });
+    await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
+    if (text && step.takenAt !== undefined) await this.#requireTaken(step);
+  }
+
+  /** Such a text counts for nothing before the page has taken it out of its field. */
+  async #requireTaken(step: TeachStep): Promise<void> {
+    for await (const { scan } of this.#looks()) {
+      const box = this.#resolve(step);
+      if (typeof box === 'string' || !scan.fields.some(({ index, isEmpty }) => index === box.index && !isEmpty)) return;
+    }
+    throw new HandBack('refused', { message: NOT_TAKEN });
   }
 
   async #choose(step: TeachStep): Promise<void> {
