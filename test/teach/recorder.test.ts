@@ -304,6 +304,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     ]);
   });
 
+  test('a day that is bare text, and sets a list, is a choice in that list', async () => {
+    const { click, steps } =
+      await record(`<form><select aria-label="From"><option>20 May<option>21 May</select></form><table><td>21</table>
+      <script>document.querySelector('td').onclick = () => (document.querySelector('select').selectedIndex = 1)</script>`);
+    await click('td');
+    expect(await steps()).toEqual(['select From param']);
+  });
+
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {
     const { view, click, steps } = await record('<p>Soon');
     await view.run(
