@@ -304,12 +304,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     ]);
   });
 
-  test('a day that is bare text, and sets a list, is a choice in that list', async () => {
-    const { click, steps } =
-      await record(`<form><select aria-label="From"><option>20 May<option>21 May</select></form><table><td>21</table>
-      <script>document.querySelector('td').onclick = () => (document.querySelector('select').selectedIndex = 1)</script>`);
-    await click('td');
-    expect(await steps()).toEqual(['select From param']);
+  test('a press on bare text that changes a field is told by that field', async () => {
+    const { click, steps } = await record(`<form><select aria-label="From"><option>20 May<option>21 May</select>
+      <input aria-label="Until" readonly><input type="checkbox" aria-label="Breakfast"></form>
+      <p id="a" onclick="document.querySelector('select').selectedIndex = 1">21</p>
+      <p id="b" onclick="document.querySelector('[readonly]').value = '22 May'">22</p>
+      <p id="c" onclick="document.querySelector('[type=checkbox]').checked = true">With breakfast</p>`);
+    for (const text of ['#a', '#b', '#c']) await click(text);
+    expect(await steps()).toEqual(['select From param', 'select Until param', 'click Breakfast']);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {
