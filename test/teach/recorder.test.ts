@@ -305,13 +305,22 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   });
 
   test('a press on bare text that changes a field is told by that field', async () => {
-    const { click, steps } = await record(`<form><select aria-label="From"><option>20 May<option>21 May</select>
-      <input aria-label="Until" readonly><input type="checkbox" aria-label="Breakfast"></form>
+    const { reports, click, steps } =
+      await record(`<form><select aria-label="From"><option>20 May<option>21 May</select>
+      <input aria-label="Until" readonly><input type="checkbox" aria-label="Breakfast">
+      <input aria-label="Word" type="password"></form>
       <p id="a" onclick="document.querySelector('select').selectedIndex = 1">21</p>
       <p id="b" onclick="document.querySelector('[readonly]').value = '22 May'">22</p>
-      <p id="c" onclick="document.querySelector('[type=checkbox]').checked = true">With breakfast</p>`);
-    for (const text of ['#a', '#b', '#c']) await click(text);
-    expect(await steps()).toEqual(['select From param', 'select Until param', 'click Breakfast']);
+      <p id="c" onclick="document.querySelector('[type=checkbox]').checked = true">With breakfast</p>
+      <p id="d" onclick="document.querySelector('[type=password]').value = 'made-up'">Make one up</p>`);
+    for (const text of ['#a', '#b', '#c', '#d']) await click(text);
+    expect(await steps()).toEqual([
+      'select From param',
+      'select Until param',
+      'click Breakfast',
+      'select Word redacted',
+    ]);
+    expect(reports.at(-1)).toMatchObject({ event: { echo: [] } });
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

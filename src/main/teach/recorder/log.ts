@@ -138,7 +138,7 @@ export class TeachLog {
     const target = raw && this.#targetOf(raw);
     const last = this.#list.at(-1);
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
-    const value = byHand || !target ? null : this.#paramOf(target, where);
+    const value = target && this.#valueOf(target, where, target.credential, byHand);
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
   }
 
