@@ -309,7 +309,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       await record(`<form><select aria-label="From"><option>20 May<option>21 May</select>
       <input aria-label="Until" readonly><input type="checkbox" aria-label="Breakfast">
       <input aria-label="Word" type="password"></form>
-      <p id="a" onclick="document.querySelector('select').selectedIndex = 1">21</p>
+      <p id="a" onmousedown="document.querySelector('select').selectedIndex = 1; this.hidden = true">21</p>
       <p id="b" onclick="document.querySelector('[readonly]').value = '22 May'">22</p>
       <p id="c" onclick="document.querySelector('[type=checkbox]').checked = true">With breakfast</p>
       <p id="d" onclick="document.querySelector('[type=password]').value = 'made-up'">Make one up</p>`);
