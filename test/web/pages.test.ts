@@ -56,6 +56,34 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
   });
 
+  test('a control that nothing names comes with the words beside it', async () => {
+    const list = await it.list(
+      '/unnamed',
+      `<form>Client: surname: <input type="hidden" name="a"><input>, name: <input> <input>; From <select><option>1</select>
+      <div><div><span>Subject:</span><i hidden>Old</i></div><div><input></div></div><div>Note<div contenteditable>hunter2</div></div><div contenteditable>hunter2 <input></div>
+      <table><tr><th>Item<th>Price</tr><tr><td><input><td><input></table>
+      <table><tr><td>City *<td><input></table><input type="checkbox"> Remember<br><input type="radio"> Never
+      <div>Queue:</div><div><button type="button" role="combobox">Support</button></div></form>`,
+    );
+    expect(controlsOf(list).map((line) => /(?<=\[beside ")[^"]*/.exec(line)?.[0])).toEqual([
+      'Client: surname',
+      'name',
+      undefined,
+      'From',
+      'Subject',
+      'Note',
+      undefined,
+      'Item',
+      'Price',
+      'City',
+      'Remember',
+      'Never',
+      'Queue',
+    ]);
+    const found = await it.call('page_elements', { query: 'surname' });
+    expect(controlsOf(found)).toEqual(['#0 textbox "" [beside "Client: surname"] (text) [empty]']);
+  });
+
   test('a button is called what the browser calls it, without what was typed', async () => {
     const named = {
       Submit: '<input type="submit">',

@@ -8,6 +8,7 @@ const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) =
   document,
   truncated: false,
   months: [],
+  captions: [],
   focusedIndex,
   elements: Array.from({ length: 100 }, (_, index) =>
     WebElement.parse({

@@ -17,6 +17,8 @@ interface Page {
   elements: WebElement[];
   /** What stands above days of a calendar: in the next month they are called the same. */
   months: { index: number; month: string }[];
+  /** The words beside controls without a name. */
+  captions: { index: number; text: string }[];
   focusedIndex: number | null;
   truncated: boolean;
 }
@@ -56,8 +58,9 @@ export const chooseWindow = (page: Page, ask: WindowAsk = {}): ElementWindow => 
   const query = fold(ask.query ?? '');
   const from = ask.from ?? 0;
   if (query) {
+    const besides = new Map(page.captions.map(({ index, text }) => [index, text]));
     const hits = elements
-      .filter(({ name, role }) => fold(name).includes(query) || role === query)
+      .filter(({ index, name, role }) => fold(`${name} ${besides.get(index) ?? ''}`).includes(query) || role === query)
       .map(({ index }) => index);
     const rest = hits.filter((position) => position >= from);
     return windowOf(page, 'query', rest.slice(0, SIZE), { query, matched: hits.length, next: rest[SIZE] ?? null });

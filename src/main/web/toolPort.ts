@@ -37,7 +37,7 @@ export type WebListing = WebPageElements & {
   frames: WebFrame[];
   /** The whole page, numbered by positions. A taught skill looks for its controls there. */
   scan: WebPageScan;
-} & Pick<WebPageScan, 'document' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
+} & Pick<WebPageScan, 'document' | 'captions' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
 export interface WebField {
@@ -233,6 +233,7 @@ export const webSessionToolPort = (
       fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],
       lists: renumbered(scan.lists),
       months: renumbered(scan.months),
+      captions: renumbered(scan.captions),
       frames,
       submitters,
       media: media.filter(({ index }) => index >= 0),

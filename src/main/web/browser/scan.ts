@@ -1,6 +1,6 @@
 import { MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { isWebCredentialField } from '@halvek/shared/domain/web/credentialText';
-import { MAX_WEB_PROBE_TITLE, WebElement } from '@halvek/shared/domain/web/page';
+import { MAX_WEB_ELEMENT_NAME, MAX_WEB_PROBE_TITLE, WebElement } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 import { scanScript } from './scripts.ts';
@@ -41,6 +41,8 @@ const Scan = z.object({
       isEditor: z.boolean(),
     }),
   ),
+  /** The words beside controls that nothing names. */
+  captions: z.array(z.object({ index: z.int(), text: z.string().max(MAX_WEB_ELEMENT_NAME) })),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
   /** What the text boxes hold. Only the bot that has typed it may see it. */

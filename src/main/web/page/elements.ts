@@ -299,6 +299,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isEditingHost,
     isTextEntry,
     roleOf,
+    canBeAuthored,
     authoredText,
     labelText,
     neighbourText,

@@ -1,10 +1,10 @@
-import type { Surroundings } from './surroundings.ts';
+import type { Captions } from './captions.ts';
 
 /** All that the scripts of this folder share. */
 export type Prelude = ReturnType<typeof pictures>;
 
 /** The photographs of a page: of one control, of its results, of an opened item. Only what comes over https counts. */
-export const pictures = (before: Surroundings) => {
+export const pictures = (before: Captions) => {
   const { get, boxOf, closest, all, parentOf, norm, computedOf } = before;
   /** Anything smaller is an icon or a tracker. */
   const MIN_PICTURE = 64;

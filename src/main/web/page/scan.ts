@@ -83,6 +83,12 @@ export const scan = (
       return month ? [{ index, month }] : [];
     }),
     frames: page.all(document, 'iframe,frame,embed,object').flatMap(frameAt).slice(0, MAX_FRAMES),
+    captions: elements.flatMap(({ index, role, name }) => {
+      // A list that the page draws itself is called what is chosen in it.
+      const isUnnamed = !name || (role === 'select' && !(kept[index] instanceof HTMLSelectElement));
+      const text = isUnnamed && role !== 'link' && page.captionOf(kept[index]!);
+      return text ? [{ index, text }] : [];
+    }),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
     fixed: kept.flatMap(fixedTextOf),

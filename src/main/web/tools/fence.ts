@@ -68,6 +68,7 @@ interface FencedElements {
   links?: WebLink[];
   months?: { index: number; month: string }[];
   frames?: WebFrame[];
+  captions?: { index: number; text: string }[];
   /** There are more elements. */
   truncated: boolean;
   window?: WebPageWindow | undefined;
@@ -104,9 +105,16 @@ const choiceOf = ({ options, chosen, isMultiple }: WebList, room: number): strin
 const stateOf = ({ role, checked }: WebElement) =>
   /^(checkbox|radio)$/.test(role) && checked !== null && (checked ? '[checked]' : '[not checked]');
 
-const elementLine = (element: WebElement, field?: WebField, link?: WebLink, choice?: string): string =>
+const elementLine = (
+  element: WebElement,
+  field?: WebField,
+  link?: WebLink,
+  choice?: string,
+  caption?: string,
+): string =>
   [
     `#${element.index} ${element.role} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
+    caption && `[beside ${quote(caption, MAX_WEB_ELEMENT_NAME)}]`,
     element.inputType && `(${element.inputType})`,
     element.disabled && '[disabled]',
     !element.inViewport && '[off screen]',
@@ -132,7 +140,7 @@ const frameLine = ({ name, url, isEditor }: WebFrame): string =>
     .join(' ');
 
 const elementsSection = (page: FencedElements): string => {
-  const { elements, fields, lists = [], links, months = [], frames = [], truncated: more, window } = page;
+  const { elements, fields, lists = [], links, months = [], captions, frames = [], truncated: more, window } = page;
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
@@ -151,7 +159,7 @@ const elementsSection = (page: FencedElements): string => {
     return [
       ...framesBefore(element.index),
       isNew && month && `under ${quote(month, MAX_WEB_ELEMENT_NAME)}:`,
-      elementLine(element, fields?.find(isIts), links?.find(isIts), choice),
+      elementLine(element, fields?.find(isIts), links?.find(isIts), choice, captions?.find(isIts)?.text),
     ].filter(Boolean);
   });
   const notes = [
