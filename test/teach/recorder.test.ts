@@ -323,6 +323,19 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(reports.at(-1)).toMatchObject({ event: { echo: [] } });
   });
 
+  test('bare text names the fields of a record, and no code that was sent', async () => {
+    const digitsIn = async (html: string) => {
+      const { log, click, type, steps } = await record(`<form>${html}</form>`);
+      await click('input');
+      await type('5550177');
+      await click('b');
+      return [(await steps())[0]?.split(' ').at(-1), ...log.params().map(({ name }) => name)];
+    };
+    const ofGuest = 'Telephone: <input>, second: <input><br>Fax: <input><br>Mail: <input> <input><b>Beside</b>';
+    expect(await digitsIn(ofGuest)).toEqual(['param', 'telephone']);
+    expect(await digitsIn('We have sent you a message: <input><b>Beside</b>')).toEqual(['redacted']);
+  });
+
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {
     const { view, click, steps } = await record('<p>Soon');
     await view.run(

@@ -41,7 +41,11 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
       name: mask(name),
       inputType: page.inputType(element) as RawTeachTarget['inputType'],
       label: mask(clip(page.labelText(element, page.authoredText))),
-      nearby: mask(clip(page.neighbourText(element, page.authoredText) || page.ownerText(element, true))),
+      nearby: mask(
+        clip(
+          page.neighbourText(element, page.authoredText) || page.captionOf(element) || page.ownerText(element, true),
+        ),
+      ),
       ...placeOf(element, role, name),
       credential: page.credentialOf(element),
       maxLength: maxLength >= 0 ? Math.min(maxLength, 1_000_000) : null,

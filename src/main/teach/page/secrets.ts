@@ -7,10 +7,21 @@ export const secrets = (page: Prelude) => {
   const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
   const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
 
+  const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
+  const companyOf = (box: Element): Element[] => {
+    const group =
+      page.formOf(box) ??
+      page.closest(box, 'fieldset,dialog,[role=group],[role=dialog],[role=alertdialog]') ??
+      page.dialogOf(box);
+    return group ? boxesIn(group) : [];
+  };
+
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
     if (!(box instanceof HTMLInputElement)) return false;
-    const words = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
+    const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
+    // Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this".
+    const words = named || (companyOf(box).length > SIGN_IN_MAX ? page.flatten(page.captionOf(box)) : '');
     return (
       !words ||
       /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words)
@@ -36,7 +47,6 @@ export const secrets = (page: Prelude) => {
     return /\?\W*$|^(your |sua )?(answer|resposta)\b/.test(words);
   };
 
-  const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
   const isShort = (box: Element) => {
     if (!(box instanceof HTMLInputElement)) return false;
     const { width } = page.boxOf(box);
@@ -45,11 +55,7 @@ export const secrets = (page: Prelude) => {
 
   /** By the company that a box keeps: the cells of a split code have no names. */
   const verdictOf = (box: Element): 'credential' | 'withheld' | null => {
-    const group =
-      page.formOf(box) ??
-      page.closest(box, 'fieldset,dialog,[role=group],[role=dialog],[role=alertdialog]') ??
-      page.dialogOf(box);
-    const company = group ? boxesIn(group) : [];
+    const company = companyOf(box);
     // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
     const isOfSignIn = company.length <= SIGN_IN_MAX || answersQuestion(box);
     if (isOfSignIn && company.some(page.credentialOf)) return 'credential';
