@@ -126,6 +126,7 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
 
     const { window: other } = (await service.activeWindow()) as { window: { id: string } };
     await xdotool('windowmove', '--sync', other.id, x - 50, y - 50);
+    await xdotool('set_window', '--name', `0x${Number(notesId).toString(16)}`, other.id); // it may call itself anything
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     expect(got.clicks).toHaveLength(done);
   });

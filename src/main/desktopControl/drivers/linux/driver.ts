@@ -201,8 +201,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     ];
     await withXdotool(this.#env, async (ask) => {
       const window = await this.#moveTo(ask, x, y);
-      const isFree =
-        !into || ((await this.#isPartOf(window, into, x, y)) && (await this.#moveTo(ask, x, y)) === window);
+      const isFree = !into || ((await this.#isUppermost(into, x, y)) && (await this.#moveTo(ask, x, y)) === window);
       if (!isFree) throw new OtherWindowError(`Another window lies above ${x},${y}, so nothing was clicked.`);
       const places = placesIn(await ask(...click, ...(double ? ['sleep 0.06', ...click] : [])));
       if (places.every((place) => Math.hypot(place.x - x, place.y - y) <= NEAR)) return;
@@ -213,21 +212,11 @@ export class LinuxDesktopDriver implements DesktopDriver {
     });
   }
 
-  /**
-   * `found` may be the frame that the window manager has put around it, and 0 is one that the manager ignores: a menu of
-   * the same program, or a notice of another. Without the programs that tell it, the click is sent.
-   */
-  async #isPartOf(found: string, id: string, x: number, y: number): Promise<boolean> {
-    if (found === id) return true;
-    if (found === '0') {
-      const menu = (await this.#ask(systemPython(), '-I', WINDOW_SCRIPT, x, y)).trim();
-      return !menu || isSameProgram(menu, id);
-    }
-    if (!(await this.#has('xwininfo'))) return true;
-    const tree = await this.#ask('xwininfo', '-tree', '-id', found);
-    const [, root, ...within] = (tree.match(/0x\w+/g) ?? []).map((hex) => String(Number(hex)));
-    if (found === root) return false;
-    return within.includes(id) || (isSameProgram(found, id) && !(await this.#clients())?.has(found));
+  /** Whether the window `id` lies uppermost there, or a menu of its program, which is none of the manager's windows. */
+  async #isUppermost(id: string, x: number, y: number): Promise<boolean> {
+    const { stdout } = await this.#exec(systemPython(), ['-I', WINDOW_SCRIPT, x, y, id]);
+    const [uppermost, holder] = stdout.trim().split(' ');
+    return uppermost === holder || (isSameProgram(uppermost!, id) && !(await this.#clients())?.has(uppermost!));
   }
 
   async type(text: string, into?: InputTarget) {
