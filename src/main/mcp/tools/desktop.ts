@@ -34,6 +34,14 @@ export const desktopTools = ({ state, services }: ToolKit) => {
     return desktop ? act(desktop) : fail('NO_DESKTOP', 'Desktop control not initialized.');
   };
 
+  const sendKeys = (agent: string, send: (desktop: DesktopControl, into?: string | null) => DesktopResult) =>
+    onDesktop(async (desktop) => {
+      const result = await send(desktop, desktop.lookedAt.get(agent));
+      if (result.ok || result.code !== 'OTHER_WINDOW') return result;
+      const next = 'Bring the window that the keys are for to the front with desktop_window_activate.';
+      return fail(result.code, `${result.message} ${next}`);
+    });
+
   return [
     defineTool({
       name: 'desktop_status',
@@ -90,8 +98,7 @@ export const desktopTools = ({ state, services }: ToolKit) => {
         'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. At most 2000 characters a call: split longer text.',
       input: z.object({ text: text(1, 2000) }),
       destructive: true,
-      handler: ({ text: typed }, ctx) =>
-        onDesktop((desktop) => desktop.type(typed, desktop.lookedAt.get(agentOf(ctx)))),
+      handler: ({ text: typed }, ctx) => sendKeys(agentOf(ctx), (desktop, into) => desktop.type(typed, into)),
     }),
 
     defineTool({
@@ -102,10 +109,10 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       input: z.object({ combo: z.string().min(1) }),
       destructive: true,
       handler: ({ combo }, ctx) =>
-        onDesktop((desktop) => {
-          const into = desktop.lookedAt.get(agentOf(ctx));
-          desktop.lookedAt.delete(agentOf(ctx)); // as after a click
-          return desktop.press(combo, into);
+        sendKeys(agentOf(ctx), async (desktop, into) => {
+          const result = await desktop.press(combo, into);
+          if (result.ok) desktop.lookedAt.delete(agentOf(ctx)); // as after a click; what was refused stays refused
+          return result;
         }),
     }),
 

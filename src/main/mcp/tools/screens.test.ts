@@ -89,7 +89,14 @@ test('keys that follow the switch to a window are meant for that one, until a cl
     await call('desktop_type', { text: 'b' });
   }
   expect(type.mock.calls.map(([, into]) => into)).toEqual(['66', undefined, '66', undefined]);
-  expect(press).toHaveBeenCalledWith('enter', '66');
+  await call('desktop_window_activate', { target: '66' });
+  press.mockResolvedValue({ ok: false, code: 'OTHER_WINDOW', message: 'No.' });
+  for (const _ of ['first', 'again']) {
+    expect(await call('desktop_press', { combo: 'delete' })).toMatchObject({
+      message: expect.stringMatching(/activate/),
+    });
+  }
+  expect(press.mock.calls).toEqual(['enter', 'delete', 'delete'].map((combo) => [combo, '66']));
 });
 
 const aPage = (url: string): PageProbe => ({
