@@ -33,6 +33,8 @@ test.each([
   ['realizar el pago', ['Realizar el pago']],
   ['donate', ['Donate now', 'D0nate']],
   ['doe agora', ['Doe agora']],
+  ['finalizar assinatura', ['Finalizar assinatura']],
+  ['pre order', ['Pre-order']],
   ['mixed-script word', ['Helloж']],
   [undefined, ['', 'Display', 'Payments', 'PayPal', 'Refund policy', 'Send money', 'Create account', 'Tシャツ']],
   [undefined, ['Complete profile', 'Complete order details', 'Incomplete orders', 'Order history', 'Donations']],

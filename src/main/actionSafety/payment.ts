@@ -68,16 +68,16 @@ const ORDER_ACTS = [
   orders(
     `complete, finish, finalize, finalise, submit, send, process, place, make`,
     `a, an, the, my, your, this`,
-    `order, booking, reservation, donation, bid`,
+    `order, booking, reservation, donation, bid, bet, subscription`,
   ) + `(?! ${anyOf(`details, history, information, status, summary`)}$)`,
   orders(
     `finalizar, finalize, finaliza, concluir, conclua, completar, complete, completa, fazer, faca, hacer, haz, efetuar,
-    efetue, efectuar, realizar, realize, realiza, fechar, feche, enviar, envie, tramitar, tramita`,
+    efetue, efectuar, efetivar, efetive, realizar, realize, realiza, fechar, feche, enviar, envie, tramitar, tramita`,
     `o, a, um, uma, seu, sua, meu, minha, este, esta, esse, essa, el, la, un, una, tu, su, mi`,
-    `pedido, compra, encomenda, reserva, doacao, donacion, lance, pago`,
+    `pedido, compra, encomenda, reserva, doacao, donacion, lance, aposta, apuesta, assinatura, suscripcion, pago`,
   ),
-  anyOf(`donate, doar, donar, compre, assine`),
-  `${anyOf(`book, reserve, give, subscribe`)} now`,
+  anyOf(`donate, preorder, pre order, doar, donar, compre, assine, apostar`),
+  `${anyOf(`book, reserve, give, subscribe, bid, rent, renew`)} now`,
   `${anyOf(`doe, reserve, reservar, pedir, peca`)} ${anyOf(`agora, ja`)}`,
   `${anyOf(`dona, compra, paga, reserva, reservar, pide, pedir`)} ${anyOf(`ahora, ya`)}`,
 ];
