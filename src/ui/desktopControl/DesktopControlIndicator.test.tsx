@@ -40,8 +40,9 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   act(() => expire(at + 60_000));
   expect(screen.getAllByText('A bot is controlling this computer')).toHaveLength(1);
   begin();
-  act(() => expire(at + 60_001));
-  screen.getByRole('alert'); // its next action is under way
   act(() => expire(Date.now() + 60_001));
+  screen.getByRole('alert'); // its next action is under way, and may be a long text
+  push({ runId: 'one' });
+  act(() => expire(at + 60_001));
   expect(screen.queryByRole('alert')).toBeNull();
 });

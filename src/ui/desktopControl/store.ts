@@ -42,14 +42,16 @@ const change = (next: (runs: Runs) => Runs) => useDesktopControl.setState(({ run
 
 export const apply = (event: BotEvent) => change((runs) => applyDesktopEvent(runs, event));
 
-/** An action begins. A long text takes half a minute, and the person can stop it here from the first letter on. */
+/** An action begins. The person can stop it here from the first letter of a text on. */
 export const begin = ({ runId, botId, ...action }: DesktopStrip) =>
   change((runs) => {
     const run = runs.get(runId) ?? { runId, botId, count: 0, trail: [], stopping: false };
     return new Map(runs).set(runId, { ...run, last: { ...action, at: Date.now() } });
   });
 
-export const expire = (now: number) => change((runs) => without(runs, ({ last }) => now - last.at > DESKTOP_IDLE_MS));
+/** Not while an action is under way: a long text takes more than a minute. */
+export const expire = (now: number) =>
+  change((runs) => without(runs, ({ last }) => last.ok !== null && now - last.at > DESKTOP_IDLE_MS));
 
 /** The row stays until the run has really ended. */
 export const stopControl = (runId: string) => {
