@@ -49,6 +49,10 @@ type Args = (string | number)[];
 const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
 const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
 const firstLine = (text: string) => text.trim().split('\n')[0]!.trim();
+const expectFocus = async (ask: Ask, into: InputTarget) => {
+  if (isElsewhere(await ask(...FOCUS), into)) throw new OtherWindowError('Another window is in front.');
+};
+
 export class LinuxDesktopDriver implements DesktopDriver {
   readonly typingPiece = 80;
   readonly #env: NodeJS.ProcessEnv;
@@ -223,7 +227,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
-      await this.#withoutCapsLock(() => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
+      await this.#withoutCapsLock(into, () => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
     } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
     else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
     else {
@@ -266,9 +270,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
    * Caps Lock would turn the case of each letter round. xdotool's --clearmodifiers leaves it off for the person, and
    * presses a mouse button that he held when the typing began, though he may have released it since.
    */
-  async #withoutCapsLock<T>(typing: () => Promise<T>): Promise<T> {
+  async #withoutCapsLock<T>(into: InputTarget, typing: () => Promise<T>): Promise<T> {
     const isOn = async () => /Caps Lock:\s+on/.test(await this.#ask('xset', 'q'));
     if (!(await isOn())) return typing();
+    await withXdotool(this.#env, (ask) => expectFocus(ask, into)); // the person may be typing capitals elsewhere
     const turn = () => this.#inject('xdotool', ['key', 'Caps_Lock']);
     await turn();
     if (await isOn()) {
@@ -282,9 +287,9 @@ export class LinuxDesktopDriver implements DesktopDriver {
     if (this.#usesX) {
       await this.#requireXdotool();
       const key = toXdoKey(combo);
-      const complaints = await this.#withoutCapsLock(() =>
+      const complaints = await this.#withoutCapsLock(into, () =>
         withXdotool(this.#env, async (ask) => {
-          if (isElsewhere(await ask(...FOCUS), into)) throw new OtherWindowError('Another window is in front.');
+          await expectFocus(ask, into);
           await ask(`key ${FOR_REAL} --clearmodifiers -- ${key}`);
         }),
       );
