@@ -43,6 +43,8 @@ const MAX_SEARCHES = 20;
 const MAX_MOVES = 10;
 /** So many pixels beside its target, a click still hits the smallest control. */
 const NEAR = 4;
+/** With the look after each letter, one takes some 15 ms. */
+const LETTER_MS = 10;
 
 type Args = (string | number)[];
 
@@ -246,7 +248,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
         let answer = await ask(...FOCUS);
         for (const key of keys) {
           if (isElsewhere(answer, into)) throw new OtherWindowError('Another window has come to the front.', typed);
-          answer = await ask(`key ${FOR_REAL} --delay 15 ${key}`, ...FOCUS);
+          answer = await ask(`key ${FOR_REAL} --delay ${LETTER_MS} ${key}`, ...FOCUS);
           typed++;
         }
       });
