@@ -112,7 +112,7 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     let done = 0;
     for (let n = 0; n < 8; n++) if ((await service.click(x, y, 'left', false, notesId)).ok) done++;
     expect(done).toBeGreaterThan(4);
-    await expect.poll(() => got.clicks.length, soon).toBe(done);
+    await expect.poll(() => got.clicks.length, soon).toBeGreaterThanOrEqual(done); // one in doubt may have hit as well
     await moving;
 
     await click('Body');
@@ -124,11 +124,12 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     await expect.poll(() => got.text.length, soon).toBe(typed);
     expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
 
+    const clicked = got.clicks.length;
     const { window: other } = (await service.activeWindow()) as { window: { id: string } };
     await xdotool('windowmove', '--sync', other.id, x - 50, y - 50);
     await xdotool('set_window', '--name', `0x${Number(notesId).toString(16)}`, other.id); // it may call itself anything
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
-    expect(got.clicks).toHaveLength(done);
+    expect(got.clicks).toHaveLength(clicked);
   });
 
   test('a screenshot is for this user alone', async () => {
