@@ -123,6 +123,8 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     const typed = Number(/after (\d+)/.exec(((await typing) as { message: string }).message)![1]);
     await expect.poll(() => got.text.length, soon).toBe(typed);
     expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
+    const unknown = await service.type(`${'a'.repeat(100)}\x01`);
+    expect(unknown).toMatchObject({ message: expect.stringMatching(/U\+0001.* after 80 of 101/) });
 
     const clicked = got.clicks.length;
     const { window: other } = (await service.activeWindow()) as { window: { id: string } };

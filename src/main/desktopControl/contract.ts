@@ -13,6 +13,8 @@ type DesktopErrorCode =
 /** An error whose message is read by an agent, and says what to do. */
 export class DesktopError extends Error {
   readonly code: DesktopErrorCode;
+  /** How many characters had been typed by then. */
+  typed = 0;
   constructor(code: DesktopErrorCode, message: string) {
     super(message);
     this.code = code;
@@ -20,11 +22,8 @@ export class DesktopError extends Error {
 }
 
 export class OtherWindowError extends DesktopError {
-  /** How many characters had been typed by then. */
-  readonly typed: number;
-  constructor(message: string, typed = 0) {
+  constructor(message: string) {
     super('OTHER_WINDOW', message);
-    this.typed = typed;
   }
 }
 

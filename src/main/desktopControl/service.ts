@@ -112,25 +112,29 @@ export class DesktopControlService {
       for (let done = 0; done < characters.length; done += piece) {
         if (this.#isClosed || !goesOn()) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
         const typing = this.#driver.type(characters.slice(done, done + piece).join(''), into);
-        await this.#untilElsewhere(typing, (typed) => stoppedAfter(done + typed));
+        await this.#sent(typing, stoppedAfter, done);
       }
     });
   }
 
-  /** Says which window is in the way, as its title is for the caller to quote. */
-  async #untilElsewhere(input: Promise<void>, whatWasDone: (typed: number) => string): Promise<void> {
+  /** Or says what was done, and which window is in the way, as its title is for the caller to quote. */
+  async #sent(input: Promise<void>, whatWasDone: (typed: number) => string, before = 0): Promise<void> {
     try {
       await input;
     } catch (error) {
-      if (!(error instanceof OtherWindowError)) throw error;
+      if (!(error instanceof DesktopError)) throw error;
+      const typed = before + error.typed;
+      if (!(error instanceof OtherWindowError)) {
+        throw typed > 0 ? new DesktopError(error.code, `${error.message} ${whatWasDone(typed)}`) : error;
+      }
       const window = await this.#driver.activeWindow?.().catch(() => null);
       const front = window ? `The window ${window.id} is in front` : 'No window is in front';
-      throw new OtherWindowError(`${front}, not the one that you looked at last. ${whatWasDone(error.typed)}`);
+      throw new OtherWindowError(`${front}, not the one that you looked at last. ${whatWasDone(typed)}`);
     }
   }
 
   press(combo: string, into?: InputTarget) {
-    return guard(() => this.#untilElsewhere(this.#driver.press(combo, into), () => 'Nothing was pressed.'));
+    return guard(() => this.#sent(this.#driver.press(combo, into), () => 'Nothing was pressed.'));
   }
 
   scroll(dx: number, dy: number) {

@@ -242,16 +242,21 @@ export class LinuxDesktopDriver implements DesktopDriver {
   /** The keys go to xdotool's standard input: they may be a password. */
   async #typeLetters(letters: string[], into: InputTarget): Promise<void> {
     let typed = 0;
-    while (typed < letters.length) {
-      const keys = await this.#keysOf(letters.slice(typed).join(''), into);
-      await withXdotool(this.#env, async (ask) => {
-        let answer = await ask(...FOCUS);
-        for (const key of keys) {
-          if (isElsewhere(answer, into)) throw new OtherWindowError('Another window has come to the front.', typed);
-          answer = await ask(`key ${FOR_REAL} --delay ${LETTER_MS} ${key}`, ...FOCUS);
-          typed++;
-        }
-      });
+    try {
+      while (typed < letters.length) {
+        const keys = await this.#keysOf(letters.slice(typed).join(''), into);
+        await withXdotool(this.#env, async (ask) => {
+          let answer = await ask(...FOCUS);
+          for (const key of keys) {
+            if (isElsewhere(answer, into)) throw new OtherWindowError('Another window has come to the front.');
+            answer = await ask(`key ${FOR_REAL} --delay ${LETTER_MS} ${key}`, ...FOCUS);
+            typed++;
+          }
+        });
+      }
+    } catch (error) {
+      if (error instanceof DesktopError) error.typed = typed;
+      throw error;
     }
   }
 

@@ -40,6 +40,12 @@ def atom(name):
     return x11.XInternAtom(display, name, False)
 
 
+def answers_questions(window):
+    protocols, count = ctypes.POINTER(ctypes.c_ulong)(), ctypes.c_int()
+    x11.XGetWMProtocols(display, ctypes.c_ulong(window), ctypes.byref(protocols), ctypes.byref(count))
+    return atom(b"_NET_WM_PING") in protocols[: count.value]
+
+
 def wait_until_read(window):
     """A program answers this question after all the keys that were pressed before it."""
     root = ctypes.c_ulong(x11.XDefaultRootWindow(display))
@@ -57,6 +63,8 @@ def wait_until_read(window):
             if answer.kind == CLIENT_MESSAGE and list(answer.data[:3]) == list(data[:3]):
                 return
         time.sleep(0.01)
+    if answers_questions(window):
+        sys.exit(f"The program is busy: it has read nothing for {PATIENCE_SECONDS} seconds.")
 
 
 def put(key, *keysyms):
