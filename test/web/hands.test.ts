@@ -61,7 +61,11 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
   });
 
   test('the person’s next key goes on where they were, whatever a bot does there', async () => {
-    await it.list('/beside', `<input aria-label="Find"><textarea></textarea><button>Pay now</button>`);
+    await it.list(
+      '/beside',
+      `<input aria-label="Find"><textarea onkeydown="if (event.key === 'Enter') {
+      event.preventDefault(); document.title = value; value = '' }"></textarea><button>Pay now</button>`,
+    );
     await personTypes('textarea', 'my w');
     const before = performance.now();
     await type('Find', 'library');

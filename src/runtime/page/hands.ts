@@ -112,9 +112,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     get(own.field as HTMLElement, 'focus').call(own.field);
     if (focused() !== own.field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
-    if (!own.range) return;
-    getSelection()?.removeAllRanges();
-    getSelection()?.addRange(own.range);
+    if (own.range) {
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(own.range);
+    }
+    // Its field must: many a chat is sent by Enter.
+    if (!EventTarget.prototype.dispatchEvent.call(own.field, new KeyboardEvent(event.type, event)))
+      event.preventDefault();
   };
   const onPointer = (event: PointerEvent) => {
     if (!event.isTrusted) return;
