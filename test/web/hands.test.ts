@@ -84,7 +84,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
       '/ticket',
       `<form method="post" action="/other"><input aria-label="Subject"><button>Create</button>
         <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>
-      <form role="search"><input aria-label="Find"></form><a href="/other">Other</a>`,
+      <input aria-label="Find"><a href="/other">Other</a>`,
     );
     await personTypes('[aria-label=Find]', 'old ones');
     expect(await it.call('page_elements', { url: `${origin}/other` })).toMatchObject({
@@ -106,3 +106,4 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
 });
+    expect((await act('Create', 'press', { key: 'Backspace' })).message).toContain('the key was NOT pressed');

@@ -125,6 +125,7 @@ export class PaneInput {
     pane.watch = null;
     await this.#typing;
     if (pane.closed) return false;
+    if (await pane.page().hasFocusUnsent()) throw new TypingRefusedError('person-types');
     const isFine: boolean | undefined = await pane.askHands('aimAtFocus()');
     if (!isFine) throw new TypingRefusedError(isFine === false ? 'person-types' : 'focus-moved');
     await pane.page().takeOver();

@@ -26,7 +26,11 @@ export interface Hands {
   taken(): number | undefined;
   /** Whether the person has typed something that would be lost with the page. */
   holdsUnsent(): boolean;
-  /** Whether such text stands there. */
+  /** Whether the next key would go to such text. */
+  hasFocusUnsent(): boolean;
+  /** Whether it is there to look for something. Nobody misses such a text. */
+  isSearch(field: Element): boolean;
+  /** Whether text that is not sent stands there. */
   isUnsent(field: Element): boolean;
   /** Whether anybody has ever typed there, or could before the page made something else of it. */
   hasTakenTyping(field: Element): boolean;

@@ -41,14 +41,22 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const nearby = <T>(fields: Map<Element, T>, field: Element) =>
     [...fields.keys()].filter((other) => contains(other, field) || contains(field, other));
   const isPersons = (field: Element) => nearby(persons, field).some((own) => textOf(own).trim() !== '');
-  /** Nobody misses what they have searched for, or a password. */
-  const isNoLoss = (field: Element) =>
-    (isControl(field) && /^(search|password)$/.test(field.type)) ||
-    Element.prototype.closest.call(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null;
+  /** Most lists have a filter that is a plain text field, and only its name tells. */
+  const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
+  const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
+  const isSearch = (field: Element): boolean =>
+    Element.prototype.closest.call(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null ||
+    (field instanceof HTMLInputElement &&
+      (field.type === 'search' ||
+        Element.prototype.closest.call(field, QUERIES) !== null ||
+        ['placeholder', 'aria-label', 'name'].some((name) =>
+          SEARCH.test(Element.prototype.getAttribute.call(field, name) ?? ''),
+        )));
   const isUnsent = (field: Element): boolean => {
     const { before, isSent = true } = persons.get(field) ?? {};
     const text = isSent || !get(field, 'isConnected') ? '' : textOf(field);
-    return text.trim() !== '' && text !== before && !isNoLoss(field);
+    const isPassword = isControl(field) && field.type === 'password';
+    return text.trim() !== '' && text !== before && !isPassword && !isSearch(field);
   };
 
   /** Who has pressed a key or clicked last. */
@@ -237,6 +245,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
       const own = bots.get(field);
       const now = own && letters(textOf(field));
       if (own) own.letters ??= now!;
+    hasFocusUnsent() {
+      const field = focused();
+      return document.hasFocus() && field !== null && hands.isUnsent(field);
+    },
+    isSearch,
       if (own?.letters !== now) bots.delete(field);
       return bots.get(field)?.botId;
     },

@@ -85,9 +85,7 @@ export const steps = (page: Prelude): Steps => {
         const isEmpty = !text.trim();
         if (joint === null) {
           // What a search was for is nobody's text.
-          const isSearch =
-            page.inputType(element) === 'search' || page.closest(element, 'search,[role=search],form[method=get i]');
-          return isEmpty || isSearch ? { ok: true, missing: '' } : refuse('holds-text');
+          return isEmpty || hands.isSearch(element) ? { ok: true, missing: '' } : refuse('holds-text');
         }
         if (isEmpty) return { ok: true, missing: /[^\s,;|][^\S\n]*$/.test(joint) ? joint.replace(/^.*\n/s, '') : '' };
         let there = joint.length;
