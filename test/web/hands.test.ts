@@ -82,7 +82,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     browser.site.pages['/other'] = '<title>Other</title>';
     await it.list(
       '/ticket',
-      `<form method="post" action="/other"><input aria-label="Subject"><button>Create</button>
+      `<form method="post" action="/other" oninput="window.changed = new FormData(this)"><input aria-label="Subject"><button>Create</button>
         <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>
       <input aria-label="Find"><a href="/other">Other</a>`,
     );

@@ -117,6 +117,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     lender = undefined;
     // Where a password is asked for, an agent has left the rest to them.
     if (!own || own.field === now || (now instanceof HTMLInputElement && now.type === 'password')) return;
+    if (event.type === 'keydown') isTyping = false;
     get(own.field as HTMLElement, 'focus').call(own.field);
     if (focused() !== own.field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
@@ -137,6 +138,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     touchedByPerson();
     lender = undefined;
   };
+    isTyping = false;
 
   /** Before any hand was on it, a page types by itself. */
   const writer = () => hand ?? (navigator.userActivation.hasBeenActive ? 'person' : undefined);
@@ -145,6 +147,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const [field] = event.composedPath();
     return event.isTrusted && field instanceof Element && takesText(field) ? field : undefined;
   };
+  /** No key or click has followed the last letter. A page that collects the fields then only looks what has changed. */
+  let isTyping = false;
   const onBeforeInput = (event: Event) => {
     const field = fieldOf(event);
     if (field && writer() === 'person' && !persons.has(field)) before = { field, text: textOf(field) };
@@ -159,12 +163,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const known = persons.get(field);
     if (known) return void (known.isSent = false);
     for (const old of persons.keys()) if (!get(old, 'isConnected')) persons.delete(old);
+    isTyping = true;
     persons.set(field, { before: before?.field === field ? before.text : '', isSent: false });
   };
 
-  /** A form goes with all that is in it, also where a script of the page collects its fields. */
-  const onSent = ({ target: form, isTrusted }: Event) => {
-    if (!isTrusted) return;
+  /** A form goes with all that is in it, also where a script of the page collects its fields to send them. */
+  const onSent = ({ target: form, isTrusted, type }: Event) => {
+    if (!isTrusted || (type === 'formdata' && isTyping)) return;
     for (const [field, text] of persons)
       text.isSent ||= form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form'));
   };
