@@ -40,6 +40,17 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await act('Next chat', 'click');
     await personTypes('textarea', ' In secret');
     expect(await shown()).toEqual(['holds "(11) 9876-5432"', '[text hidden]', '[text hidden]']);
+
+    await it.inPage('document.querySelector("textarea").value = ""');
+    await it.list(
+      '/opens',
+      `<input aria-label="City"><button onclick="previousSibling.value += ' Paulo'">Complete</button>
+      <input aria-label="Find a chat" oninput="this.after(box.content)"><template id="box"><p contenteditable>A draft</p></template>`,
+    );
+    await type('City', 'São');
+    await act('Complete', 'click');
+    await type('Find a chat', 'Eve');
+    expect(await shown()).toEqual(['holds "São Paulo"', 'holds "Eve"', '[text hidden]']);
   });
 
   test('each key of a bot goes to the field that it is for, or typing stops', async () => {

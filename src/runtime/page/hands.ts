@@ -248,14 +248,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     },
     botOf(field) {
       const own = bots.get(field);
-      const now = own && letters(textOf(field));
-      if (own) own.letters ??= now!;
-    hasFocusUnsent() {
-      const field = focused();
-      return document.hasFocus() && field !== null && hands.isUnsent(field);
-    },
-    isSearch,
-      if (own?.letters !== now) bots.delete(field);
+      if (!own) return undefined;
+      const now = letters(textOf(field));
+      const isCompleted = own.letters !== '' && now.startsWith(own.letters ?? now); // "São" by "São Paulo"
+      if (isCompleted || own.letters === now) own.letters = now;
+      else bots.delete(field);
       return bots.get(field)?.botId;
     },
   };

@@ -96,7 +96,8 @@ export const steps = (page: Prelude): Steps => {
     own: (index, botId, replaces) =>
       on<object>(index, 'detached', (element) => {
         hands.own(element, botId, replaces);
-        Object.assign(globalThis, { __evuTypist: botId });
+        // What stands in an editor that opens beside another field, such as a search, is somebody's draft.
+        Object.assign(globalThis, { __evuTypist: page.isEditingHost(element) ? botId : undefined });
         return { ok: true };
       }),
 
