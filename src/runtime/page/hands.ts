@@ -106,18 +106,25 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  const onKey = (event: KeyboardEvent) => {
-    if (!event.isTrusted) return;
-    if (event.location === 3 && !event.code.startsWith('Numpad')) return onAgentsKey(event); // see `AGENTS_KEY`
-    if (event.type !== 'keydown' || /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) return;
+  const typedByPerson = () => {
     touch('key');
     touchedByPerson();
     if (aim) aim.isLost = true;
+  };
+  /** Only a person's text is put together so. Dictation and pickers of signs press no key. */
+  const onComposition = (event: Event) => {
+    if (event.isTrusted) typedByPerson();
+  };
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    if (event.type === 'keydown') isTyping = false;
+    if (event.location === 3 && !event.code.startsWith('Numpad')) return onAgentsKey(event); // see `AGENTS_KEY`
+    if (event.type !== 'keydown' || /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) return;
+    typedByPerson();
     const [own, now] = [lender, focused()];
     lender = undefined;
     // Where a password is asked for, an agent has left the rest to them.
     if (!own || own.field === now || (now instanceof HTMLInputElement && now.type === 'password')) return;
-    if (event.type === 'keydown') isTyping = false;
     get(own.field as HTMLElement, 'focus').call(own.field);
     if (focused() !== own.field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
@@ -131,6 +138,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   };
   const onPointer = (event: PointerEvent) => {
     if (!event.isTrusted) return;
+    isTyping = false;
     if (event.twist === agentsTwist) return void (hand = 'agent');
     touch('click');
     const [at] = event.composedPath();
@@ -138,8 +146,9 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     touchedByPerson();
     lender = undefined;
   };
-    isTyping = false;
 
+  /** No key or click has followed the last letter. A page that collects the fields then only looks what has changed. */
+  let isTyping = false;
   /** Before any hand was on it, a page types by itself. */
   const writer = () => hand ?? (navigator.userActivation.hasBeenActive ? 'person' : undefined);
   let before: { field: Element; text: string } | undefined;
@@ -147,8 +156,6 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const [field] = event.composedPath();
     return event.isTrusted && field instanceof Element && takesText(field) ? field : undefined;
   };
-  /** No key or click has followed the last letter. A page that collects the fields then only looks what has changed. */
-  let isTyping = false;
   const onBeforeInput = (event: Event) => {
     const field = fieldOf(event);
     if (field && writer() === 'person' && !persons.has(field)) before = { field, text: textOf(field) };
@@ -156,6 +163,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const onInput = (event: Event) => {
     const [field, by] = [fieldOf(event), writer()];
     if (!field) return;
+    isTyping = true;
     typedInto.add(field);
     if (by) touch(by);
     if (by !== 'person') return;
@@ -163,7 +171,6 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const known = persons.get(field);
     if (known) return void (known.isSent = false);
     for (const old of persons.keys()) if (!get(old, 'isConnected')) persons.delete(old);
-    isTyping = true;
     persons.set(field, { before: before?.field === field ? before.text : '', isSent: false });
   };
 
@@ -186,6 +193,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
 
   const listen = () => {
     for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, onKey, { capture: true });
+    for (const type of ['compositionstart', 'compositionupdate'])
+      addEventListener(type, onComposition, { capture: true });
     addEventListener('pointerdown', onPointer, { capture: true });
     addEventListener('beforeinput', onBeforeInput, { capture: true });
     addEventListener('input', onInput, { capture: true });
@@ -236,6 +245,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
       return aim?.taken;
     },
     holdsUnsent: () => [...persons.keys()].some(isUnsent),
+    hasFocusUnsent() {
+      const field = focused();
+      return document.hasFocus() && field !== null && hands.isUnsent(field);
+    },
+    isSearch,
     isUnsent: (field) => nearby(persons, field).some(isUnsent),
     hasTakenTyping: (field) => typedInto.has(field),
     own(field, botId, replaces) {
