@@ -68,7 +68,7 @@ const REFUSALS: Record<StepRefusal | 'single-line' | TypingRefusedError['reason'
   ],
   'persons-text': [
     CODES.NOT_EMPTY,
-    'That field holds text that the user has typed and not sent, so it was NOT replaced. Ask them to clear the field, or type without `replace` to add to it.',
+    'That field holds text that the user has typed and not sent, so it was NOT replaced. Ask them to clear the field; to a text, not to a date, you can add by typing without `replace`.',
   ],
   'not-taken': [
     CODES.NOT_ACTIONABLE,

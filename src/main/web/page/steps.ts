@@ -67,7 +67,8 @@ export const steps = (page: Prelude): Steps => {
         const isHost = page.isEditingHost(element);
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
-        if (replace && hands.isUnsent(element)) return refuse('persons-text');
+        const isDate = page.inputType(element) === 'date'; // always replaced
+        if ((replace || isDate) && hands.isUnsent(element)) return refuse('persons-text');
         hands.take();
         get(element, 'focus').call(element);
         if (get(document, 'activeElement') !== element) return refuse('not-focusable');
@@ -75,7 +76,6 @@ export const steps = (page: Prelude): Steps => {
         if (replace && isHost) getSelection()?.selectAllChildren(element);
         else if (replace) (element as HTMLInputElement).select();
         else getSelection()?.modify('move', 'forward', 'documentboundary'); // behind what is there, not before it
-        const isDate = page.inputType(element) === 'date';
         return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isDate };
       }),
 
