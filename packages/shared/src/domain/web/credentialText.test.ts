@@ -15,6 +15,7 @@ test.each([
   ["Mother's maiden name", true],
   ['securityAnswer1', true],
   ['Chave Pix', false],
+  ['Chave de acesso da NF-e', false],
   ['Key', false],
   ['Maiden name', false],
   ['spinner', false],

@@ -20,7 +20,7 @@ export const WEB_CREDENTIAL_WORD = new RegExp(
     /access[-_ ]?key/,
     /private[-_ ]?key/,
     /(?:wi[-_ ]?fi|wlan|wpa\d?|wep|network|security|shared|encryption|recovery)[-_ ]?key/,
-    /chave[-_ ]?(?:d[aeo][-_ ])?(?:wi[-_ ]?fi|rede|seguranca|acesso|api|recuperacao|criptografia|privada)/,
+    /chave[-_ ]?(?:d[aeo][-_ ])?(?:wi[-_ ]?fi|rede|seguranca|api|recuperacao|criptografia|privada)/,
     /(?:^|[^a-z])psk(?:$|[^a-z])/,
     /(?:^|[^a-z])(?:otp|totp|hotp|pin|cvv|cvc|csc|ssn|cpf|2fa|mfa)(?:$|[^a-z])/,
     /one[-_ ]?time/,
