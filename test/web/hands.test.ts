@@ -86,6 +86,9 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await act('Pay now', 'click');
     await it.typeThere('s');
     expect(await values()).toEqual(['library', 'my words']);
+    await act('Pay now', 'click');
+    await it.typeThere('\r');
+    expect(await it.inPage('document.title')).toBe('my words');
   });
 
   test('what the person has typed and not sent is not lost to a bot', async () => {
@@ -113,8 +116,8 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.clickThere(100, 450);
     await it.typeThere('a description');
     expect(await it.inPage('frames[0].document.body.innerText')).toBe('a description');
+    expect((await act('Create', 'press', { key: 'Backspace' })).message).toContain('the key was NOT pressed');
     expect(await act('Other', 'click')).toMatchObject(refusal);
     expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
 });
-    expect((await act('Create', 'press', { key: 'Backspace' })).message).toContain('the key was NOT pressed');

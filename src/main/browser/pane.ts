@@ -249,7 +249,7 @@ export class BrowserPane {
   async untilPersonRests(): Promise<boolean> {
     for (const end = performance.now() + TYPING_MAX_WAIT_MS; this.personTypes;) {
       if (performance.now() > end) return false;
-      await wait(this.#lastKeyAt + TYPING_PAUSE_MS - performance.now());
+      await wait(Math.max(1, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()));
     }
     return true;
   }

@@ -251,6 +251,7 @@ export class BrowserPaneService implements PaneService {
     return (await this.#asAgent(paneId, ({ input }) => input.scroll(deltaY))) ?? false;
   }
   async activateVerified(paneId: string, target: ActivationTarget): Promise<Activation> {
+    if (!(await this.untilPersonRests(paneId))) return { ok: false, reason: 'person_types', moved: false };
     const activation = this.#asAgent(paneId, async (pane) =>
       activateVerified(pane, target, await this.#options.vetting?.()),
     );

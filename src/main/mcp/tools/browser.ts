@@ -75,6 +75,8 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId, url }, ctx) {
         guardPane(ctx, paneId);
         const browser = browserPanes();
+        if (browser && !(await browser.untilPersonRests(paneId)))
+          return fail('NAV_FAILED', 'The user is typing in this page, so it was not left. Try again later.');
         const result = (await browser?.asAgent(paneId, () => browser.navigate(paneId, url))) ?? {
           ok: false,
           message: 'no browser',

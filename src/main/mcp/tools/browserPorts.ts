@@ -3,6 +3,8 @@ import type { PageProbe } from '../../browser/page/contract.ts';
 
 export interface BrowserPanes {
   navigate(paneId: string, target: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
+  /** Waits for a pause in the person's typing there. False when there is none for long. */
+  untilPersonRests(paneId: string): Promise<boolean>;
   /** Whatever the page asks meanwhile is declined, and the person's unsaved text is not lost. */
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T>;
   read(paneId: string): Promise<PageRead | { ok: false; message: string }>;

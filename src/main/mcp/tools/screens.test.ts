@@ -123,6 +123,7 @@ const browsing = (
     click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
     probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
     actionHistory: () => [],
+    untilPersonRests: async () => true,
     asAgent: (_paneId: string, step: () => unknown) => step(),
     withoutFileDialog: async (_paneId: string, step: () => Promise<void>) => step().then(() => false),
     activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),

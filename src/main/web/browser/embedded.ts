@@ -78,8 +78,11 @@ export class EmbeddedWebBrowser {
     { unlessShown = false, byPerson = false, leaveUnsaved = false } = {},
   ): Promise<string> {
     const { panes } = this.#state;
-    const goTo = (id: string) =>
-      byPerson ? this.#goTo(id, url) : this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
+    const goTo = async (id: string) => {
+      if (byPerson) return this.#goTo(id, url);
+      if (!(await this.#host.panes.untilPersonRests(id))) throw personTypes(); // their next keys would go to the new page
+      return this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
+    };
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       // The person has just closed its window: its pane goes once the cookies are on the disk, which can take seconds.
       for (const old of this.panesOf(accountId))
