@@ -89,6 +89,19 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await act('Pay now', 'click');
     await it.typeThere('\r');
     expect(await it.inPage('document.title')).toBe('my words');
+
+    await it.list(
+      '/editor',
+      `<input aria-label="Subject"><iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe>`,
+    );
+    await it.clickThere(100, 450);
+    await it.typeThere('my w');
+    await type('Subject', 'Hello');
+    await it.typeThere('ords');
+    expect(await it.inPage('[frames[0].document.body.innerText, document.querySelector("input").value]')).toEqual([
+      'my words',
+      'Hello',
+    ]);
   });
 
   test('what the person has typed and not sent is not lost to a bot', async () => {

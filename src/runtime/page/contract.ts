@@ -14,8 +14,13 @@ export interface PageCalls {
 
 /** What a document knows of the hands that are on it, as `evuHands` in the world of that name. */
 export interface Hands {
-  /** An agent begins to act: the person's next key still goes to where they were, and their text keeps the page. */
-  take(): void;
+  /**
+   * An agent begins to act: the person's next key still goes to where they were, and their text keeps the page. True when
+   * they were at a text.
+   */
+  take(): boolean;
+  /** The person's next key comes: gives the focus back to that text, and tells which it is. */
+  giveBack(): Element | undefined;
   /** Takes over, and lets the agent's keys go to this field alone. */
   aimAt(field: Element | null): void;
   /** To what has the focus. False when the person has put it there, or has text there that is not sent. */

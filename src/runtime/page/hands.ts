@@ -106,6 +106,25 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
+  /** Those of a frame, which alone sees the keys that go there. */
+  const handsIn = (frame: Element): Hands | undefined => {
+    try {
+      return Reflect.get((frame as HTMLIFrameElement).contentWindow ?? {}, 'evuHands');
+    } catch {
+      return undefined; // another site's
+    }
+  };
+  /** Gives the focus back, and tells to which field. */
+  const restore = ({ field, range }: NonNullable<typeof lender>): Element | undefined => {
+    get(field as HTMLElement, 'focus').call(field);
+    if (focused() !== field) return undefined;
+    if (range) {
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(range);
+    }
+    const inner = handsIn(field);
+    return inner ? inner.giveBack() : field;
+  };
   const typedByPerson = () => {
     touch('key');
     touchedByPerson();
@@ -125,16 +144,16 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     lender = undefined;
     // Where a password is asked for, an agent has left the rest to them.
     if (!own || own.field === now || (now instanceof HTMLInputElement && now.type === 'password')) return;
-    get(own.field as HTMLElement, 'focus').call(own.field);
-    if (focused() !== own.field) return; // a dialog lies over it
+    const field = restore(own);
+    if (!field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
-    if (own.range) {
-      getSelection()?.removeAllRanges();
-      getSelection()?.addRange(own.range);
-    }
     // Its field must: many a chat is sent by Enter.
-    if (!EventTarget.prototype.dispatchEvent.call(own.field, new KeyboardEvent(event.type, event)))
-      event.preventDefault();
+    const isHeld = !EventTarget.prototype.dispatchEvent.call(field, new KeyboardEvent(event.type, event));
+    if (isHeld) event.preventDefault();
+    // The browser drops the letter of a key that has led into a frame.
+    const isDropped = !isHeld && field.ownerDocument !== document;
+    if (isDropped && /^.$/u.test(event.key) && !event.ctrlKey && !event.altKey && !event.metaKey)
+      field.ownerDocument.execCommand('insertText', false, event.key);
   };
   const onPointer = (event: PointerEvent) => {
     if (!event.isTrusted) return;
@@ -217,7 +236,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
 
   const take = () => {
     const field = focused();
-    if (touchedAt !== undefined) {
+    if (field && handsIn(field)?.take()) lender = { field, range: undefined };
+    else if (touchedAt !== undefined) {
       const isTheirs = field && takesText(field) && (isUnsent(field) || performance.now() - touchedAt < ABSENT_MS);
       const selection = getSelection();
       const range =
@@ -225,9 +245,14 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
       lender = isTheirs ? { field, range } : undefined;
     }
     [hand, touchedAt] = ['agent', undefined];
+    return lender !== undefined;
   };
   const hands: Hands = {
     take,
+    giveBack() {
+      typedByPerson();
+      return lender && restore(lender);
+    },
     aimAt(field) {
       take();
       aim = field ? { field, taken: 0, isLost: false } : undefined;
