@@ -144,11 +144,12 @@ export class EmbeddedWebBrowser {
       ...how
     }: { url?: string | undefined; gallery?: number; places?: boolean; leaveUnsaved?: boolean | undefined } = {},
   ): Promise<WebPageScan> {
+    // Before the page is left: its next one may give a file by itself, each time that it is opened.
+    if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.takeWantedFile(paneId))) throw downloadWanted();
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });
-    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) => {
-      if (this.#host.panes.takeWantedFile(paneId)) throw downloadWanted();
-      return scanPage(visit, how);
-    });
+    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
+      scanPage(visit, how),
+    );
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
