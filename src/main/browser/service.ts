@@ -6,7 +6,7 @@ import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Writer } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
-import type { Delivery, PanePid, PaneService, PaneSink } from '../panes/contract.ts';
+import type { Delivery, PanePid, PaneService, PaneSink, SendOptions } from '../panes/contract.ts';
 import { openAccountWindow, type OpenWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
 import { formatAnnotationsMessage } from './comments/pins.ts';
@@ -120,8 +120,9 @@ export class BrowserPaneService implements PaneService {
     await Promise.allSettled(lost.map((pane) => pane.open(window)));
   }
 
-  async send(paneId: string, text: string): Promise<Delivery> {
-    return (await this.navigate(paneId, text.trim())).ok ? 'taken' : 'takenBack';
+  async send(paneId: string, text: string, { byPerson = false }: SendOptions = {}): Promise<Delivery> {
+    const navigate = () => this.navigate(paneId, text.trim());
+    return (await (byPerson ? navigate() : this.asAgent(paneId, navigate))).ok ? 'taken' : 'takenBack';
   }
   write(): void {}
   async interrupt(paneId: string): Promise<boolean> {

@@ -42,6 +42,8 @@ export interface SendOptions {
   mayInterrupt?: boolean;
   /** What the agent should know first. Claude is told that such a text was pasted, and the prompt then follows it. */
   background?: string;
+  /** A browser goes to the address as it does for the person, who is there to answer it. By default an agent sends it. */
+  byPerson?: boolean;
 }
 
 /**

@@ -58,12 +58,10 @@ export const browserTools = (kit: ToolKit) => {
           engine: 'browser',
           missionId: kit.missionIdFor(ctx, missionId),
         });
-        // The pane is open, whatever becomes of its first page; browser_read shows it.
-        if (url)
-          await browserPanes()
-            ?.navigate(paneId, url)
-            .catch(() => {});
-        return { ok: true, paneId, label };
+        const browser = browserPanes();
+        const page = url && (await browser?.asAgent(paneId, () => browser.navigate(paneId, url)).catch(() => {}));
+        // The pane is open, whatever becomes of its first page.
+        return { ok: true, paneId, label, ...(page && !page.ok && { message: page.message }) };
       },
     }),
 

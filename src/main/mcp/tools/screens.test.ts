@@ -144,7 +144,8 @@ const browsing = (
 
 test('a browser opens even when its page does not, but not without memory', async () => {
   const { call, browser, snapshot } = browsing();
-  const { paneId } = await call('browser_open', { url: 'nowhere.test' });
+  const { paneId, ...opened } = await call('browser_open', { url: 'nowhere.test' });
+  expect(opened).toMatchObject({ ok: true, message: 'ERR_NAME_NOT_RESOLVED' });
   expect(browser.navigate).toHaveBeenCalledWith(paneId, 'nowhere.test');
   expect(snapshot.panes.at(-1)).toMatchObject({ id: paneId, missionId: 'm1', engine: 'browser', adapter: 'browser' });
   expect(await call('browser_navigate', { paneId, url: 'x' })).toMatchObject({

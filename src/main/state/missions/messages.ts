@@ -148,7 +148,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       if (pane?.engine === 'maestro' && pane.missionId) {
         return (await sendUserMessage(pane.missionId, prompt, attachments)).accepted;
       }
-      const accepted = (await state.panes.sendToPane(paneId, prompt, { attachments })) === 'taken';
+      const accepted = (await state.panes.sendToPane(paneId, prompt, { attachments, byPerson: true })) === 'taken';
       if (accepted) state.observers.paneMessaged(paneId, 'user');
       return accepted;
     },
