@@ -18,6 +18,8 @@ const PDF = `%PDF-1.4
 trailer << /Size 4 /Root 1 0 R >>
 %%EOF
 `;
+/** Does not print by itself. */
+const INVOICE = PDF.replace(/\/OpenAction.*?>> /, '');
 const button = (top: number) => `style="position: fixed; left: 0; top: ${top}px; width: 200px; height: 100px"`;
 const UPLOAD = `<button ${button(0)} onclick="setTimeout(() => { file.click(); fetch('/asked'); }, 300)">Later</button>
   <input type="file" id="file" ${button(200)}><script>onpointerup = ({ x }) => x > 200 && fetch('/pressed')</script>`;
@@ -38,7 +40,8 @@ const openWindow = async () => {
   const site = createServer(({ url }, response) => {
     requests.push(url!);
     const page = PAGES[url!.split('?')[0]!];
-    response.setHeader('Content-Type', page ? 'text/html' : 'application/pdf').end(page ?? PDF);
+    const pdf = url === '/invoice.pdf' ? INVOICE : PDF;
+    response.setHeader('Content-Type', page ? 'text/html' : 'application/pdf').end(page ?? pdf);
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   const runtime = await Runtime.start({
@@ -106,4 +109,20 @@ test.skipIf(lacks('realKeys'))("a page's file dialog opens for a click of the pe
   await expect.poll(() => requests).toContain('/pressed'); // no dialog takes the click
   await click(150, 300);
   await expect.poll(dialogs).not.toBe('');
+});
+
+test.skipIf(lacks('realKeys'))("our click on the PDF viewer's save button opens no dialog", async () => {
+  const { screen, window, address } = await openWindow();
+  const asked: string[] = [];
+  const view = await window.addView({ profile: 'one', mayDownload: (url) => asked.push(url) === 0 });
+  await view.place({ x: 0, y: 0, width: 800, height: 500 }, true);
+  await view.load(`${address}/invoice.pdf`);
+  await expect
+    .poll(async () => {
+      await view.click(700, 28); // nothing tells when the viewer has drawn it
+      return asked[0];
+    })
+    .toBe(`${address}/invoice.pdf`);
+  await view.run('0');
+  expect(await screen.xdotool('search', '--name', '^Save File$').catch(() => '')).toBe('');
 });

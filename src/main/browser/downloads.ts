@@ -3,11 +3,13 @@ import { isDocumentFile, type PageDownload, type PageDownloadAction } from '@hal
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Download } from '../../runtime/downloads.ts';
 import { openPath } from '../../runtime/openExternal.ts';
-import type { View } from '../../runtime/view.ts';
+import type { View, Writer } from '../../runtime/view.ts';
 import { say } from './texts.ts';
 
 /** "Download all" gives several. Beyond that, a page would fill the person's disk by itself. */
 const MOST_PER_PRESS = 10;
+/** Many a page begins its download as soon as it is open. */
+const MOST_PER_ADDRESS = 1;
 const MOST_SHOWN = 10;
 
 const nameIn = (url: string): string => {
@@ -25,7 +27,8 @@ export class PageDownloads {
   readonly #changed: () => void;
   readonly #notify: ((text: string) => void) | undefined;
   #view: View | undefined;
-  #sincePress = 0;
+  /** So many more may come of the person's last step. */
+  #left = 0;
 
   /** `notify` tells what has become of a download whose page the person has closed meanwhile. */
   constructor(changed: () => void, notify?: (text: string) => void) {
@@ -34,15 +37,27 @@ export class PageDownloads {
   }
 
   readonly mayBegin = (url: string): boolean => {
-    if (this.#view?.hand === 'person' && this.#sincePress++ < MOST_PER_PRESS) return true;
+    if (this.#view?.hand === 'person' && this.#left-- > 0) return true;
     this.agentWants ||= this.#view?.hand === 'agent';
     this.#show({ id: 'refused', name: nameIn(url), state: 'refused', received: 0, total: 0, folder: '', opens: false });
     return false;
   };
 
+  /** The page goes to an address that one of the two has chosen. */
+  sentBy(hand: Writer): void {
+    if (this.#view) this.#view.hand = hand;
+    this.#left = Math.max(this.#left, MOST_PER_ADDRESS);
+  }
+
+  /** The agent hears that its address is a file. The browser may ask about that before or after. */
+  agentKnows(): void {
+    this.agentWants = false;
+    if (this.#view) this.#view.hand = undefined;
+  }
+
   follow(view: View): void {
     this.#view = view;
-    for (const event of ['clicked', 'typed'] as const) view.on(event, () => (this.#sincePress = 0));
+    for (const event of ['clicked', 'typed'] as const) view.on(event, () => (this.#left = MOST_PER_PRESS));
     view.on('download', ({ file, ...download }: Download) => {
       if (file) this.#files.set(download.id, file);
       const saved = file ? { name: path.basename(file), folder: path.dirname(file), opens: isDocumentFile(file) } : {};

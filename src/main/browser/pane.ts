@@ -169,7 +169,7 @@ export class BrowserPane {
       await this.#letObject();
       const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
       if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
-      this.page().hand = by;
+      this.downloads.sentBy(by);
       await this.page().load(url);
       return { ok: true, url };
     } catch (error) {
@@ -179,6 +179,7 @@ export class BrowserPane {
       if (this.keeps) return { ok: false, message: say('unsaved'), keeps: this.keeps };
       if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
       if (error instanceof NoPageError && by === 'person') return { ok: true, url: this.url };
+      if (error instanceof NoPageError) this.downloads.agentKnows();
       return { ok: false, message: (error as Error).message };
     }
   }
@@ -215,6 +216,7 @@ export class BrowserPane {
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
     this.watch = null;
     const page = this.page();
+    this.downloads.sentBy(this.isAgentAtWork ? 'agent' : 'person');
     if (action === 'reload') await page.reload();
     else if (!(await page[action]())) return false;
     this.appendLog(`→ ${action}`);

@@ -310,6 +310,9 @@ test.runIf(process.platform === 'linux')(
     expect(await panes.navigate(id, `${address}/export`)).toEqual({ ok: true, url: `${address}/files` });
     const byAgent = panes.asAgent(id, () => panes.navigate(id, `${address}/export`));
     expect(await byAgent).toMatchObject({ ok: false, message: expect.stringContaining('a file to download') });
+    await expect.poll(shown).toContain('refused export');
+    expect(panes.takeWantedFile(id)).toBe(false); // it has just been told
+    expect(await panes.send(id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
   },
 );
 
