@@ -80,7 +80,8 @@ export class PageDownloads {
     if (!file || (action === 'open' && !download.opens)) return;
     openPath(action === 'open' ? file : path.dirname(file)).catch((error: unknown) => {
       console.warn('[browser]', error);
-      this.#show({ ...download, state: 'unopened' });
+      // Some openers end only with the program: the person may have closed the line by then.
+      if (this.list.includes(download)) this.#show({ ...download, state: 'unopened' });
     });
   }
 
