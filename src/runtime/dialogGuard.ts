@@ -14,6 +14,11 @@ const PRINT_LOADS_MS = 30_000;
 /** Each dialog holds the window for a moment: a page that opens so many in this time is ended. */
 const TOO_MANY_PRINTS = 3;
 const PRINTS_WITHIN_MS = 10_000;
+/** A frame that is only busy answers by then. */
+const STANDS_STILL_MS = 1000;
+
+/** Print dialogs that were: several PDFs, also of several pages, may have asked before the first came. */
+const ended = new Set<string>();
 
 /**
  * The browser lays a page's dialogs for files and for printing over the whole window, and they take the person's keys. So
@@ -31,8 +36,6 @@ export class DialogGuard {
   #keepsFilesAway = true;
   #told: Promise<unknown> = Promise.resolve();
   #filesWanted = 0;
-  /** Its print dialogs that were: several PDFs may have asked before the first came. */
-  readonly #ended = new Set<string>();
   /** When the page has opened one unseen. */
   #prints: number[] = [];
 
@@ -46,13 +49,14 @@ export class DialogGuard {
     return this.#isShown && !this.isSealed;
   }
 
-  /** For the page and each frame of another site in it, before their first document. */
-  watch(frame: Session): Promise<unknown> {
+  /** For the page and each frame of another site in it, before their first document where the browser holds them back. */
+  watch(frame: Session, isHeld: boolean): Promise<unknown> {
     const world = 'dialogs';
     const source = pageCall('dialogs', 'reportPrints');
     frame.on('Runtime.bindingCalled', ({ name }) => {
       if (name === 'prints' && !this.mayOpen) this.#closePrintDialog();
     });
+    if (!isHeld) this.#watchStandstill(frame);
     frame.on('Page.fileChooserOpened', () => this.#filesWanted++);
     frame.on('detached', () => this.#frames.delete(frame));
     frame.on('Inspector.targetCrashed', () => this.#frames.delete(frame)); // until it is loaded anew, it answers nothing
@@ -60,7 +64,7 @@ export class DialogGuard {
     return Promise.all([
       frame.send('Runtime.enable'), // else new documents don't get the functions
       frame.send('Runtime.addBinding', { name: 'prints', executionContextName: world }),
-      frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world }),
+      frame.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world, runImmediately: true }),
       this.#add(frame),
     ]);
   }
@@ -140,12 +144,9 @@ export class DialogGuard {
     const opened = new Set<string>();
     const notice = ({ targetInfo }: Protocol.Target.TargetCreatedEvent) => void opened.add(targetInfo.targetId);
     const look = ({ targetInfo: { targetId, url } }: Protocol.Target.TargetInfoChangedEvent) => {
-      if (!opened.has(targetId) || !url.startsWith('chrome://print') || this.#ended.has(targetId)) return;
+      if (!opened.has(targetId) || !url.startsWith('chrome://print') || ended.has(targetId)) return;
       browser.off('Target.targetInfoChanged', look);
-      this.#ended.add(targetId);
-      const end = async () => (await this.#connection.attach(targetId)).send('Page.crash');
-      end().catch(ignoreGone);
-      this.#countPrint();
+      this.#end(targetId);
     };
     browser.on('Target.targetCreated', notice);
     browser.on('Target.targetInfoChanged', look);
@@ -153,7 +154,28 @@ export class DialogGuard {
     setTimeout(() => browser.off('Target.targetInfoChanged', look), PRINT_LOADS_MS).unref();
   }
 
-  #countPrint(): void {
+  /** What ran before the frame was watched can print unnoticed. But the browser halts its timers meanwhile. */
+  #watchStandstill(frame: Session): void {
+    const { browser } = this.#connection;
+    const look = ({ targetInfo: { targetId, url } }: Protocol.Target.TargetInfoChangedEvent) => {
+      if (url.startsWith('chrome://print')) void this.#endIfStill(frame, targetId);
+    };
+    browser.on('Target.targetInfoChanged', look);
+    frame.on('detached', () => browser.off('Target.targetInfoChanged', look));
+  }
+
+  async #endIfStill(frame: Session, printDialog: string): Promise<void> {
+    if (this.mayOpen || ended.has(printDialog)) return;
+    const expression = 'new Promise((done) => setTimeout(done))';
+    const answer = frame.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(ignoreGone);
+    const isStill = await Promise.race([answer.then(() => false), wait(STANDS_STILL_MS, true, { ref: false })]);
+    if (isStill && !ended.has(printDialog)) this.#end(printDialog);
+  }
+
+  #end(printDialog: string): void {
+    ended.add(printDialog);
+    const end = async () => (await this.#connection.attach(printDialog)).send('Page.crash');
+    end().catch(ignoreGone);
     const now = Date.now();
     this.#prints = [...this.#prints.filter((at) => now - at < PRINTS_WITHIN_MS), now];
     if (this.#prints.length < TOO_MANY_PRINTS) return;

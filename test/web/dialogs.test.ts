@@ -26,6 +26,8 @@ const UPLOAD = `<button ${button(0)} onclick="setTimeout(() => { file.click(); f
 const PAGES: Record<string, string> = {
   '/label': '<embed src="/file.pdf" type="application/pdf" width="500" height="400">',
   '/upload': UPLOAD,
+  '/mail': `<iframe sandbox="allow-scripts allow-modals" srcdoc="<script>
+    document.execCommand('print'); new Image().src = '/printed'</script>"></iframe>`,
 };
 
 const openWindow = async () => {
@@ -90,6 +92,15 @@ test.skipIf(lacks('realKeys'))('a PDF that prints by itself holds the window onl
   await view.load(`${address}/label?again`);
   await expect.poll(() => seen).toEqual(['opened', 'closed', 'opened']);
   await expect.poll(() => window.hasKeyboard()).toBe(false);
+});
+
+test.skipIf(lacks('realKeys'))('a frame that began before it was watched does not hold the window either', async () => {
+  const { window, view, address, requests } = await openWindow();
+  for (const round of [1, 2, 3]) {
+    await view.load(`${address}/mail`); // in most rounds it is too early for us
+    await expect.poll(() => requests.filter((url) => url === '/printed').length).toBe(round);
+  }
+  await expect.poll(() => window.hasKeyboard()).toBe(true);
 });
 
 test.skipIf(lacks('realKeys'))("a page's file dialog opens for a click of the person's, never for ours", async () => {
