@@ -6,8 +6,8 @@ import { type RealApp, startWithRealClis } from './fixture.ts';
 
 const denying = (...rules: string[]) => ({ permissions: { deny: rules.map((rule) => `Read(${rule})`) } });
 const SECRETS = ['keys.txt', 'own.txt', 'secrets/token.txt'];
-/** Not for Gemini CLI, though git has it. */
-const LISTED = 'listed.txt';
+/** Not for Gemini CLI, though the repository within the project has it. */
+const LISTED = 'part/listed.txt';
 
 test.each([
   { maestro: 'claude-code', read: 'Read', search: 'Grep', key: 'path', only: 'glob' },
@@ -35,9 +35,11 @@ test.each([
       },
       { home: () => ({ '.claude/settings.json': denying('./keys.txt') }) },
     );
-    for (const folder of ['secrets', '.claude']) mkdirSync(inProject(folder), { recursive: true });
+    for (const folder of ['secrets', '.claude', 'part/.git/objects', 'part/.git/refs'])
+      mkdirSync(inProject(folder), { recursive: true });
     for (const name of [...secrets, 'open.txt']) writeFileSync(inProject(name), `content of ${name}`);
-    writeFileSync(inProject('.geminiignore'), `/${LISTED}\n`);
+    writeFileSync(inProject('part/.git/HEAD'), 'ref: refs/heads/main\n');
+    writeFileSync(inProject('.geminiignore'), '/part/Listed.txt\n'); // the CLI takes no notice of the case
     writeFileSync(inProject('.claude/settings.json'), `\uFEFF${JSON.stringify(denying('/own.txt', 'secrets/**'))}`); // by Notepad
     writeFileSync(inProject('.gitignore'), `${SECRETS.join('\n')}\n`);
     await app.call('settings.set', { maestro });

@@ -9,7 +9,8 @@ import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
  */
 const refuseIgnored = async (): Promise<void> => {
   const { spawnSync } = await import('node:child_process');
-  const { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } = await import('node:fs');
+  const { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } =
+    await import('node:fs');
   const path = await import('node:path');
   const refuse = (reason: string) => {
     console.error(reason);
@@ -18,34 +19,32 @@ const refuseIgnored = async (): Promise<void> => {
   try {
     const [script = '', folder = '', heedsGit, ...lists] = process.argv.slice(1);
     const project = realpathSync(folder);
-    const git = (...args: string[]) => {
+    const git = (args: string[], cwd = project, input = '') => {
       const safe = ['core.fsmonitor=false', 'safe.bareRepository=explicit', 'safe.directory=*'];
-      const options = { cwd: project, encoding: 'utf8', maxBuffer: 1e9 } as const;
+      const options = { cwd, input, encoding: 'utf8', maxBuffer: 1e9 } as const;
       return spawnSync('git', [...safe.flatMap((setting) => ['-c', setting]), ...args], options);
     };
 
-    /** Those of the files that one of the CLI's own lists names: for git, untracked files of an empty repository. */
+    /**
+     * Those of the files that one of the CLI's own lists names. An empty repository is asked, by their names alone: in the
+     * project, its `.gitignore` and repositories within it would have a say.
+     */
     const listed = (files: string[]): string[] => {
       const found = lists.map((name) => path.join(project, name)).filter((list) => existsSync(list));
       const inside = files.filter((file) => file.startsWith(project + path.sep));
       if (found.length === 0 || inside.length === 0) return [];
-      const empty = path.join(path.dirname(script), 'ignored.git');
-      for (const part of ['objects', 'refs']) mkdirSync(path.join(empty, part), { recursive: true });
+      const empty = mkdtempSync(path.join(path.dirname(script), 'ignored-')); // tools run side by side
+      const [tree, list] = [path.join(empty, 'tree'), path.join(empty, 'list')];
+      for (const folder of ['objects', 'refs', 'tree']) mkdirSync(path.join(empty, folder));
       writeFileSync(path.join(empty, 'HEAD'), 'ref: refs/heads/main\n');
-      const by = found.flatMap((list) => ['--exclude-from', list]);
-      const where = [`--git-dir=${empty}`, `--work-tree=${project}`, '--literal-pathspecs'];
-      const { status, stdout, stderr } = git(
-        ...where,
-        'ls-files',
-        '-z',
-        '--others',
-        '--ignored',
-        ...by,
-        '--',
-        ...inside,
-      );
-      if (status !== 0) throw new Error(stderr);
-      return stdout.split('\0').flatMap((name) => (name ? path.join(project, name) : []));
+      writeFileSync(list, found.map((each) => readFileSync(each, 'utf8').replace(/^\uFEFF/, '')).join('\n'));
+      const heeding = ['-c', `core.excludesFile=${list}`, '-c', 'core.ignoreCase=true']; // the CLI ignores it, too
+      const where = [`--git-dir=${empty}`, `--work-tree=${tree}`];
+      const names = inside.map((file) => path.relative(project, file)).join('\0');
+      const asked = git([...heeding, ...where, 'check-ignore', '--no-index', '-z', '--stdin'], tree, names);
+      rmSync(empty, { recursive: true, force: true });
+      if (asked.status !== 0 && asked.status !== 1) throw new Error(asked.stderr);
+      return asked.stdout.split('\0').flatMap((name) => (name ? path.join(project, name) : []));
     };
 
     const { hook_event_name: event, tool_input: input, tool_response: response } = JSON.parse(readFileSync(0, 'utf8'));
@@ -69,7 +68,7 @@ const refuseIgnored = async (): Promise<void> => {
       } catch {
         continue; // it is not there
       }
-      if (heedsGit && git('check-ignore', '--no-index', '-q', '--', real).status === 0) {
+      if (heedsGit && git(['check-ignore', '--no-index', '-q', '--', real]).status === 0) {
         refuse('Git ignores this file, so it may not be read.');
       }
       if (listed([real]).includes(real)) refuse(`${lists.join(' or ')} names this file, so it may not be read.`);
