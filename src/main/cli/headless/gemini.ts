@@ -9,6 +9,9 @@ import { asNoCommand, isOffline, modelArgs, type OneShotPlan, ourServersIn, type
 const GEMINI_EXCLUDED_TOOLS = ['write_file', 'replace', 'edit', 'run_shell_command'];
 const GEMINI_WEB_TOOLS = ['web_fetch', 'google_web_search'];
 
+/** The CLI would read each file that a text names as "@keys.txt", also one that its tools may not. */
+const withoutFiles = (text: string): string => text.replace(/(?<!\\)@(?=\S)/g, '\\@');
+
 const geminiPreamble = (options: PlanOptions) =>
   [
     'You are an autonomous coding agent running inside the Gemini CLI in non-interactive mode.',
@@ -17,6 +20,7 @@ const geminiPreamble = (options: PlanOptions) =>
     ...(options.prompt.includes('ask_user')
       ? ['The tool that the instructions call ask_user is named evu_ask_user here.']
       : []),
+    'In the messages, "\\@" stands for "@": write and pass on "@".',
     'Never describe a tool call instead of making it.',
     'Writing and shell tools are switched off by the app, as the instructions that follow explain.',
     'Be concise and act.',
@@ -53,7 +57,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (_sessionId, text) => ({ args: shared, stdinText: asNoCommand(text) }),
+    turn: (_sessionId, text) => ({ args: shared, stdinText: withoutFiles(asNoCommand(text)) }),
     forgets: true, // after `--resume`, 0.61 sends every result of a tool twice, which Google's service refuses
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,
