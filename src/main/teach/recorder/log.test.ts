@@ -131,6 +131,11 @@ test.each([
   ['It cannot be undone', 'undone'],
   ['Save information', null],
   ['Delete information', 'delete'],
+  ['Date format: dd/mm/yyyy. Drag and drop files here', null],
+  ['Formatos aceitos: PDF', null],
+  ['Confirme os dados', null],
+  ['Confirmar R$ 5.000', 'r$ 5'],
+  ['Remova o cliente', 'remova'],
 ])('%j reads as irreversible by the term %s', (text, term) => expect(teachStrongTerm(text)).toBe(term));
 
 test('the 201st step is refused, and that is told', () => {

@@ -11,13 +11,23 @@ const wholeWords = (words: string, flags = '') =>
 const TEACH_EXTRA_TERMS = wholeWords(`transfer(?:ir|ira|e|em|id[oa]s?|encias?|s|red|ring)? pix
   exclu(?:ir|i|a|am|id[oa]s?|sao|soes) (?:apagad|removid|cancelad|deletad|desativad|encerrad|eliminad|descartad)[oa]s?
   apagamento remocao cancelamento desativacao encerramento eliminacao irreversivel permanentemente desfeit[oa]
-  deleted removed erased permanently irreversible undone`);
-const GENERIC_CONFIRM_WORDS = wholeWords('confirm confirmar', 'g');
+  deleted removed erased permanently irreversible undone
+  (?:remov|exclu|apag|delet|elimin|desativ|revog|descart|desinstal)(?:a|e|ue|[aei]ndo) transfira
+  anular estornar reembolsar quitar adquirir refund deleting removing erasing deletion removal
+  possivel\\sdesfazer sera\\scobrad[oa] will\\sbe\\scharged (?:send|enviar)\\s(?:r\\$|[$€£])\\s?\\d+`);
+/** "Confirme" and "Confirmed" are no more than "Confirm". */
+const GENERIC_CONFIRM_WORDS = wholeWords('confirm(?:e|a|ar|ed|ation|ad[oa]|acao)?', 'g');
 const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfer compra purchase pedido order boleto
-  fatura invoice cobranca charge assinatura subscription)s? pix checkout`);
+  fatura invoice cobranca charge assinatura subscription saque withdrawal deposito deposit doacao donation recarga
+  estorno reembolso refund payout)s? pix checkout (?:r\\$|[$€£])\\s?\\d+ \\d+\\s?(?:€|£|eur|euros?|reais)`);
 const TANGLED = ' (+ more)';
-/** Many a form saves "information", which has "format" in it. */
-const HARMLESS = wholeWords('information(?:al)? informativ[aeo]s? inform[aá]tica transformations? presets?', 'gi');
+/** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
+const HARMLESS = wholeWords(
+  `information(?:al)? informativ[aeo]s? inform[aá]tica transformations? presets? formats formatos?
+  (?:date|time|file|image|photo|video|number|phone|export|supported|accepted|allowed|valid|invalid|this)\\sformat
+  drag\\s(?:and|&|or)\\sdrop drop\\s(?:\\p{L}+\\s){0,3}(?:here|to\\s(?:upload|attach))`,
+  'gi',
+);
 
 export const teachDestructiveTerm = (text: string): string | null => {
   const words = text.replace(HARMLESS, ' ');
