@@ -19,6 +19,7 @@ const EDIT_B = { name: 'Edit', around: 'b' };
 test.each<[Named, Named[], number | string]>([
   ['Próxima página', ['Back', 'proxima pagina ›'], 1],
   ['Edit', [{ name: 'Edit', disabled: true }], 'target-not-found'],
+  ['»', ['«', '»'], 1],
   ['Open the monthly report', ['Open the monthly sales report'], 0],
   ['Open the monthly report', ['Open the weekly report', 'Open the yearly report'], 'ambiguous-target'],
   ['Open', ['Open report'], 'target-not-found'],

@@ -93,8 +93,9 @@ const resolveTolerant = (
   const named = candidates.filter(nameTest(target));
   // A name that is all mark fits every control, also the page's only one.
   const saysNothing = isMasked(target) && !foldName(target.name.replaceAll(TYPED_VALUE_MARK, ''));
-  const fitting =
-    saysNothing || (named.length > 1 && isMasked(target)) ? named.filter(exactTest(target, bound)) : named;
+  const exact = named.filter(exactTest(target, bound));
+  // "Price" is not "Price ($)", nor "»" "«", where both are there.
+  const fitting = saysNothing || (named.length > 1 && (isMasked(target) || exact.length > 0)) ? exact : named;
   if (named.length > 0) return fitting.length > 0 ? amongNamesakes(target, fitting, page) : 'ambiguous-target';
   if (!foldName(target.name)) return 'target-not-found';
 
