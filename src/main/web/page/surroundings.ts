@@ -10,6 +10,7 @@ export const surroundings = (before: Visibility) => {
   const LINK_ACTION_ATTRS = `onclick data-method data-turbo-method data-confirm data-turbo-confirm data-remote hx-post
     hx-put hx-patch hx-delete formaction`.split(/\s+/);
   const SUBMITS = 'button:not([type]),button[type=submit],input[type=submit],input[type=image]';
+  const BUTTONS = `${SUBMITS},button[type=button],input[type=button]`;
 
   const rootOf = (element: Element) => Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
   const OTHER_CHOICES = `a,label,script,style,${before.INTERACTIVE}`;
@@ -56,11 +57,17 @@ export const surroundings = (before: Visibility) => {
     return [...lines];
   };
 
-  /** The button that Enter presses in a field of a form: empty if there is none, null outside of forms. */
+  /**
+   * The button that Enter presses in a field of a form: empty if there is none, null outside of forms. Where none sends the
+   * form, a script may take Enter for a press on the first.
+   */
   const enterPresses = (element: Element): string | null => {
     const form = before.formOf(element);
-    const button = form && [...get(form, 'elements')].find((one) => matches(one, SUBMITS));
-    return button ? before.nameOf(button) : form && '';
+    if (!form) return null;
+    // Not `form.elements`, which lacks pictures that send.
+    const buttons = before.all(rootOf(form), BUTTONS).filter((one) => before.formOf(one) === form);
+    const button = buttons.find((one) => matches(one, SUBMITS)) ?? buttons[0];
+    return button ? before.nameOf(button) : '';
   };
 
   /** Leads somewhere, and no script is known to do more. */
