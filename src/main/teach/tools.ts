@@ -46,7 +46,7 @@ const nextOf = ({ reason, atStep, term }: TeachRunResult, accountId: string): st
     case 'target-changed':
       return `Step ${at} is one the user allowed the skill to send, but the button changed since it was taught: the page no longer shows that exact control, only a similar one (it may do the opposite — "Retomar" where "Pausar" was). Do NOT press the similar control. Tell the user what the page shows now and let THEM decide in the window.`;
     case 'ambiguous-target':
-      return `Step ${at} means one of several controls of that name, and the page no longer tells which one the user meant: their order may have changed, so a number among them proves nothing. Read the page with web_page_elements and go on only if your task says which record is meant; otherwise ask the user.`;
+      return `Step ${at} means one of several controls of that name, and the page no longer tells which one the user meant: their order may have changed, so a number among them proves nothing. Read the page with web_page_elements and go on only if your task says which record is meant; otherwise ask the user. If each run of this skill stops here, tell the user to teach it anew: skills of older versions don't know what stands around a control.`;
     case 'held-text':
       return `Step ${at} types into a field that holds a text of its own, and the skill cannot tell what of it has to stay, so NOTHING was typed there. Do not type there yourself: you would erase what you cannot see. Tell the user which text belongs there and let THEM do this step in the window; then go on with the steps after it.`;
     case 'toggle-state':

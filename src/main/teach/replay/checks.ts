@@ -3,6 +3,7 @@ import {
   asksTeachPermission,
   isTeachGenericConfirmTerm,
   isTeachSendStep,
+  recordedTeachTerm,
   type TeachStep,
 } from '@halvek/shared/domain/teach/step';
 import type { WebElement } from '@halvek/shared/domain/web/page';
@@ -62,8 +63,8 @@ export const destructiveAt = (
 ): string | null => {
   const isToggle = element !== null && toggleAt(step, element) !== null;
   const termIn = isToggle || isAllowed(step) ? teachStrongTerm : teachDestructiveTerm;
-  if (step.destructive && !(termIn === teachStrongTerm && isTeachGenericConfirmTerm(step.destructive)))
-    return step.destructive;
+  const recorded = recordedTeachTerm(step);
+  if (recorded && !(termIn === teachStrongTerm && isTeachGenericConfirmTerm(recorded))) return recorded;
   const words = wordsPressed(step, element, pressed, page);
   const texts = words === null ? [] : [words, ...(isToggle ? [] : pressed.question)];
   return firstFound(texts, (text) => termIn(text) ?? undefined) ?? null;

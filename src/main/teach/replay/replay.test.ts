@@ -98,6 +98,18 @@ test.each<[string, StepFields, Partial<TeachRunResult>, string[]]>([
     ['click Confirm'],
   ],
   ['an allowed Delete', click('Delete', { ...ALLOWED, destructive: 'delete' }), { term: 'delete' }, []],
+  [
+    'a Save of an older recording, beside "Cancel"',
+    click('Save', { ...ALLOWED, destructive: 'cancel' }),
+    { status: 'done' },
+    ['click Save'],
+  ],
+  [
+    'one that asked to delete',
+    click('', { ...ALLOWED, destructive: 'delete', target: { role: 'button', name: 'Save', around: '' } }),
+    { term: 'delete' },
+    [],
+  ],
   ['one that was recorded as harmless', click('Delete', ALLOWED), { reason: 'destructive', term: 'delete' }, []],
   [
     'a link that reads as irreversible',

@@ -2,6 +2,7 @@ import {
   asksTeachPermission,
   isTeachGenericConfirmTerm,
   isTeachSendStep,
+  recordedTeachTerm,
   type TeachStep,
 } from '@halvek/shared/domain/teach/step';
 
@@ -11,7 +12,8 @@ export const isSecret = ({ value, target }: TeachStep): boolean =>
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
   const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
-  const isIrreversible = step.destructive !== null && !(isAllowed && isTeachGenericConfirmTerm(step.destructive));
+  const term = recordedTeachTerm(step);
+  const isIrreversible = term !== null && !(isAllowed && isTeachGenericConfirmTerm(term));
   return (
     [
       isSecret(step) && 'redacted',

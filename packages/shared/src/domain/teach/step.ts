@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { epochMs, text } from '../../schema.ts';
 import { MAX_WEB_URL } from '../web/account.ts';
+import { webPlainText } from '../web/credentialText.ts';
 import { MAX_WEB_ELEMENT_NAME, MAX_WEB_SCROLL, WebActionKey, WebElementRole, WebInputType } from '../web/page.ts';
 
 export const TeachRecordingStatus = z.enum(['recording', 'compiling', 'ready', 'canceled', 'failed']);
@@ -102,6 +103,16 @@ export const isTeachSendStep = ({ kind, target, key, navigates, confirm, sends }
 export const TEACH_GENERIC_CONFIRM_TERMS: readonly string[] = ['confirm', 'confirmar'];
 export const isTeachGenericConfirmTerm = (term: string | null | undefined): boolean =>
   TEACH_GENERIC_CONFIRM_TERMS.includes(term?.toLowerCase() ?? '');
+
+/**
+ * The term by which the recording reads as irreversible. Older ones took it from the whole form, where "Cancel" stands
+ * beside "Save": of those, only a word on the control itself counts.
+ */
+export const recordedTeachTerm = ({ destructive, target, presses = '' }: TeachStep): string | null => {
+  if (!target || target.around !== undefined) return destructive;
+  const words = webPlainText(`${target.name} ${presses}`).replace(/[^\p{L}\p{N}]+/gu, ' ');
+  return ` ${words} `.includes(` ${destructive} `) ? destructive : null;
+};
 
 /** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
 export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructive'>): boolean =>
