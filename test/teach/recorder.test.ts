@@ -207,7 +207,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   test('what is dragged, dropped or done by a shortcut is a step, unless nothing comes of it', async () => {
     const { view, steps } = await record(`<style>[style] { position: fixed; top: 0; width: 40px; height: 40px }</style>
       <div style="left: 0" aria-label="Price">P</div><input type="hidden" id="price"><input id="find" aria-label="Find">
-      <div style="left: 200px">Plain text</div><button style="left: 400px">Send</button><script>
+      <div style="left: 200px">Plain text</div><button style="left: 400px" onclick="price.value = 0">Send</button><script>
       onmouseup = ({ clientX }) => { if (clientX < 200) price.value = clientX; };
       onkeydown = (event) => {
         if (event.key === '/') find.focus();
@@ -216,17 +216,17 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const page = await view.debug();
     const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number) =>
       page.send('Input.dispatchMouseEvent', { type, x, y: 20, button: 'left', buttons: 1, clickCount: 1 });
-    const drag = async (from: number) => {
+    const drag = async (from: number, by = 90) => {
       await mouse('mousePressed', from);
-      for (const x of [from + 3, from + 90]) await mouse('mouseMoved', x);
-      await mouse('mouseReleased', from + 90);
+      for (const x of [from + 3, from + by]) await mouse('mouseMoved', x);
+      await mouse('mouseReleased', from + by);
     };
     for (const x of [20, 220]) await drag(x);
     for (const key of ['x', '#', '/']) {
       await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
       await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
     }
-    await view.click(420, 20);
+    await drag(410, 12); // a click of a hand that still moves
     expect(await steps()).toEqual(['select Price', 'select', 'click Send sends']);
   });
 

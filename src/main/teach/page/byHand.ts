@@ -3,6 +3,8 @@ export type ByHand = ReturnType<typeof byHand>;
 /** Notices what a person does in a way that no bot has, and that changes something: they drag, or press a shortcut. */
 export const byHand = (isTextEntry: (element: Element) => boolean) => {
   const FIELDS = 'input,textarea,select,[aria-valuenow]';
+  const CLICKED = `a,button,summary,label,input:not([type=range i]),
+    ${['button', 'link', 'checkbox', 'switch', 'radio', 'tab', 'option', 'menuitem'].map((role) => `[role=${role}]`).join()}`;
   /** A hand that clicks shakes. */
   const SHAKE_PX = 5;
   /** What is dragged in a list can lie some boxes deep in its row. */
@@ -33,8 +35,12 @@ export const byHand = (isTextEntry: (element: Element) => boolean) => {
       values = new Map([...document.querySelectorAll(FIELDS)].map((field) => [field, valueOf(field)]));
       place = placeOf(drag.element);
     },
-    release(): void {
-      if (drag) drag.isOver = true;
+    release({ clientX: x, clientY: y }: MouseEvent): void {
+      if (!drag) return;
+      drag.isOver = true;
+      const { left, top, right, bottom } = drag.element.getBoundingClientRect();
+      // A hand that is still moving when it clicks
+      if (drag.element.matches(CLICKED) && x >= left && x <= right && y >= top && y <= bottom) drag = null;
     },
     /** This change is told already. */
     heed(field: Element): void {
