@@ -94,6 +94,7 @@ export class PaneInput {
     y: number,
     isStillThere?: () => boolean | Promise<boolean>,
     signal?: AbortSignal,
+    arrived?: () => Promise<void>,
   ): Promise<boolean> {
     const pane = this.#pane;
     pane.watch = null;
@@ -106,7 +107,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().click(x, y, signal);
+    await pane.page().click(x, y, signal, arrived);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
     return true;

@@ -232,8 +232,9 @@ export class BrowserPaneService implements PaneService {
     y: number,
     isStillThere?: () => boolean | Promise<boolean>,
     signal?: AbortSignal,
+    arrived?: () => Promise<void>,
   ) {
-    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere, signal))) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere, signal, arrived))) ?? false;
   }
   async type(paneId: string, text: string, options?: TypeOptions): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.type(text, options))) ?? false;

@@ -48,7 +48,7 @@ export const step = async <Name extends keyof Steps>(
   return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
 };
 
-/** The element is checked once more when the cursor has arrived. */
+/** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
 export const click = async (
   panes: BrowserPaneService,
   visit: Visit,
@@ -59,12 +59,16 @@ export const click = async (
   const { x, y } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
-    await look?.();
     visit.signal.throwIfAborted();
     progress.sent = true;
     return true;
   };
-  if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal))) throw windowClosed();
+  /** Many a button says something else below the pointer: "Following" becomes "Unfollow". */
+  const lookAgain = async () => {
+    await step(visit, 'confirm', index, x, y);
+    await look!();
+  };
+  if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal, look && lookAgain))) throw windowClosed();
 };
 
 const refused = (total: number) => (error: unknown) => {
