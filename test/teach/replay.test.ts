@@ -118,6 +118,16 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     show(dialog('Delete the account?'));
     expect(await run(ok)).toEqual(['destructive', '']);
 
+    const yes = click('Yes', allowed);
+    const below = (question: string, more = '') =>
+      `<h1>${question}</h1><p>Notes</p><div><button ${more} onclick="document.title += 'yes'">Yes</button></div>`;
+    show(below('Publish it?'));
+    expect(await run(yes)).toEqual([null, 'yes']);
+    show(below('Delete it?'));
+    expect(await run(yes)).toEqual(['destructive', '']);
+    show(below('Publish it?', `onmouseenter="textContent = 'Delete'"`));
+    expect(await run(yes)).toEqual(['destructive', '']);
+
     const enter: StepFields = { ...allowed, kind: 'press', target: { role: 'textbox', name: 'Find' } };
     show(`${find('Search')}<button>Delete all</button>`);
     expect(await run(enter)).toEqual([null, 'sent']);

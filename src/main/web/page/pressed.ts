@@ -3,13 +3,17 @@ import type { Prelude } from './pictures.ts';
 
 /** What a press sets off, read right before it. A key goes to what has the focus, if no control of the last list is named. */
 export const pressed = (page: Prelude, index: number | null): Pressed => {
+  const MAX_WRITTEN = 60;
   const list: Element[] = Reflect.get(globalThis, '__evuWebElements') ?? [];
   const focused = page.get(document, 'activeElement');
   const element = index === null ? focused && page.closest(focused, page.INTERACTIVE) : (list[index] ?? null);
+  const role = element && page.roleOf(element);
+  // What is written on a button can differ from the name that it has for screen readers.
+  const written = role === 'button' ? page.norm(page.authoredText(element!)).slice(0, MAX_WRITTEN) : '';
   return {
-    role: element && page.roleOf(element),
+    role,
     name: element ? page.nameOf(element) : '',
     enter: element && page.enterPresses(element),
-    question: element ? page.questionAt(element) : [],
+    question: element ? [written, ...page.questionAt(element)] : [],
   };
 };

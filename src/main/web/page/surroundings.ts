@@ -7,6 +7,8 @@ export type Surroundings = ReturnType<typeof surroundings>;
 export const surroundings = (before: Visibility) => {
   const { get, attr, matches, closest, contains, parentOf, tag, norm, authoredText } = before;
   const [LINES, LINE, CHARS, HOSTS] = [40, 300, 3000, 8];
+  /** So far from an answer its question may stand, with so few controls around both. */
+  const [LEVELS, CHOICES] = [4, 6];
   const LINK_ACTION_ATTRS = `onclick data-method data-turbo-method data-confirm data-turbo-confirm data-remote hx-post
     hx-put hx-patch hx-delete formaction`.split(/\s+/);
   const SUBMITS = 'button:not([type]),button[type=submit],input[type=submit],input[type=image]';
@@ -30,11 +32,25 @@ export const surroundings = (before: Visibility) => {
     }
     yield* saidIn(dialog);
   }
-  /** Many a site asks on a page of its own: a form that only has buttons, below its question. */
-  const questionOf = (form: Element | null): Iterable<string | null> => {
-    const around = form && parentOf(form);
-    if (!around || before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
-    return saidIn(around).filter((text) => text?.includes('?'));
+  const isSmall = (area: Element) => {
+    let count = 0;
+    return before.all(area, before.INTERACTIVE).every((control) => {
+      if (!matches(control, '[type=hidden i]')) count++;
+      return count <= CHOICES && !before.isTextEntry(control);
+    });
+  };
+  /** Many a site asks on a page of its own: a form that only has buttons, or one alone, below its question. */
+  const questionOf = (element: Element): string[] => {
+    const form = before.formOf(element);
+    if (form && before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
+    let around = parentOf(form ?? element);
+    for (let level = 0; around && level < LEVELS; level++) {
+      if ((level > 0 || !form) && !isSmall(around)) return [];
+      const asked = [...saidIn(around)].filter((text) => text?.includes('?'));
+      if (asked.length > 0) return asked as string[];
+      around = parentOf(around);
+    }
+    return [];
   };
   /** The words of the question that a press on it answers: those of its dialog, or of a page that only asks. */
   const questionAt = (element: Element): string[] => {
@@ -47,7 +63,7 @@ export const surroundings = (before: Visibility) => {
     }
     const lines = new Set<string>();
     let length = 0;
-    for (const text of dialog ? roots.values().flatMap(textsOf) : questionOf(before.formOf(element))) {
+    for (const text of dialog ? roots.values().flatMap(textsOf) : questionOf(element)) {
       const line = norm(text).slice(0, LINE);
       if (!line || lines.has(line)) continue;
       length += line.length;
@@ -81,25 +97,40 @@ export const surroundings = (before: Visibility) => {
 
   /** Longer, it is no row but an area of the page, which its first words tell. */
   const [ROW, AREA] = [400, 120];
-  /** "12 minutes ago" is another time soon. */
-  const AGE = /há \d+ \p{L}+|\d+ \p{L}+ (?:ago|atrás)/giu;
-  /**
-   * What is this control's and none of its namesakes', as a digest: where a link leads, or else the words around it. Its
-   * place among them may be another's soon.
-   */
-  const aroundOf = (element: Element, namesakes: Element[]): string => {
-    const others = namesakes.filter((one) => !doSame(one, element));
-    if (others.length === 0) return '';
-    if (isPlainLink(element)) return before.fingerprint((element as HTMLAnchorElement).href);
-    const isShared = (node: Node) => others.some((other) => contains(node, other));
+  /** "12 minutes ago" is another time soon, and "3 comments" another number. */
+  const PASSING =
+    /há \d+ \p{L}+|\d+ (?:\p{L}+ (?:ago|atrás)|(?:comment|like|message|view|vote|comentário|curtida|resposta|voto)s?\b|repl(?:y|ies)\b|mensage(?:m|ns)\b)/giu;
+  const wordsKnown = new Map<Element, string>();
+  /** Those beside it that are none of its namesakes'; empty if there are none but its own. */
+  const wordsAround = (element: Element, namesakes: Element[]): string => {
+    const known = wordsKnown.get(element);
+    if (known !== undefined) return known;
+    const isShared = (node: Node) => namesakes.some((one) => contains(node, one) && !doSame(one, element));
     let row = element;
     for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
     let words = authoredText(row);
     for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
       words = `${node instanceof Element ? authoredText(node) : node instanceof Text ? node.data : ''} ${words}`;
-    words = norm(words.replace(AGE, ''));
-    if (words === norm(authoredText(element))) return '?';
-    return before.fingerprint(words.length > ROW ? words.slice(0, AREA) : words);
+    words = norm(words.replace(PASSING, ''));
+    if (words === norm(authoredText(element))) words = '';
+    else if (words.length > ROW) words = words.slice(0, AREA);
+    wordsKnown.set(element, words);
+    return words;
+  };
+  /**
+   * What is this control's and none of its namesakes', as a digest: where a link leads, or else the words around it. Its
+   * place among them may be another's soon. Fields with the same words are told apart as the site itself does, unless it
+   * numbers them.
+   */
+  const aroundOf = (element: Element, namesakes: Element[]): string => {
+    const others = namesakes.filter((one) => !doSame(one, element));
+    if (others.length === 0) return '';
+    if (isPlainLink(element)) return before.fingerprint((element as HTMLAnchorElement).href);
+    const words = wordsAround(element, namesakes);
+    const field = before.isTextEntry(element) || tag(element) === 'select' ? attr(element, 'name') : null;
+    if (field && !/\d/.test(field) && (!words || others.some((other) => wordsAround(other, namesakes) === words)))
+      return before.fingerprint(`${words} ${field}`);
+    return words ? before.fingerprint(words) : '?';
   };
   const placesOf = (elements: Element[]): Place[] => {
     const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
