@@ -125,7 +125,7 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await run(yes)).toEqual([null, 'yes']);
     show(below('Delete it?'));
     expect(await run(yes)).toEqual(['destructive', '']);
-    show(below('Publish it?', `onmouseenter="textContent = 'Delete'"`));
+    show(below('Publish it?', `aria-label="Yes" onmouseenter="textContent = 'Delete'"`));
     expect(await run(yes)).toEqual(['destructive', '']);
 
     const enter: StepFields = { ...allowed, kind: 'press', target: { role: 'textbox', name: 'Find' } };

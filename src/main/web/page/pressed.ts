@@ -9,7 +9,8 @@ export const pressed = (page: Prelude, index: number | null): Pressed => {
   const element = index === null ? focused && page.closest(focused, page.INTERACTIVE) : (list[index] ?? null);
   const role = element && page.roleOf(element);
   // What is written on a button can differ from the name that it has for screen readers.
-  const written = role === 'button' ? page.norm(page.authoredText(element!)).slice(0, MAX_WRITTEN) : '';
+  const isWritten = role === 'button' && element instanceof HTMLElement;
+  const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
   return {
     role,
     name: element ? page.nameOf(element) : '',
