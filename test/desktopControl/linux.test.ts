@@ -121,7 +121,8 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     await service.activateWindow('2026', { byTitle: true }); // the person turns to it
     expect(await typing).toMatchObject({ code: 'OTHER_WINDOW', message: expect.stringMatching(/after \d+ of 300/) });
     const typed = Number(/after (\d+)/.exec(((await typing) as { message: string }).message)![1]);
-    await expect.poll(() => got.text.length, soon).toBe(typed);
+    await expect.poll(() => typed - got.text.length, soon).toBeLessThanOrEqual(1); // the last may have met the turn
+    expect(got.text.length).toBeLessThanOrEqual(typed);
     expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     const unknown = await service.type(`${'a'.repeat(100)}\x01`);
     expect(unknown).toMatchObject({ message: expect.stringMatching(/U\+0001.* after 80 of 101/) });

@@ -230,11 +230,11 @@ const CALLS: Call[] = [
   ['D', 'computer_activate', { window: 'notes' }],
   ['D', 'computer_elements', {}, { save: { screen: 'screenToken' } }],
   ['D', 'computer_click', { element: 1, screenToken: '$screen' }],
+  ['D', 'computer_screenshot'], // the click has opened another window
   ['D', 'computer_move', { x: 10, y: 10 }],
   ['D', 'computer_type', { text: 'Hello' }],
   ['D', 'computer_key', { keys: 'ctrl+s' }],
   ['D', 'computer_scroll', { dy: 2 }],
-  ['D', 'computer_screenshot'],
   ['D', 'computer_step', { goal: 'Make a new note' }],
 
   ['B', 'bot_directory_search', { query: 'trains' }, { save: { rail: 'bots.0.botId' } }],

@@ -130,7 +130,7 @@ test('a prompt reaches a pane; a body that is none does not', async () => {
   expect((await send('{')).code).toBe('BAD_JSON');
   expect((await send({ prompt: 'Go' }, 'p2')).message).toBe('Pane "p2" does not exist.');
   expect((await send({ prompt: 'Go' })).data).toEqual({ ok: true });
-  expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'Go' }]);
+  expect(panes.sent).toEqual([{ paneId: 'p1', prompt: 'Go', byPerson: true }]);
   panes.send = async () => 'asks';
   expect(await send({ prompt: 'Go' })).toMatchObject({ status: 409, code: 'SEND_REJECTED' });
 });

@@ -1,5 +1,5 @@
 import { defaultWebSessionGuards } from '@halvek/shared/domain/web/guards';
-import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { sampleBots } from '../fakeBridge/sampleBots.ts';
@@ -82,7 +82,9 @@ test('a check shows the page as plain text, and a "no" signs in again', async ()
 test('who has signed in by themselves says so on the card, or has it checked there', async () => {
   const { inputs } = await show();
   fireEvent.click(card('Mail').getByRole('button', { name: 'Log in again' }));
-  fireEvent.click(await card('Mail').findByRole('button', { name: "I'm logged in" }));
+  const isDone = await card('Mail').findByRole('button', { name: "I'm logged in" });
+  await waitFor(() => expect(isDone).toHaveProperty('disabled', false)); // the browser is only just open
+  fireEvent.click(isDone);
   await card('Mail').findByText('Signed in');
   expect(inputs('web:accountUpdate')).toEqual([{ accountId: 'mail', patch: { status: 'active' } }]);
   fireEvent.click(card('Wiki').getByRole('button', { name: 'Check' }));
