@@ -17,6 +17,7 @@ export function ContextEngineSection({ engine }: { engine: ContextEngineSettings
     <Section title={t('settings.contextEngine')} hint={t('settings.contextEngineHint')}>
       <Toggle
         label={t('settings.contextEngineEnabled')}
+        hint={t('settings.contextEngineEnabledHint')}
         checked={engine.enabled}
         onChange={(enabled) => change({ enabled })}
       />

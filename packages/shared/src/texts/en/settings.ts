@@ -79,6 +79,7 @@ export const settings = {
   contextEngineHint:
     'Persistent project/mission memory (facts, episodes, briefings) the maestro reads and writes instead of re-deriving everything from scratch.',
   contextEngineEnabled: 'Enabled',
+  contextEngineEnabledHint: 'Switching it on or off counts from the next start of the app.',
   contextEngineMaestroLimit: 'Maestro recycle limit',
   contextEngineMaestroLimitOff: 'Off',
   contextEngineBriefingBudget: 'Briefing budget',

@@ -82,6 +82,7 @@ export const settings: Translation<typeof en> = {
   contextEngineHint:
     'Memória persistente de projeto/missão (fatos, episódios, briefings) que o maestro lê e escreve em vez de redescobrir tudo do zero.',
   contextEngineEnabled: 'Ligado',
+  contextEngineEnabledHint: 'Ligar ou desligar vale a partir do próximo início do app.',
   contextEngineMaestroLimit: 'Limite de reciclagem do maestro',
   contextEngineMaestroLimitOff: 'Desligado',
   contextEngineBriefingBudget: 'Orçamento do briefing',
