@@ -112,7 +112,7 @@ export class ProgramObserver {
   #statusFromFiles = false;
   /** How much was printed since the last answer. An older question on the screen is answered already. */
   #sinceAnswer = 0;
-  /** The person has pressed keys in the input line of an agent at rest, and no turn has begun since: a menu is his. */
+  /** The person has pressed keys in the input line of a resting agent, and no turn has begun since: a menu is theirs. */
   #isWithPerson = false;
   #isTyping = false;
   #isStopping = false;

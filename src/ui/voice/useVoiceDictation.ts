@@ -16,7 +16,7 @@ const setActive = (dictation: Dictation, isActive: boolean) =>
 
 export const useAnyDictationActive = (): boolean => useActiveDictations(({ active }) => active.size > 0);
 
-/** Recordings whose owner has gone before they were text, by what he calls them. */
+/** Recordings whose owners have gone before they were text, by what they call them. */
 const left = new Map<string, Blob>();
 
 /**

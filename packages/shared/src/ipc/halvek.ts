@@ -136,7 +136,7 @@ export type HalvekCommandResult = z.infer<typeof HalvekCommandResult>;
 /** The person's answer to the app's question, by a button. */
 export const HalvekAnswerInput = z.object({ isYes: z.boolean() });
 
-/** `ok`: it was done as he wants it. */
+/** `ok`: it was done as the person wants it. */
 export const HalvekAnswerResult = z.object({ ok: z.boolean(), say: z.string() });
 export type HalvekAnswerResult = z.infer<typeof HalvekAnswerResult>;
 

@@ -1,4 +1,4 @@
-/** What needs the person's word, and how he is asked for it. */
+/** What needs the person's word, and how they are asked for it. */
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import { cutText } from '@halvek/shared/values';
 import { currentLanguage } from '../../common/sentences.ts';
@@ -7,7 +7,7 @@ import { langOf } from '../phrases.ts';
 import { nameMission } from '../rules/choice.ts';
 import { say } from './texts.ts';
 
-/** "person": an interpreter of his own words. "agent": somebody who has read what others wrote. */
+/** "person": an interpreter of their own words. "agent": somebody who has read what others wrote. */
 export type Proposer = 'person' | 'agent';
 
 /** These only show something. */
@@ -24,13 +24,13 @@ const HARMLESS: readonly HalvekCommand['type'][] = [
 
 export const needsWord = (command: HalvekCommand, proposer: Proposer): boolean => {
   if (proposer === 'person') {
-    // He may have been misheard, and these can't be undone or cost money. Without a project, a mission is refused.
+    // They may have been misheard, and these can't be undone or cost money. Without a project, a mission is refused.
     return (
       command.type === 'missionDelete' ||
       (command.type === 'missionCreate' && command.start && command.workspaceId !== undefined)
     );
   }
-  return !HARMLESS.includes(command.type) && !(command.type === 'workspaceOpen' && !command.path); // he picks the folder
+  return !HARMLESS.includes(command.type) && !(command.type === 'workspaceOpen' && !command.path); // they pick it
 };
 
 /** Its end can't be counterfeited by a text within it. */
@@ -108,7 +108,7 @@ const missionName = (id: string | null, { missions }: Known): string => {
 };
 
 export interface Question {
-  /** Whole, so that the person can read all that he confirms. */
+  /** Whole, so that the person can read all that they confirm. */
   shown: string;
   /** The same; of a long text the beginning, as it may be read aloud. */
   spoken: string;

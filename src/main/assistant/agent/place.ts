@@ -1,6 +1,6 @@
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 
-/** Where somebody is when he asks for something. */
+/** Where somebody is when they ask for something. */
 export interface Place {
   workspaceId?: string | null | undefined;
   missionId?: string | null | undefined;

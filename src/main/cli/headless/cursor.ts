@@ -27,7 +27,7 @@ import {
 
 const CURSOR_BINARIES = ['cursor-agent', 'agent'] as const;
 
-/** Refuses every change of a file and every command, and what the user forbids by his own file, which this one replaces. */
+/** Refuses every change of a file, every command, and what the user forbids by their own file, which this one replaces. */
 const cursorCliConfig = async (options: PlanOptions) => {
   const { chosen, usual } = cursorFolders();
   const usersFiles = (chosen ? [chosen] : usual).map((folder) => join(folder, 'cli-config.json'));

@@ -90,7 +90,7 @@ const commandLine = (parts: readonly string[]): string => {
   return call + parts.map((part) => `'${part.replaceAll("'", quote)}'`).join(' ');
 };
 
-/** The user's settings for hooks, with ours, unless he lets the CLI read such files. */
+/** The user's settings for hooks, with ours, unless they let the CLI read such files. */
 export const withIgnoredHook = (settings: JsonObject, home: string, project: string): JsonObject => {
   const { context, hooksConfig, hooks } = settings;
   const filtering = objectOf(objectOf(context)['fileFiltering']);

@@ -275,7 +275,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   /**
    * Caps Lock would turn the case of each letter round. xdotool's --clearmodifiers leaves it off for the person, and
-   * presses a mouse button that he held when the typing began, though he may have released it since.
+   * presses a mouse button that they held when the typing began, though they may have released it since.
    */
   async #withoutCapsLock<T>(into: InputTarget, typing: () => Promise<T>): Promise<T> {
     const isOn = async () => /Caps Lock:\s+on/.test(await this.#ask('xset', 'q'));
