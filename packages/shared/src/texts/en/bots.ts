@@ -276,7 +276,7 @@ export const bots = {
       label: 'Control this computer (mouse and keyboard)',
       hint: 'Lets the bot see the screen and use the apps on this computer, not only the browser. Fast steps are decided by Ovix.',
       warning:
-        "The bot will move your mouse and type on this computer while it works. You will see a “controlling this computer” bar with a Stop button the whole time. It never deletes, sends, pays, installs or discards on its own — those stay with the bot's reasoning, and it asks you when you did not clearly ask for them. Settings → Bots turns this off for every bot at once.",
+        'The bot will move your mouse and type on this computer while it works. You will see a “controlling this computer” bar with a Stop button the whole time. It is told to delete, send, pay, install or discard only what you clearly asked for, and otherwise to ask you first — but nothing checks that it does. Settings → Bots turns this off for every bot at once.',
     },
   },
   delete: {

@@ -278,7 +278,7 @@ export const bots: Translation<typeof en> = {
       label: 'Controlar este computador (mouse e teclado)',
       hint: 'Permite ao bot ver a tela e usar os programas deste computador, não só o navegador. Os passos rápidos são decididos pelo Ovix.',
       warning:
-        'O bot vai mover o seu mouse e digitar neste computador enquanto trabalha. Uma barra “controlando o computador” com o botão Parar fica visível o tempo todo. Ele nunca exclui, envia, paga, instala ou descarta por conta própria — isso fica com o raciocínio do bot, que pergunta a você quando você não pediu claramente. Em Configurações → Bots você desliga isso para todos os bots de uma vez.',
+        'O bot vai mover o seu mouse e digitar neste computador enquanto trabalha. Uma barra “controlando o computador” com o botão Parar fica visível o tempo todo. Ele é instruído a excluir, enviar, pagar, instalar ou descartar só o que você pediu claramente e, fora disso, a perguntar antes — mas nada verifica se ele faz assim. Em Configurações → Bots você desliga isso para todos os bots de uma vez.',
     },
   },
   delete: {
