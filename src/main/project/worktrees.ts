@@ -102,7 +102,8 @@ export class WorktreeService {
   }
 
   /** For an owner, the branch gets another name when the wanted one holds the work of another mission. */
-  async create(wanted: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
+  async create(named: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
+    const wanted = plainName(named);
     assertSafeGitRef(wanted, 'branch');
     assertSafeGitRef(from, 'from');
     return this.#inTurn(async () => {
@@ -149,7 +150,7 @@ export class WorktreeService {
 
   /** The mission that the branch was made for; `null` for one of the user's. */
   async ownerOf(branch: string): Promise<string | null> {
-    return (await this.#setting(ownerKey(branch))) || null;
+    return (await this.#setting(ownerKey(plainName(branch)))) || null;
   }
 
   /** Whether the mission has asked for a branch, or would in vain. */
@@ -263,7 +264,8 @@ export class WorktreeService {
   }
 
   /** Merges a branch into another one, by default into that of the workspace. */
-  async merge(from: string, into?: string): Promise<MergeResult> {
+  async merge(named: string, into?: string): Promise<MergeResult> {
+    const from = plainName(named);
     return this.#inTurn(async () => {
       const target = into ?? (await this.defaultBranch());
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
@@ -337,8 +339,10 @@ export class WorktreeService {
     if (!ours) {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
-    const theirs = (await this.#git('rev-parse', '--verify', '--quiet', `${from}^{commit}`).catch(() => '')).trim();
-    if (!theirs) throw new MergeRefusal(`There is no branch "${from}".`);
+    // Of a commit, nobody knows whose work it is, or what its folder has besides.
+    const name = await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '');
+    if (!name.startsWith('refs/')) throw new MergeRefusal(`There is no branch "${from}".`);
+    const theirs = (await this.#git('rev-parse', `${from}^{commit}`)).trim();
     const plan = await planMerge(top, ours, theirs);
     const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
@@ -535,6 +539,9 @@ const ownerKey = (branch: string) => `branch.${branch}.evuMission`;
 
 /** For git's file of excluded paths: one that means only itself. */
 const asPattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
+
+/** Git takes "heads/x" and "refs/heads/x" for "x", by which alone a branch's owner, folder and beginning are known. */
+const plainName = (branch: string) => branch.replace(/^(?:refs\/)?heads\//, '');
 
 const assertSafeGitRef = (value: string, label: string): void => {
   if (!value.startsWith('-')) return;

@@ -45,9 +45,15 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
     warning: expect.stringContaining('This one got "mission/page-2"'),
   });
   expect(missions.map(({ worktree }) => worktree)).toEqual(['mission/page', 'mission/page-2']);
-  expect(await of('m2')('git_merge', { from: 'mission/page' })).toMatchObject({
-    ok: false,
-    message: expect.stringContaining('Yours is "mission/page-2"'),
+  const refusal = { ok: false, message: expect.stringContaining('Yours is "mission/page-2"') };
+  for (const from of ['mission/page', 'heads/mission/page', 'refs/heads/mission/page']) {
+    expect(await of('m2')('git_merge', { from })).toMatchObject(refusal);
+  }
+  for (const from of [first['head'], 'mission/page^0']) {
+    expect(await of('m2')('git_merge', { from })).toMatchObject({ message: `There is no branch "${from}".` });
+  }
+  expect(await of('m2')('git_worktree_create', { branch: 'refs/heads/mission/page' })).toMatchObject({
+    branch: 'mission/page-2',
   });
   expect(await of('m1')('git_merge', { from: 'mission/page' })).toMatchObject({ ok: true });
 });
