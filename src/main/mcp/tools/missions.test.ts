@@ -67,3 +67,18 @@ test("a mission ends only with the user's consent and without open cards", async
   expect(await finish()).toEqual({ ok: true, usd: 2 });
   expect(snapshot.missions[0]).toMatchObject({ status: 'done', summary: 'All built' });
 });
+
+test.each([
+  ['writes that there is more to do', 'USER_CONFIRMATION_REQUIRED', 'running'],
+  ['pauses the mission', 'MISSION_PAUSED', 'paused'],
+])('a mission does not end when the user %s while git still looks at its branch', async (_what, code, status) => {
+  const { call, state, snapshot } = testTools(missionTools, { missions: [aMission()] });
+  Object.assign(snapshot.missions[0]!, { status: 'running', closeConfirmedAt: 1 });
+  vi.spyOn(state.missions, 'unmergedBranch').mockImplementation(async () => {
+    if (status === 'paused') state.missions.pauseMission('m1');
+    else state.missions.recordCloseAnswer('m1', 'Wait, the footer is missing');
+    return null;
+  });
+  expect(await call('mission_finish', { missionId: 'm1', summary: 'All built' })).toMatchObject({ code });
+  expect(snapshot.missions[0]!.status).toBe(status);
+});

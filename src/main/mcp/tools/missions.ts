@@ -12,6 +12,30 @@ const LISTED_CARDS = 10;
 
 const noMission = (missionId: string) => fail('NO_MISSION', `Mission "${missionId}" does not exist.`);
 
+/** What the user or the board have against the end of a mission. */
+const refusalToFinish = (state: ToolKit['state'], missionId: string) => {
+  const { boardColumns, boardCards } = state.get();
+  const mission = state.missions.findMission(missionId);
+  if (mission && !mission.skillReview && !mission.closeConfirmedAt) {
+    return fail(
+      'USER_CONFIRMATION_REQUIRED',
+      'mission_finish refused: the user has not confirmed closing this mission. Deliver your result (user_notify), then call ask_user with closeMission:true, whether to close it or to continue, and KEEP THE MISSION OPEN, waiting for the answer. Call mission_finish only after the user has agreed to close it.',
+    );
+  }
+  const open = openBoardCards(missionId, boardColumns, boardCards);
+  if (open.length === 0) return null;
+  const columns = new Map(boardColumns.map(({ id, title }) => [id, title]));
+  const listed = open
+    .slice(0, LISTED_CARDS)
+    .map(({ title, columnId }) => `"${title}" (${columns.get(columnId) ?? columnId})`)
+    .join(', ');
+  const more = open.length > LISTED_CARDS ? ', …' : '';
+  return fail(
+    'OPEN_CARDS',
+    `mission_finish refused: ${open.length} card(s) are still outside the done column — ${listed}${more}. There is NO force override. Either the work is pending (keep working, run QA, move each card to done when truly delivered) or a card is already delivered/obsolete (board_card_move it to the done column now, with a note saying why). If the user ordered an early stop, user_notify what remains open and leave the mission for the user to archive.`,
+  );
+};
+
 export const missionTools = ({ state, guardMission }: ToolKit) => [
   defineTool({
     name: 'mission_plan_set',
@@ -103,28 +127,10 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
     destructive: true,
     async handler({ missionId, summary, leaveBranch = false }, ctx) {
       guardMission(ctx, missionId);
-      const { missions, boardColumns, boardCards } = state.get();
-      const mission = missions.find(({ id }) => id === missionId);
-      if (mission && !mission.skillReview && !mission.closeConfirmedAt) {
-        return fail(
-          'USER_CONFIRMATION_REQUIRED',
-          'mission_finish refused: the user has not confirmed closing this mission. Deliver your result (user_notify), then call ask_user with closeMission:true, whether to close it or to continue, and KEEP THE MISSION OPEN, waiting for the answer. Call mission_finish only after the user has agreed to close it.',
-        );
-      }
-      const open = openBoardCards(missionId, boardColumns, boardCards);
-      if (open.length > 0) {
-        const columns = new Map(boardColumns.map(({ id, title }) => [id, title]));
-        const listed = open
-          .slice(0, LISTED_CARDS)
-          .map(({ title, columnId }) => `"${title}" (${columns.get(columnId) ?? columnId})`)
-          .join(', ');
-        const more = open.length > LISTED_CARDS ? ', …' : '';
-        return fail(
-          'OPEN_CARDS',
-          `mission_finish refused: ${open.length} card(s) are still outside the done column — ${listed}${more}. There is NO force override. Either the work is pending (keep working, run QA, move each card to done when truly delivered) or a card is already delivered/obsolete (board_card_move it to the done column now, with a note saying why). If the user ordered an early stop, user_notify what remains open and leave the mission for the user to archive.`,
-        );
-      }
-      const unmerged = mission && (await state.missions.unmergedBranch(missionId));
+      const early = refusalToFinish(state, missionId);
+      if (early) return early;
+      const before = state.missions.findMission(missionId)?.status;
+      const unmerged = before && (await state.missions.unmergedBranch(missionId));
       if (unmerged && !leaveBranch) {
         return fail(
           'NOT_MERGED',
@@ -138,6 +144,13 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
           `mission_finish refused: the branch "${unmerged}" does not have all of the work itself. ${lacking}`,
         );
       }
+      // Git may take a while, in which the user can have written that there is more to do, or stopped the mission.
+      const status = state.missions.findMission(missionId)?.status;
+      if (status !== before && (status === 'paused' || status === 'aborted')) {
+        return fail('MISSION_PAUSED', `The mission is ${status} by now, and stays so.`);
+      }
+      const late = refusalToFinish(state, missionId);
+      if (late) return late;
       const finished = state.missions.finishMissionWithSummary(missionId, summary);
       return finished ? { ok: true, usd: finished.usd } : fail('NO_MISSION', 'Mission does not exist.');
     },
