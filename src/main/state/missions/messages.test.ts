@@ -219,6 +219,17 @@ test('a maestro that follows knows what was said and noted, and what the one bef
   );
 });
 
+test('a maestro that has asked on a card is not told to go on before the answer', () => {
+  const { state } = testState({ missions: [aMission()], boardColumns: [aColumn()], boardCards: [aCard()] });
+  const awaitsUser = () => state.missions.maestroTurnState('m1').awaitingUser;
+  state.board.boardCardAsk('card1', ['Which port?'], 'Dev 1');
+  expect(awaitsUser()).toBe(false); // its developer may have other work
+  const [question] = state.board.boardCardAsk('card1', ['Which colour?'], 'maestro');
+  expect(awaitsUser()).toBe(true);
+  state.board.boardCardAnswer('card1', question!.id, { text: 'Blue', attachmentIds: [] });
+  expect(awaitsUser()).toBe(false);
+});
+
 test('a resume goes on where there is work, and ends a mission that is complete', async () => {
   const resumed = async (status: MissionStatus, taskStatus: 'done' | 'running', column: string) => {
     const { state, snapshot } = maestroState({

@@ -185,8 +185,14 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
     maestroTurnState(missionId) {
       const { panes, boardColumns, boardCards } = store.snapshot;
+      // Its questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
+      const asksOnCard = boardCards.some(
+        (card) =>
+          card.missionId === missionId &&
+          card.questions.some(({ status, askedBy }) => status === 'open' && askedBy === 'maestro'),
+      );
       return {
-        awaitingUser: awaitsUser(missionId),
+        awaitingUser: asksOnCard || awaitsUser(missionId),
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),
