@@ -87,6 +87,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     if (!workspace) return setRefusal(t('squads.projectClosed'));
     setStarting(true);
     setRefusal(null);
+    const { screen: before } = useApp.getState();
     try {
       const { id: missionId } = await evu.mission.create({
         workspaceId,
@@ -105,10 +106,13 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       dictation.reset();
       forget();
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
-      const { activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
-      if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
-      setActiveMission(missionId);
-      setScreen('cockpit');
+      const { screen, activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
+      // To look for the agent programs can take seconds, and the person may be writing elsewhere by now.
+      if (screen === before) {
+        if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
+        setActiveMission(missionId);
+        setScreen('cockpit');
+      }
     } catch (error) {
       setRefusal(ipcMessage(error));
     }

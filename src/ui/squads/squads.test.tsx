@@ -231,3 +231,18 @@ test('a brief stays with the project that it was written for, and says who will 
   await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'new' }));
   expect(bridge.inputs('mission:create')).toMatchObject([{ workspaceId: 'tidepool-web' }]);
 });
+
+test('a start that takes its time fetches nobody back from where they have gone', async () => {
+  app().setScreen('squads');
+  const bridge = open({
+    'mission:create': () => {
+      app().setScreen('settings');
+      return { ...sampleSnapshot.missions[0]!, id: 'new' };
+    },
+  });
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  type('Brief', 'Build a shop');
+  await act(async () => press('Start mission'));
+  await waitFor(() => expect(bridge.inputs('mission:start')).toEqual([{ missionId: 'new' }]));
+  expect(app()).toMatchObject({ screen: 'settings', activeMissionId: 'passkeys' });
+});
