@@ -13,10 +13,10 @@ export const PaneStatus = z.enum([
 ]);
 export type PaneStatus = z.infer<typeof PaneStatus>;
 
-/** The service that runs a pane. */
 /** A terminal's, on both sides, until the one on the screen tells its own. */
 export const START_SIZE = { cols: 120, rows: 30 };
 
+/** The service that runs a pane. */
 export const PaneEngine = z.enum([
   'real', // a pseudo-terminal
   'mock', // plays a script
