@@ -148,9 +148,16 @@ export class WorktreeService {
     });
   }
 
+  /** Whether another mission than this one works on the branch, or has done so. */
+  async isOthers(named: string, { mission, branch: own, taken }: Owner): Promise<boolean> {
+    const branch = plainName(named);
+    const owner = await this.#ownerOf(branch);
+    return owner ? owner !== mission : branch !== own && taken.includes(branch);
+  }
+
   /** The mission that the branch was made for; `null` for one of the user's. */
-  async ownerOf(branch: string): Promise<string | null> {
-    return (await this.#setting(ownerKey(plainName(branch)))) || null;
+  async #ownerOf(branch: string): Promise<string | null> {
+    return (await this.#setting(ownerKey(branch))) || null;
   }
 
   /** Whether the mission has asked for a branch, or would in vain. */
@@ -163,7 +170,7 @@ export class WorktreeService {
   async #ownName(wanted: string, { mission, branch, taken }: Owner): Promise<string> {
     for (let number = 1; ; number++) {
       const name = number === 1 ? wanted : `${wanted}-${number}`;
-      const owner = await this.ownerOf(name);
+      const owner = await this.#ownerOf(name);
       if (owner === mission || (!owner && name === branch)) return name;
       if (!(await this.#hasBranch(name))) {
         if (!owner) return name;

@@ -115,12 +115,11 @@ export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: T
       destructive: true,
       async handler({ from, into }, ctx) {
         const service = worktrees(ctx);
-        const owner = await service.ownerOf(from);
-        if (owner && ctx.missionId && owner !== ctx.missionId) {
-          const own = state.missions.findMission(ctx.missionId)?.worktree;
+        const owner = ctx.missionId && ownerOf(ctx.missionId);
+        if (owner && (await service.isOthers(from, owner))) {
           return fail(
             'MERGE_CONFLICT',
-            `"${from}" is the branch of another mission, and may hold half-done work. ${own ? `Yours is "${own}". ` : ''}` +
+            `"${from}" is the branch of another mission, and may hold half-done work. ${owner.branch ? `Yours is "${owner.branch}". ` : ''}` +
               'When the user asks for that work as well, have an executor merge it into your own branch first.',
           );
         }

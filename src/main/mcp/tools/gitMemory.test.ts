@@ -34,7 +34,7 @@ test("a mission's branch is made, looked at and merged", async () => {
 });
 
 test("a mission gets no other mission's work, neither to go on with nor to merge", async () => {
-  const { root, commit } = testRepository();
+  const { root, commit, git } = testRepository();
   const missions = [aMission(), aMission({ id: 'm2' })];
   const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
   const of = (missionId: string) => (name: string, args: object) => call(name, args, { missionId });
@@ -56,6 +56,11 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
     branch: 'mission/page-2',
   });
   expect(await of('m1')('git_merge', { from: 'mission/page' })).toMatchObject({ ok: true });
+
+  git('branch', 'feature'); // the user's, on which a mission works for them
+  await of('m1')('git_worktree_create', { branch: 'feature' });
+  expect(await of('m2')('git_merge', { from: 'feature' })).toMatchObject(refusal);
+  expect(await of('m1')('git_merge', { from: 'feature' })).toMatchObject({ ok: true });
 });
 
 test('without a branch, no pane opens among the unfinished files of the user', async () => {
