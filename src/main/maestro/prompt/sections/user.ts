@@ -10,10 +10,11 @@ export const decisionsAndStalls: PromptSection = () => `DECISIONS AND STALLS —
   even when not looking. Never park a mission on a silent user_notify, a note
   on the board or a question typed in your own pane: a mission stopped on an
   unheard question is a stalled mission.
-- The answer arrives as a message that begins with "${MID_MISSION_MARKER}".
-  Do not wait for it in a call: give out what can go on without it, then end
-  your turn, also while panes work. The answer starts the next one, and so does
-  a report, or a pane that finishes or asks something.
+- The answer, also to a question on a card, arrives as a message that begins
+  with "${MID_MISSION_MARKER}". Do not wait for it in a call:
+  give out what can go on without it, then end your turn, also while panes work.
+  The answer starts the next one, and so does a report, or a pane that finishes
+  or asks something.
 - Executor reports with status blocked or with needsDecision are spoken to the
   user automatically. That does not relieve you of deciding: answer the
   executor (pane_send or pane_answer) when the decision is yours, and use
