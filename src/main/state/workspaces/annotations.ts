@@ -67,6 +67,7 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     } else {
       missionId = target.missionId;
       if (!state.inbox.tellMaestro(missionId, message, say('viaAnnotations'))) throw noMaestro();
+      state.missions.revokeCloseConfirmation(missionId); // as after any other wish
     }
 
     // Pins that were added meanwhile stay. The message points to the pictures of those that go.

@@ -275,7 +275,8 @@ describe('comments on a page', () => {
   };
 
   test('reach the maestro; those added meanwhile stay, and a refusal removes none', async () => {
-    const { state, tellMaestro, send, left } = setUp();
+    const { state, snapshot, tellMaestro, send, left } = setUp();
+    snapshot.missions[0]!.closeConfirmedAt = 1;
     const target = { kind: 'mission', missionId: 'm1' } as const;
     await expect(send({ ...target, missionId: 'unknown' })).rejects.toMatchObject({ code: 'NOT_FOUND' });
     await expect(send(target)).rejects.toMatchObject({ code: 'MAESTRO_UNAVAILABLE' });
@@ -287,6 +288,7 @@ describe('comments on a page', () => {
     expect(await send(target)).toEqual({ delivered: 'mission', missionId: 'm1', count: 3 });
     expect(tellMaestro).toHaveBeenLastCalledWith('m1', '3 pins, look, /pins.json', 'anotações do navegador');
     expect(left()).toEqual(['4']);
+    expect(snapshot.missions[0]!.closeConfirmedAt).toBeNull(); // there is more to do
   });
 
   test('become a mission of their own', async () => {
