@@ -154,6 +154,7 @@ test('a merge lands on a branch, or does not take place', async () => {
   git('checkout', '-qb', 'v1');
   git('tag', 'v1');
   commit('b.html', 'b', (await worktrees.create('mission/b')).path);
+  git('tag', 'mission/b', 'main'); // has the name of the branch, and none of its work
   expect(await worktrees.merge('mission/b')).toMatchObject({ ok: true, into: 'v1' });
   expect(git('ls-tree', '--name-only', 'refs/heads/v1')).toContain('b.html');
 

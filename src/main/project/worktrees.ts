@@ -323,7 +323,7 @@ export class WorktreeService {
       const before = await this.#checkedOut();
       try {
         if (target !== before) await this.#switchTo(checkout, target, this.#signal);
-        const isOurs = await mergeBranch(checkout, from, this.#signal);
+        const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, this.#signal);
         if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
         const said = await explain(error as Error);
@@ -346,10 +346,7 @@ export class WorktreeService {
     if (!ours) {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
-    // Of a commit, nobody knows whose work it is, or what its folder has besides.
-    const name = await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '');
-    if (!name.startsWith('refs/')) throw new MergeRefusal(`There is no branch "${from}".`);
-    const theirs = (await this.#git('rev-parse', `${from}^{commit}`)).trim();
+    const theirs = (await this.#git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
     const plan = await planMerge(top, ours, theirs);
     const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
@@ -369,7 +366,7 @@ export class WorktreeService {
 
   /** Somebody can have committed a merge without its files: then git takes the branch for merged, and brings no more. */
   async #assertWhole(top: string, from: string, target: string, holder: string): Promise<void> {
-    const tip = (await this.#git('rev-parse', `${from}^{commit}`)).trim();
+    const tip = (await this.#git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
     const commit = (await emptyMerge(top, tip, holder))?.slice(0, 10);
     if (!commit) return;
     throw new MergeRefusal(
@@ -377,6 +374,14 @@ export class WorktreeService {
         `bring them any more. Have the executor make new commits of them in ${await this.folderOf(from)}, with ` +
         `"git rebase --force-rebase ${commit}^", then try again.`,
     );
+  }
+
+  /** What is merged, so that git takes no tag of the same name. Of a bare commit, nobody knows whose work it is. */
+  async #refOf(from: string): Promise<string> {
+    if (await this.#hasBranch(from)) return `refs/heads/${from}`;
+    const [ref = ''] = (await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '')).split('\n');
+    if (!ref.startsWith('refs/')) throw new MergeRefusal(`There is no branch "${from}".`);
+    return ref;
   }
 
   /** The commit of a branch; empty when there is none. One that only a remote has, git makes when it is checked out. */
@@ -525,7 +530,8 @@ export class WorktreeService {
         'Have the executor commit its work there (everything except .evu/), then try again.'
       );
     }
-    if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', branch, target, '--'))) return null;
+    const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
+    if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', ...known, '--'))) return null;
     return (
       `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
       'Have the executor bring them to that branch, then try again.'

@@ -42,20 +42,24 @@ export const checkoutOf = async (folder: string): Promise<Checkout> => {
  * Merges into what is checked out. Afterwards the checkout has all of the branch, or is as it was. False: it was the user
  * who committed the merge, while a hook of ours was running.
  */
-export const mergeBranch = async (checkout: Checkout, branch: string, signal?: AbortSignal): Promise<boolean> => {
+export const mergeBranch = async (
+  checkout: Checkout,
+  branch: { name: string; ref: string },
+  signal?: AbortSignal,
+): Promise<boolean> => {
   const { top, gitFolder } = checkout;
   const mark = join(gitFolder, MARK);
   for (let tries = 1; ; tries++) {
     await whenUnlocked(checkout);
     signal?.throwIfAborted();
-    const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch));
+    const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch.ref));
     const blocked = await inTheWay(top, plan.changes);
     if (blocked.length > 0) throw new InTheWay(blocked);
     await assertUnedited(top, plan.changes);
 
     const uncommitted = await changedFiles(top);
     // By its commit: an executor may have made another one since, of which the plan knows nothing.
-    const message = await runGit(top, ['fmt-merge-msg'], { input: `${plan.theirs}\t\tbranch '${branch}' of .\n` });
+    const message = await runGit(top, ['fmt-merge-msg'], { input: `${plan.theirs}\t\tbranch '${branch.name}' of .\n` });
     // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
     const merge = [
       '-c',
