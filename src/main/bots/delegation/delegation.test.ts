@@ -213,7 +213,10 @@ test('a question back may be answered before its turn has ended; the third one f
   await expect.poll(() => bob.messages().at(-1)!.status).toBe('canceled');
 });
 
-test('Stop also ends a task of an earlier run that goes on with the answer of this one', async () => {
+test.each([
+  ['Stop also ends', 'canceled', 'idle'],
+  ['a failure leaves alone', 'working', 'working'],
+])('%s a task of an earlier run that goes on with the answer of this one', async (how, status, presence) => {
   const { hire, row, service } = testBots();
   const [ada, bob] = [hire('Ada'), hire('Bob')];
   const first = await ada.begin('Plan a dinner');
@@ -223,12 +226,14 @@ test('Stop also ends a task of an earlier run that goes on with the answer of th
   asking.end();
   first.end('For how many?');
   await service.runEnding(first.runId);
-  const { runId } = await ada.begin('Six');
+  const { runId, tell } = await ada.begin('Six');
   await ada.call('task_reply', { taskId, answer: 'Six' });
   await bob.nextTurn();
-  service.cancel(runId);
-  expect(row(taskId).status).toBe('canceled');
-  await expect.poll(() => bob.presence()?.presence).toBe('idle');
+  if (how.startsWith('Stop')) service.cancel(runId);
+  else tell({ kind: 'result', failure: 'Out of credit', text: '' });
+  await service.runEnding(runId);
+  expect(row(taskId).status).toBe(status);
+  await expect.poll(() => bob.presence()?.presence).toBe(presence);
 });
 
 test('a session that knows nothing is told of all that is open, with its id, by both sides', async () => {

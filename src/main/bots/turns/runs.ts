@@ -182,7 +182,7 @@ export class Runs {
     const { state, turns, router, onChange } = this.#options;
     const { runId, conversationId, botId, usage } = run;
     const { status } = ending;
-    if (status !== 'complete') router.cancelRun(runId);
+    if (status !== 'complete') router.dropRun(runId);
     this.inFlight.delete(runId);
     this.#recentEndings.set(runId, ending);
     if (this.#recentEndings.size > RECENT_ENDINGS) this.#recentEndings.delete(this.#recentEndings.keys().next().value!);
