@@ -144,6 +144,8 @@ test('live: after an agent was heard, a change waits for the yes to the very que
     'Shall I prepare a mission: “Run it”? Say “confirm”.',
   ]);
   talk('It is a shop. Shall I open the board?', 'Yes.');
+  const other = { commands: [{ type: 'missionCreate', brief: 'Run another', start: false }] };
+  expect(await call('run_app_commands', other)).toMatchObject({ ok: false, sayThisLast }); // or nobody could answer it
   talk('A shop. Shall I prepare a mission: Run it? Say confirm.', 'Confirm.');
   await expect.poll(() => JSON.stringify(peer.live.events.at(-1)), PATIENT).toContain("the app's question: Done");
   expect(carriedOut).toHaveLength(2);

@@ -23,7 +23,7 @@ const REPEAT_MS = 10_000;
 
 export type HalvekExecuteResult =
   | ({ ok: true; /** What the person is asked before any of it is done. */ question?: string } & HalvekCommandResult)
-  | { ok: false; code: string; message: string };
+  | { ok: false; code: string; message: string; /** What the person has to answer before. */ question?: string };
 
 export const badArgs = (message: string) => ({ ok: false, code: 'BAD_ARGS', message }) as const;
 
@@ -88,9 +88,9 @@ export class CommandExchange {
     if (isVague) return badArgs('Name the mission or pane by its id: the person is told which one it is.');
     // He may be about to confirm what he has read. His next words close that question, if they don't answer it.
     if (proposer === 'agent' && this.#proposal && !isDeepStrictEqual(this.#proposal.commands, commands)) {
-      return badArgs(
-        'Neither done nor asked: the person has another question of the app before them. Say that this has to wait for their answer.',
-      );
+      const message =
+        'Neither done nor asked: the person has another question of the app before them. Say that this has to wait for their answer.';
+      return { ...badArgs(message), question: this.#proposal.spoken };
     }
     const question = this.propose(commands);
     return {

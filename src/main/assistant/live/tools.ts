@@ -81,10 +81,11 @@ export const runTool = async (
     if (name === 'run_app_commands') {
       const { commands } = args;
       if (!Array.isArray(commands) || commands.length === 0) return badArgs('commands must be a non-empty array.');
-      const done = await host.executeCommands(commands, proposer);
-      if (!done.ok) return done;
-      if (!done.question) return { ok: true, results: done.results };
-      return { ok: true, results: done.results.map(({ ok }) => ({ ok })), sayThisLast: done.question };
+      const { question: sayThisLast, ...done } = await host.executeCommands(commands, proposer);
+      if (!sayThisLast) return done.ok ? { ok: true, results: done.results } : done;
+      return done.ok
+        ? { ok: true, results: done.results.map(({ ok }) => ({ ok })), sayThisLast }
+        : { ...done, sayThisLast };
     }
     if (name !== 'ask_workspace_agent') return { ok: false, code: 'UNKNOWN_TOOL', message: `Unknown tool ${name}.` };
     const question = textOf(args['question'])?.trim();
