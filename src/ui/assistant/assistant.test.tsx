@@ -76,6 +76,16 @@ test('a mission that is done stays done', async () => {
   expect(inputs('mission:abort')).toEqual([]);
 });
 
+test('a mission whose project is closed is not shown in another project', async () => {
+  start();
+  const { workspaces, missions } = useApp.getState();
+  const { id, workspaceId } = missions[0]!;
+  const others = workspaces.map((one) => (one.id === workspaceId ? { ...one, closed: true } : one));
+  useApp.setState({ workspaces: others, activeWorkspaceId: null, activeMissionId: null });
+  expect(await runCommands([{ type: 'missionSwitch', missionId: id }])).toMatchObject([{ ok: false }]);
+  expect(useApp.getState().activeMissionId).toBeNull();
+});
+
 test('without a mission in focus, the board is that of the one at work; where none is, the answer says so', async () => {
   start();
   useApp.getState().setActiveMission(null);

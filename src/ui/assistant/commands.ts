@@ -109,8 +109,8 @@ const RUNNERS: Runners = {
   },
   async missionSwitch({ missionId }) {
     const home = app().missions.find(({ id }) => id === missionId)?.workspaceId;
-    if (home) await returnTo(home); // its panes are shown only there
-    showMission(missionId);
+    if (home && !(await returnTo(home))) return refused('noWorkspace'); // its panes are shown only there
+    return showMission(missionId);
   },
   missionPause: ({ missionId }) => unlessEnded(missionId, evu.mission.pause),
   missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
