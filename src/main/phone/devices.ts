@@ -28,6 +28,7 @@ interface DevicesOptions {
 }
 
 const LAST_SEEN_SAVE_DEBOUNCE_MS = 5000;
+const REMOVAL_RETRY_MS = 5 * 60_000;
 /** One frame of the relay can name thousands. So many are awaited, and so many reported, at a time. */
 const MAX_STRANGERS = 16;
 
@@ -43,6 +44,8 @@ export class Devices implements Trust {
   /** When each was removed. With a fresh guard, its old envelopes would run again until they are stale. */
   readonly #removedKeys = new Map<string, number>();
   #saveTimer: NodeJS.Timeout | undefined;
+  #removalTimer: NodeJS.Timeout | undefined;
+  #isStopped = false;
 
   constructor(options: DevicesOptions) {
     this.#options = options;
@@ -61,6 +64,7 @@ export class Devices implements Trust {
 
   /** Gives the stored phones their sessions. */
   async restore(): Promise<void> {
+    this.#reportRemovals();
     let cold = 0;
     for (const device of this.#stored) {
       const { mobileDeviceId: id, phonePublicKey, qn } = device;
@@ -81,10 +85,8 @@ export class Devices implements Trust {
 
   /** The relay's list of our phones, at the beginning of each connection. */
   onReady(listed: readonly RemotePeer[]): void {
-    const { record } = this.#options.vault;
-    record.removed = record.removed.filter((id) => listed.some((peer) => peer.id === id));
-    for (const id of record.removed) void this.#reportRemoval(id);
-    const peers = listed.filter(({ id }) => !record.removed.includes(id));
+    const { removed } = this.#options.vault.record;
+    const peers = listed.filter(({ id }) => !removed.includes(id)); // no strangers: it has yet to hear of them
     for (const device of this.#stored) {
       const peer = peers.find(({ id }) => id === device.mobileDeviceId);
       if (!peer) void this.#dropDevice(device);
@@ -162,7 +164,7 @@ export class Devices implements Trust {
     await this.#options.vault.save();
   }
 
-  /** The person's wish, which holds here at once. A relay that is away is told when it is back. */
+  /** The person's wish, which holds here at once. A relay that is away is told later. */
   async revoke(id: string): Promise<void> {
     const device = this.#find(id);
     if (!device) throw new RemoteError('NOT_FOUND', 'Device not found.');
@@ -172,13 +174,20 @@ export class Devices implements Trust {
     await this.#reportRemoval(id);
   }
 
-  /** Until the relay has heard of it, it lists the phone at each connection: not as a stranger, but as one to remove. */
+  /** Not at a connection: after the last phone there is none. */
+  #reportRemovals(): void {
+    for (const id of this.#options.vault.record.removed) void this.#reportRemoval(id);
+  }
+
   async #reportRemoval(id: string): Promise<void> {
     const { api, vault } = this.#options;
     try {
       await api.deleteDevice(id);
     } catch (error) {
-      return console.warn(`[remote] the relay is told of a removed phone later: ${(error as Error).message}`);
+      console.warn(`[remote] the relay is told of a removed phone later: ${(error as Error).message}`);
+      clearTimeout(this.#removalTimer);
+      if (!this.#isStopped) this.#removalTimer = setTimeout(() => this.#reportRemovals(), REMOVAL_RETRY_MS);
+      return;
     }
     vault.record.removed = vault.record.removed.filter((other) => other !== id);
     await this.#save('reported removal');
@@ -204,6 +213,8 @@ export class Devices implements Trust {
   }
 
   async stop(): Promise<void> {
+    this.#isStopped = true;
+    clearTimeout(this.#removalTimer);
     for (const id of this.sessions.keys()) this.#end(id);
     if (this.#saveTimer) await this.#save('last-seen');
   }

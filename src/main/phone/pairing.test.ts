@@ -39,18 +39,23 @@ test('a revoked phone is told, and with the last one the socket goes', async () 
   await expect(link.revokeDevice(phone.id)).rejects.toThrow('Device not found.');
 });
 
-test('a phone that is removed while the relay is away is gone at once, and does not disturb the next pairing', async () => {
+test('a phone that is removed while the relay is away is gone at once; the relay hears of it when it is back', async () => {
+  jumpingClock();
   const desktop = await testLink();
   const old = await desktop.pair();
   await desktop.relay.kill();
   await desktop.link.revokeDevice(old.id);
   expect(desktop.link.listDevices()).toEqual([]);
-  await desktop.restart(() => desktop.relay.start());
+  await desktop.restart();
+  await desktop.relay.start();
   const phone = await desktop.pair();
-  await until(() => !desktop.relay.phones.has(old.id));
+  expect(desktop.relay.phones.has(old.id)).toBe(true);
   expect(desktop.link.listDevices()).toMatchObject([{ mobileDeviceId: phone.id }]);
   expect(desktop.changes.filter(({ lastEvent }) => lastEvent?.type === 'error')).toEqual([]);
   expect(desktop.notices.join()).not.toContain('Security warning');
+  await desktop.link.revokeDevice(phone.id);
+  vi.advanceTimersByTime(300_000);
+  await until(() => desktop.relay.phones.size === 0);
 });
 
 test('a phone with another nonce, and one that never says hello, are revoked with a warning', async () => {
