@@ -85,6 +85,18 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
   });
 
+  test('a window comes to the front when the person has paused, whatever we type ourselves', async () => {
+    let isTyping = true;
+    const driver = new LinuxDesktopDriver({ ...desktop.env, PATH: '/usr/bin:/bin' });
+    const typing = desktop.xdotool('type', '--delay', 300, 'a letter').then(() => (isTyping = false));
+    await until('the first letter', async () => (await driver.typedAt()) > 0);
+    expect(await service.typingPauses(() => true)).toEqual({ ok: true });
+    expect(isTyping).toBe(false);
+    await typing;
+    await driver.type('b');
+    expect(await driver.typedAt()).toBe(0);
+  });
+
   test('what the person does beside gets neither clicks nor keys', async () => {
     const { notesId, got, xdotool } = desktop;
     await click('Body');

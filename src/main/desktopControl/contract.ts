@@ -97,6 +97,8 @@ export interface DesktopDriver {
   screenSize(): Promise<ScreenArea>;
   /** Waits for the person's leave to send input, where the desktop asks for it. Sends nothing. */
   prepareInput?(): Promise<void>;
+  /** When the person last pressed a key; 0 when that is not known. */
+  typedAt?(): Promise<number>;
   moveMouse(x: number, y: number): Promise<void>;
   click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget): Promise<void>;
   type(text: string, into?: InputTarget): Promise<void>;

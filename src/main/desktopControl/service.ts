@@ -1,5 +1,7 @@
 import { chmod, rm } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createShotFile } from '../common/shotFile.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
 import {
   type DesktopDriver,
   DesktopError,
@@ -13,6 +15,7 @@ import {
 } from './contract.ts';
 
 const MAX_WINDOWS = 40;
+const IS_TYPING = 'The user is typing, and this would take the keyboard from them. Nothing was done: try again later.';
 const NATIVE = { available: true, tool: 'runtime display capture', note: 'native capture (Wayland-safe)' };
 
 const guard = async <Fields extends object = object>(
@@ -87,6 +90,22 @@ export class DesktopControlService {
 
   prepareInput() {
     return guard(async () => this.#driver.prepareInput?.());
+  }
+
+  /**
+   * What is clicked or brought to the front gets the keyboard, and with it the letters that the person types just then. So
+   * this waits until they pause, and sends nothing: whoever had to wait has to look again.
+   */
+  typingPauses(goesOn: () => boolean) {
+    return guard(async () => {
+      const end = Date.now() + TYPING_MAX_WAIT_MS;
+      for (let hasWaited = false; ; hasWaited = true) {
+        const left = ((await this.#driver.typedAt?.()) ?? 0) + TYPING_PAUSE_MS - Date.now();
+        if (left <= 0 || !goesOn()) return { hasWaited };
+        if (Date.now() > end) throw new DesktopError('DESKTOP_FAILED', IS_TYPING);
+        await wait(left);
+      }
+    });
   }
 
   move(x: number, y: number) {

@@ -35,7 +35,15 @@ const FOCUS_LOST = fail(
   'The strip that tells the user of your work has just opened and taken the keyboard, so nothing was sent. Click the field first, then try again.',
 );
 
+const MAY_BE_OLD = fail(
+  'DESKTOP_FAILED',
+  'The user was typing, so this had to wait, and the screen may have changed since. Nothing was clicked: look again.',
+);
+
 const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
+
+const clickTarget = (name: string, button: MouseButton, double: boolean) =>
+  `${name}${button === 'left' ? '' : ` ${button}`}${double ? ' double' : ''}`;
 
 const isOn = (state: Pick<AppState, 'getSettings'>) => state.getSettings().botsDesktopControl;
 
@@ -104,25 +112,33 @@ export class AdmittedCall {
     return { botId, runId, botName: this.#botName, action, target, via, ok };
   }
 
-  #shown<T>(action: Action, target: string, work: () => Promise<T>): Promise<T | Refusal> {
+  #shown<T>(action: Action, target: string, work: (hasWaited: boolean) => Promise<T>): Promise<T | Refusal> {
     const needsFocus = action === 'type' || action === 'key';
     return this.#host.hud.during<T | Refusal>(
       this.#strip(action, target, null),
       this.#turn.signal,
       async (keptFocus) => {
-        // The desktop may first ask the person, who can say Stop while its dialog is open.
-        const ready = INPUT_ACTIONS.includes(action) && !this.#regate() ? await this.#service.prepareInput() : null;
-        if (ready?.ok === false) {
+        const ready = await this.#ready(action); // may wait for the person, who can say Stop meanwhile
+        if (!ready.ok) {
           this.#report(action, target, false);
           return this.#regate() ?? fail(ready.code, ready.message);
         }
         const refusal = this.#regate();
         if (refusal) return refusal;
-        if (keptFocus || !needsFocus) return work();
+        if (keptFocus || !needsFocus) return work(ready.hasWaited);
         this.#report(action, target, false);
         return FOCUS_LOST;
       },
     );
+  }
+
+  async #ready(action: Action): Promise<DesktopResult<{ hasWaited: boolean }>> {
+    const atOnce = { ok: true, hasWaited: false } as const;
+    if (this.#regate()) return atOnce;
+    const ready = INPUT_ACTIONS.includes(action) ? await this.#service.prepareInput() : atOnce;
+    if (!ready.ok) return ready;
+    const takesKeyboard = action === 'click' || action === 'activate';
+    return takesKeyboard ? this.#service.typingPauses(() => !this.#regate()) : atOnce;
   }
 
   /** With a note, it was the step loop that decided. */
@@ -141,11 +157,13 @@ export class AdmittedCall {
   }
 
   #act<Fields>(action: Action, target: string, work: () => Promise<DesktopResult<Fields>>) {
-    return this.#shown(action, target, async () => {
-      const result = await work();
-      this.#report(action, target, result.ok);
-      return failed(result);
-    });
+    return this.#shown(action, target, () => this.#reported(action, target, work));
+  }
+
+  async #reported<Fields>(action: Action, target: string, work: () => Promise<DesktopResult<Fields>>) {
+    const result = await work();
+    this.#report(action, target, result.ok);
+    return failed(result);
   }
 
   async status() {
@@ -229,9 +247,13 @@ export class AdmittedCall {
     return this.#act('activate', target, () => this.#service.activateWindow(id, { agent: this.#turn.botId }));
   }
 
-  clickPoint(x: number, y: number, button: MouseButton, double: boolean, name = `${x},${y}`, window?: string) {
-    const target = `${name}${button === 'left' ? '' : ` ${button}`}${double ? ' double' : ''}`;
-    return this.#act('click', target, () => this.#service.click(x, y, button, double, window));
+  clickPoint(x: number, y: number, button: MouseButton, double: boolean) {
+    const target = clickTarget(`${x},${y}`, button, double);
+    return this.#shown('click', target, async (hasWaited) => {
+      if (!hasWaited) return this.#reported('click', target, () => this.#service.click(x, y, button, double));
+      this.#report('click', target, false);
+      return MAY_BE_OLD;
+    });
   }
 
   clickElement(number: number, token: string, button: MouseButton, double: boolean) {
@@ -245,7 +267,8 @@ export class AdmittedCall {
       const element = scene.elements[number];
       if (!element) return fail('desktop/bad-args', `There is no control #${number} in the last list.`);
       const { x, y } = centreOf(element);
-      return this.#regate() ?? this.clickPoint(x, y, button, double, name, scene.active?.id);
+      const click = () => this.#service.click(x, y, button, double, scene.active?.id);
+      return this.#regate() ?? this.#reported('click', clickTarget(name, button, double), click);
     });
   }
 

@@ -72,15 +72,33 @@ test('only a bot in a turn acts, and only with both switches on', async () => {
 });
 
 test.each([
-  ['click', { x: 100, y: 40 }],
-  ['key', { keys: 'enter' }],
-])("Stop while the desktop's dialog is open: the %s is not sent after it is allowed", async (tool, args) => {
+  ['click', { x: 100, y: 40 }, 'prepareInput'], // the desktop's dialog is open
+  ['key', { keys: 'enter' }, 'prepareInput'],
+  ['click', { x: 100, y: 40 }, 'typedAt'], // the person is typing
+  ['activate', { window: 'calc' }, 'typedAt'],
+])('Stop while a %s with %j waits for the person in %s: it is not done afterwards', async (tool, args, wait) => {
   const { hire, service, driver, did } = setUp();
   const ada = hire('Ada');
   const { runId } = await ada.begin();
-  Object.assign(driver, { prepareInput: async () => void service.cancel(runId) });
+  const stop = async () => {
+    service.cancel(runId);
+    return Date.now();
+  };
+  Object.assign(driver, { [wait]: stop });
   expect(await ada.use(tool, args)).toMatchObject({ code: 'desktop/canceled' });
   expect([...did('click'), ...did('press')]).toEqual([]);
+  expect(await driver.activeWindow()).toMatchObject({ id: 'notes' });
+});
+
+test('a point of the screen that had to wait for the person is not clicked: something else may be there', async () => {
+  const { hire, driver, did } = setUp();
+  const ada = hire('Ada');
+  await ada.begin();
+  let looks = 0;
+  Object.assign(driver, { typedAt: async () => (looks++ === 0 ? Date.now() - 2990 : 0) });
+  expect(await ada.use('click', { x: 100, y: 40 })).toMatchObject({ ok: false });
+  expect(did('click')).toEqual([]);
+  expect(await ada.use('click', { x: 100, y: 40 })).toEqual({ ok: true });
 });
 
 test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece under way: %s', async (code) => {

@@ -51,17 +51,20 @@ const halt = (call: StepCall): Stop | null => {
 
 /** Looks at the target once more. The result is the refusal, or the act that may now follow. */
 const recheck = async (
-  service: DesktopControlService,
+  call: StepCall,
   scene: Scene,
   action: Step['action'],
   index: number,
 ): Promise<string | (() => Promise<DesktopResult>)> => {
+  const { service } = call;
+  // First, as both may wait long for the person.
+  const allowed = action === 'click' ? await service.prepareInput() : ({ ok: true } as const);
+  const ready = allowed.ok ? await service.typingPauses(() => !halt(call)) : allowed;
+  if (!ready.ok) return async () => ready;
   if (action === 'activate') {
     const [window, now] = [scene.windows[index]!, await service.windows()];
     return recheckWindow(window, now.ok ? now.windows : []) ?? (() => service.activateWindow(window.id));
   }
-  const ready = await service.prepareInput(); // first, as it may wait long for the person
-  if (!ready.ok) return async () => ready;
   const now = await readScene(service);
   const refusal = recheckElement(scene, index, now);
   if (refusal) return refusal;
@@ -73,7 +76,7 @@ const recheck = async (
 const perform = async (call: StepCall, scene: Scene, action: Step['action'], index: number): Promise<Stop | null> => {
   const words = WORDS[action];
   const target = `${words.target} #${index}`;
-  const act = await recheck(call.service, scene, action, index);
+  const act = await recheck(call, scene, action, index);
   if (typeof act === 'string') {
     call.report(action, target, false, act);
     const note = `Ovix chose ${words.chosen} ${index} but it no longer passes the checks at the moment of acting (${act}) — ${words.nothing}. Decide from the screen below.`;

@@ -27,6 +27,7 @@ import {
 } from './xdotool.ts';
 
 const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
+const LAST_KEY_SCRIPT = fileURLToPath(new URL('./lastKey.py', import.meta.url));
 const LETTERS_SCRIPT = fileURLToPath(new URL('./letters.py', import.meta.url));
 const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
 const WINDOW_SCRIPT = fileURLToPath(new URL('./windowAt.py', import.meta.url));
@@ -62,6 +63,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
   readonly #usesX: boolean;
   /** Only what was found: a program that is installed later works without a restart. */
   readonly #binCache = new Set<string>();
+  /** When we last pressed a key. */
+  #ownKeyAt = 0;
 
   constructor(env: NodeJS.ProcessEnv) {
     this.#env = { ...env, LC_ALL: 'C.UTF-8' }; // the answers of its programs are read
@@ -225,6 +228,14 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return uppermost === holder || (isSameProgram(uppermost!, id) && !(await this.#clients())?.has(uppermost!));
   }
 
+  async typedAt(): Promise<number> {
+    if (this.#session !== 'x11') return 0; // of Wayland's keys, X knows some
+    const asked = Date.now();
+    const ago = await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT);
+    const at = asked - Number(ago || Infinity);
+    return at > this.#ownKeyAt ? at : 0;
+  }
+
   async type(text: string, into?: InputTarget) {
     this.#requireGraphicalSession();
     if (this.#usesX) {
@@ -250,6 +261,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
           for (const key of keys) {
             if (isElsewhere(answer, into)) throw new OtherWindowError('Another window has come to the front.');
             answer = await ask(`key ${FOR_REAL} --delay ${LETTER_MS} ${key}`, ...FOCUS);
+            this.#ownKeyAt = Date.now();
             typed++;
           }
         });
@@ -281,7 +293,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
     const isOn = async () => /Caps Lock:\s+on/.test(await this.#ask('xset', 'q'));
     if (!(await isOn())) return typing();
     await withXdotool(this.#env, (ask) => expectFocus(ask, into)); // the person may be typing capitals elsewhere
-    const turn = () => this.#inject('xdotool', ['key', 'Caps_Lock']);
+    const turn = async () => {
+      await this.#inject('xdotool', ['key', 'Caps_Lock']);
+      this.#ownKeyAt = Date.now();
+    };
     await turn();
     if (await isOn()) {
       throw new DesktopError('DESKTOP_FAILED', 'Caps Lock is on and could not be turned off, so nothing was typed.');
@@ -298,6 +313,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
         withXdotool(this.#env, async (ask) => {
           await expectFocus(ask, into);
           await ask(`key ${FOR_REAL} --clearmodifiers -- ${key}`);
+          this.#ownKeyAt = Date.now();
         }),
       );
       if (complaints.includes('No such key name')) throw unknownKey(combo);
