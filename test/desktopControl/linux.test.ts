@@ -90,7 +90,7 @@ describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
     const driver = new LinuxDesktopDriver({ ...desktop.env, PATH: '/usr/bin:/bin' });
     const typing = desktop.xdotool('type', '--delay', 300, 'a letter').then(() => (isTyping = false));
     await until('the first letter', async () => (await driver.typedAt()) > 0);
-    expect(await service.typingPauses(() => true)).toEqual({ ok: true });
+    expect(await service.typingPauses(() => true)).toEqual({ ok: true, hasWaited: true });
     expect(isTyping).toBe(false);
     await typing;
     await driver.type('b');

@@ -86,7 +86,8 @@ test.skipIf(lacks('desktop'))(
     await desktop.xdotool('mousemove', x, y, 'click', 1);
     await until('the end of the typing', () => app.log.includes('type 4000 chars via=model refused'));
     await app.waitFor(`!${STRIP}`);
-    expect(startedIn(folder).filter(({ command }) => command.includes('xdotool'))).toEqual([]);
+    const atWork = () => startedIn(folder).filter(({ command }) => command.includes('xdotool'));
+    await expect.poll(atWork).toEqual([]);
     expect(desktop.got.text.length).toBeLessThan(4000);
     await app.waitFor('evu.bots.activeRuns().then(({ runs }) => runs.length === 0)');
     expect(app.log).not.toMatch(/Olá|Notes|Body|abcdef/);
