@@ -23,7 +23,7 @@ export type Delivery =
    * Nothing was typed.
    */
   | 'asks'
-  /** It works, and may not be interrupted. Nothing was typed. */
+  /** It works and may not be interrupted, or nothing may begin now. Nothing was typed. */
   | 'busy'
   /** It did not take the prompt, was interrupted before it had, or has ended. Nothing is left in its input line. */
   | 'takenBack';
@@ -40,6 +40,8 @@ export type AnswerResult =
 export interface SendOptions {
   /** Whether an agent at work is stopped, so that it hears the prompt now. By default it is. */
   mayInterrupt?: boolean;
+  /** Asked anew until the prompt is typed, which can take minutes: its mission may be paused meanwhile. */
+  mayBegin?: () => boolean;
   /** What the agent should know first. Claude is told that such a text was pasted, and the prompt then follows it. */
   background?: string;
   /** A browser goes to the address as it does for the person, who is there to answer it. By default an agent sends it. */

@@ -185,6 +185,18 @@ test('an agent at work is not stopped for a prompt while the person writes in an
   expect(typed).toEqual([]);
 });
 
+test('a prompt whose mission is paused on its way is not typed, and its turn stays', async () => {
+  const { session, typed } = start('evu');
+  session.write('x'); // it waits until the person has finished
+  let isPaused = false;
+  const sent = session.send('Go on', { mayBegin: () => !isPaused });
+  await new Promise(setImmediate);
+  isPaused = true;
+  vi.advanceTimersByTime(TIMINGS.TYPING_PAUSE_MS);
+  expect(await sent).toBe('busy');
+  expect(typed).toEqual(['x']);
+});
+
 test('what only begins like the command that ends a conversation is typed as a text', async () => {
   const { session, print, typed } = withScreen('gemini');
   print('\r\n > Type your message');

@@ -222,7 +222,7 @@ export class TerminalSession {
 
   async #send(
     prompt: string,
-    { mayInterrupt = true, background }: SendOptions,
+    { mayInterrupt = true, mayBegin = () => true, background }: SendOptions,
     isWithdrawn: () => boolean,
     /** The caller need not wait until the person's own text is back. */
     onTaken: () => void,
@@ -232,6 +232,7 @@ export class TerminalSession {
     const refusal = (): Delivery | undefined => {
       if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
       if (isWithdrawn()) return this.#refuse('interrupted');
+      if (!mayBegin()) return 'busy';
       if (program.pending) this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
       return program.pending ? 'asks' : undefined;
     };
@@ -253,10 +254,8 @@ export class TerminalSession {
       if (!mayInterrupt) return 'busy';
       // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
       await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
-      if (program.isCovered) {
-        program.askToCloseView();
-        return refusal()!;
-      }
+      if (program.isCovered) program.askToCloseView();
+      if (refusal()) return refusal()!;
       await this.#stopTurn();
       await typist.silence(timings.AFTER_STEER);
       if (refusal()) return refusal()!;
@@ -287,7 +286,8 @@ export class TerminalSession {
       const { stopped, unanswered } = this.#turn;
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
       const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
-      const isTaken = await this.#submit(isReturned ? `\n\n${prompt}` : prompt, known, isWithdrawn);
+      const wish = { isWithdrawn, mayBegin };
+      const isTaken = await this.#submit(isReturned ? `\n\n${prompt}` : prompt, known, wish);
       if (isTaken && !isWithdrawn()) {
         this.#whyRefused = null;
         onTaken();
@@ -320,16 +320,17 @@ export class TerminalSession {
   async #submit(
     prompt: string,
     background: string,
-    isWithdrawn: () => boolean,
+    wish: { isWithdrawn: () => boolean; mayBegin: () => boolean },
     isText = this.#cli.hasKnownScreen && !background && seemsToStartAnew(prompt),
   ): Promise<boolean> {
     const [program, typist] = [this.#program, this.#typist];
+    const { isWithdrawn, mayBegin } = wish;
     // Gemini CLI would overlook a blank.
     if (isText) this.#terminal.write('\\'); // before the paste: in a long one, Codex would overlook it
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
-    if (!isSeen || program.pending || isWithdrawn()) return false;
+    if (!isSeen || program.pending || isWithdrawn() || !mayBegin()) return false;
     const text = [background, prompt].filter(Boolean).join('\n\n');
     this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
     if (this.#written) this.#written = [];
@@ -346,7 +347,7 @@ export class TerminalSession {
     this.#turn.unanswered = undefined;
     if (text.startsWith('/') && !isText && !isWithdrawn() && program.input) {
       await typist.clearInput();
-      return this.#submit(prompt, background, isWithdrawn, true);
+      return this.#submit(prompt, background, wish, true);
     }
     if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
     program.lookForPrompt();

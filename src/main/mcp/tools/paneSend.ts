@@ -73,7 +73,13 @@ export const paneSendTool = (kit: ToolKit) => {
     const overlay = await overlayFor(services.evolution?.(), paneId);
     const role = introduced.has(paneId) ? [] : await roleOfChecker(kit, pane, overlay?.hasRole ?? false);
     const background = [...role, overlay?.text, text].filter(Boolean).join('\n\n');
-    const options = background ? { background } : {};
+    // It may be paused or stopped while the prompt is put together, and while it is on its way.
+    const mission = state.missions.findMission(pane.missionId);
+    const refusalOfMission = () =>
+      mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))
+        ? fail('MISSION_PAUSED', `The mission is ${mission.status}, so the pane was given nothing.`)
+        : undefined;
+    const options = { mayBegin: () => !refusalOfMission(), ...(background && { background }) };
     const onTaken = () => {
       introduced.add(paneId);
       kit.news.works(paneId);
@@ -82,11 +88,8 @@ export const paneSendTool = (kit: ToolKit) => {
       );
       state.evolutionFeed.noteMaestroPaneMessage(paneId);
     };
-    // It may have been paused or stopped while the prompt was put together.
-    const mission = state.missions.findMission(pane.missionId);
-    if (mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))) {
-      return fail('MISSION_PAUSED', `The mission is ${mission.status}, so the pane was given nothing.`);
-    }
+    const refused = refusalOfMission();
+    if (refused) return refused;
     kit.news.willWork(paneId, wish?.cardId);
     const delivery = interrupt
       ? await state.panes.sendToPane(paneId, prompt, options)
@@ -106,7 +109,7 @@ export const paneSendTool = (kit: ToolKit) => {
         `The agent did not take the prompt${why ? `: ${why}` : ''}. Look at its screen with pane_read, then send again.`,
       );
     }
-    if (!pending) return fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
+    if (!pending) return refusalOfMission() ?? fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
     const shown = describePending(pending);
     const refusal = fail(
       'PANE_WAITING',

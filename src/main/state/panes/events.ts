@@ -42,7 +42,8 @@ export const paneEvents = (
   };
 
   const maybeCheckpointNudge = (pane: Pane) => {
-    if (state.missions.findMission(pane.missionId)?.status === 'paused') return; // nothing new begins
+    const mayBegin = () => state.missions.findMission(pane.missionId)?.status !== 'paused';
+    if (!mayBegin()) return;
     const { contextEngine, paneContextLimit } = state.getSettings();
     const decision = decide({
       enabled: contextEngine.checkpointNudge === true,
@@ -60,7 +61,7 @@ export const paneEvents = (
     }
     facts.checkpointNudged.add(pane.id);
     state.panes
-      .sendToPane(pane.id, decision.prompt, { mayInterrupt: false })
+      .sendToPane(pane.id, decision.prompt, { mayInterrupt: false, mayBegin })
       .catch((error) => console.error(`[panes] ${pane.label} was not told to save its work:`, error));
   };
 
