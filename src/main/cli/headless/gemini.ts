@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { countOf, isObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { geminiTrustEnv } from '../geminiConfig.ts';
@@ -9,8 +10,18 @@ import { asNoCommand, isOffline, modelArgs, type OneShotPlan, ourServersIn, type
 const GEMINI_EXCLUDED_TOOLS = ['write_file', 'replace', 'edit', 'run_shell_command'];
 const GEMINI_WEB_TOOLS = ['web_fetch', 'google_web_search'];
 
-/** The CLI would read each file that a text names as "@keys.txt", also one that its tools may not. */
-const withoutFiles = (text: string): string => text.replace(/(?<!\\)@(?=\S)/g, '\\@');
+/** All that the CLI would take for the path. With a quote or a slash, it could lead to any other. */
+const EMAIL_HOST = /^[\w-]+(?:\.[\w-]+)+[^"\\/@]*$/;
+
+/**
+ * The CLI would read each file that a text names as "@keys.txt", also one that its tools may not. The "@" of an e-mail
+ * address stays as it is, unless the project has a file with the name of its host.
+ */
+export const withoutFiles = (text: string, project: string): string =>
+  text.replace(/(?<=([\w.+-]?))(?<!\\)@(?=([^ \t\n\r,;!?()[\]{}]+))/g, (_, before: string, path: string) => {
+    const isEmail = before && EMAIL_HOST.test(path) && !existsSync(join(project, path.replace(/\.+$/, '')));
+    return isEmail ? '@' : '\\@';
+  });
 
 const geminiPreamble = (options: PlanOptions) =>
   [
@@ -57,7 +68,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (_sessionId, text) => ({ args: shared, stdinText: withoutFiles(asNoCommand(text)) }),
+    turn: (_sessionId, text) => ({ args: shared, stdinText: withoutFiles(asNoCommand(text), cwd) }),
     forgets: true, // after `--resume`, 0.61 sends every result of a tool twice, which Google's service refuses
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,

@@ -93,7 +93,13 @@ const settingsFor = async (options: GeminiHomeOptions, realHome: string, dir: st
   if (options.onlyTheseServers) settings['mcp'] = { ...objectOf(settings['mcp']), allowed: Object.keys(servers) };
   if (project) {
     const context = objectOf(settings['context']);
-    settings['context'] = { ...context, includeDirectories: [project], loadMemoryFromIncludeDirectories: true };
+    settings['context'] = {
+      ...context,
+      includeDirectories: [project],
+      loadMemoryFromIncludeDirectories: true,
+      // Else it also reads a file whose name only contains what stands behind an "@".
+      fileFiltering: { ...objectOf(context['fileFiltering']), enableRecursiveFileSearch: false },
+    };
     Object.assign(settings, withIgnoredHook(settings, dir, project));
   }
   if (excludedTools) {
