@@ -167,6 +167,10 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect(status()).toBe('waiting_for_input');
   expect(session.pending).toMatchObject({ question: expect.stringContaining('detailed transcript') });
 
+  expect(await session.answer(null, 'Go on')).toBe('refused');
+  await session.interrupt();
+  expect(typed).toEqual([]);
+  expect(status()).toBe('waiting_for_input');
   const answer = session.answer(1, null);
   await vi.waitUntil(() => typed.length > 0);
   print(CLAUDE_AT_REST, 1);

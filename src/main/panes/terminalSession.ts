@@ -466,6 +466,7 @@ export class TerminalSession {
     if (text === null) return null;
     // A menu ignores the text, and its Enter would choose the default.
     if (this.#cli.hasKnownScreen) {
+      if (prompt.keys) return null;
       return !isMenu(prompt) || takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
     return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#program.isAtWork);
@@ -498,11 +499,13 @@ export class TerminalSession {
     const earlierSends = this.#sends;
     program.interrupted();
     this.#turn.unanswered = undefined;
-    // In an idle agent, the key could clear what the person has typed.
-    if (this.#cli.isPlain || program.pending || program.isBusy || program.isAtWork) await this.#stopTurn();
+    // In an idle agent, the key could clear what the person has typed, or close what he looks at.
+    const asks = program.pending !== null && !isView(program.pending);
+    if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
     await earlierSends;
     if (program.isAtWork) await this.#stopTurn();
-    if (this.#terminal.running) program.setStatus('idle');
+    if (isView(program.pending)) program.lookForPrompt();
+    if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
     return true;
   }
 

@@ -1,5 +1,6 @@
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
+import { viewOn } from '../../panes/agentScreen.ts';
 import { aMission, aPane, testState } from '../testing.ts';
 
 test('a mission stops exactly at its ceiling, and late spend is still counted', async () => {
@@ -9,6 +10,7 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
       aPane({ id: 'busy', missionId: 'm1' }),
       aPane({ id: 'free', missionId: 'm1' }),
       aPane({ id: 'asks', missionId: 'm1' }),
+      aPane({ id: 'covered', missionId: 'm1' }),
       aPane({ id: 'shell', missionId: 'm1', adapter: 'shell' }),
       aPane({ id: 'elsewhere', status: 'thinking' }),
     ],
@@ -17,8 +19,10 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   snapshot.missions[0]!.status = 'running';
   snapshot.panes[0]!.status = 'thinking';
   snapshot.panes[1]!.status = 'idle'; // a prompt may be on its way to it
-  snapshot.panes[2]!.status = 'waiting_for_input';
-  snapshot.panes[3]!.status = 'idle';
+  snapshot.panes[2]!.status = snapshot.panes[3]!.status = 'waiting_for_input';
+  panes.prompts.set('asks', { kind: 'confirm', question: 'Go on?', choices: ['yes', 'no'] });
+  panes.prompts.set('covered', viewOn(['Showing detailed transcript'])); // it may work below
+  snapshot.panes[4]!.status = 'idle';
   const spend = (paneId: string, usd: number) =>
     state.panes.onPaneEvent({ type: 'metrics', paneId, metrics: { ...emptyMetrics(), usd } });
 
@@ -36,8 +40,8 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   expect(snapshot.missions[0]).toMatchObject({ usd: 1.2, status: 'aborted' });
   expect(pushed('user:notify')).toMatchObject([{ missionId: 'm1', message: expect.stringContaining('Budget cap') }]);
   await Promise.resolve();
-  expect(panes.interrupted).toEqual(['busy', 'free']);
-  expect(snapshot.panes).toHaveLength(5);
+  expect(panes.interrupted).toEqual(['busy', 'free', 'covered']);
+  expect(snapshot.panes).toHaveLength(6);
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { terminalTraits } from '@halvek/adapters/specs';
 import { BUDGET_ABORT_SUMMARY } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { isView } from '../../panes/agentScreen.ts';
 import type { StateContext } from '../core/context.ts';
 import { addRequest, isOverBudget, missionTotals, type RequestUsage, retireSpend } from './arithmetic.ts';
 
@@ -52,13 +53,18 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
     rollUpMissionCost,
     retirePaneSpend: (pane) => retireSpend(store.snapshot.missions, pane) !== undefined,
     async haltExecutorSpend(missionId) {
+      /** A question costs nothing. Below a view that the person has left open, or once he has answered, the agent works on. */
+      const asks = (paneId: string) => {
+        const prompt = state.panes.pendingPrompt(paneId);
+        return prompt !== null && !isView(prompt);
+      };
       const executors = store.snapshot.panes.filter(
-        ({ missionId: owner, adapter, engine, closedAt, status }) =>
+        ({ id, missionId: owner, adapter, engine, closedAt, status }) =>
           owner === missionId &&
           engine !== 'maestro' &&
           closedAt === null &&
-          // A question costs nothing, and an idle shell may run what the person has started.
-          (terminalTraits(adapter).isPlain ? status === 'thinking' : status !== 'waiting_for_input'),
+          // An idle shell may run what the person has started.
+          (terminalTraits(adapter).isPlain ? status === 'thinking' : !asks(id)),
       );
       await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id)));
     },
