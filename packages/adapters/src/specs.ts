@@ -37,6 +37,8 @@ export interface TerminalTraits {
   writesCommands?: true;
   /** Tells its model of a long paste that it may come from anybody, and is no order. */
   doubtsPastes?: true;
+  /** Stands still while the person writes in an editor over its input line. The others work on. */
+  restsBehindEditor?: true;
   /** Runs a text that begins with "!" in a shell, also a pasted one. */
   runsBang?: true;
   /** After an early Escape, the stopped prompt is back in the input line. */
@@ -86,6 +88,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       takesPaste: true,
       writesCommands: true,
       doubtsPastes: true,
+      restsBehindEditor: true,
       runsBang: true,
       restoresPrompt: true,
       draftKeys: { away: '\x13', back: '\x13' }, // Ctrl-S; it also comes back by itself

@@ -61,6 +61,8 @@ export const OBSERVING_TIMINGS = {
   SECOND_LOOK_MS: 150,
   /** An agent at work is never silent for longer. */
   WORK_SILENCE_MS: 2000,
+  /** Nor does the title of one that moves it stand still for so long. */
+  TITLE_STANDS_MS: 4000,
 };
 
 /** Escape and Ctrl-C. */
@@ -159,6 +161,11 @@ export class ProgramObserver {
   /** Keys go to a view or an editor of the person's. Only a CLI that leaves its cursor in its input line tells. */
   get isCovered(): boolean {
     return this.#parksCursor && this.input === null && this.question === null;
+  }
+  /** It does nothing until the person closes an editor, which gets all keys. Below a view, it works on. */
+  get restsBehindEditor(): boolean {
+    const { screen, timings } = this.#options;
+    return this.#cli.restsBehindEditor === true && this.isCovered && screen!.titleAgeMs > timings.TITLE_STANDS_MS;
   }
   /** What it asks on its screen. What is typed into its input line may look the same. */
   get question(): PendingPrompt | null {

@@ -33,6 +33,7 @@ export class Screen {
   readonly #serializer: Serialize.SerializeAddon;
   readonly #modes = new Map<unknown, string>();
   #title = '';
+  #titledAt = -Infinity;
   /** The emulator reads a moment later, in slices. */
   readonly #unread: string[] = [];
   #unreadLength = 0;
@@ -48,7 +49,10 @@ export class Screen {
     this.#serializer = new SerializeAddon();
     emulator.loadAddon(this.#serializer);
     emulator.loadAddon(new UnicodeGraphemesAddon()); // an emoji is as wide as in the window
-    emulator.onTitleChange((title) => (this.#title = title.trim()));
+    emulator.onTitleChange((title) => {
+      this.#title = title.trim();
+      this.#titledAt = performance.now();
+    });
     for (const final of ['h', 'l']) {
       emulator.parser.registerCsiHandler({ prefix: '?', final }, (modes) => {
         for (const mode of modes)
@@ -75,6 +79,11 @@ export class Screen {
   /** That of its window. */
   get title(): string {
     return this.#title;
+  }
+
+  /** Since the program has last written it, be it the same. */
+  get titleAgeMs(): number {
+    return performance.now() - this.#titledAt;
   }
 
   /** Where the cursor stands, counted as `rows` is. */

@@ -179,14 +179,20 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect([session.pending, status()]).toEqual([null, 'idle']);
 });
 
-test('an agent at work is not stopped for a prompt while the person writes in an editor over it', async () => {
+test('no key reaches an editor that the person has over an agent at work, which is stopped once it closes', async () => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);
   print('\x1b]0;◐ Claude Code\x07\x1b[2J\x1b[HHalf a brief\r\n~', 5000);
   const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
   onTestFinished(() => clearInterval(clock));
   expect(await session.send('Go on')).toBe('asks');
+  await session.interrupt();
   expect(typed).toEqual([]);
+  print(`\x1b]0;◑ Claude Code\x07${CLAUDE_AT_REST}`, 1);
+  await vi.waitUntil(() => typed.length > 0);
+  print('\x1b]0;✳ Claude Code\x07', 1);
+  await vi.waitUntil(() => session.pending === null);
+  expect(typed).toEqual(['\x1b']);
 });
 
 test('a prompt whose mission is paused on its way is not typed, and its turn stays', async () => {

@@ -392,6 +392,7 @@ export class TerminalSession {
   async #pressStop(): Promise<void> {
     const { timings, paneId, sink } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
+    if (program.restsBehindEditor) return void this.#stopAfterEditor();
     const end = performance.now() + timings.STOP_MAX_MS;
     this.#turn.stopped = { at: performance.now(), draft: typist.typed?.text };
     do {
@@ -402,8 +403,20 @@ export class TerminalSession {
       await typist.until(() => !program.isAtWork && typist.silentMs >= quiet, atMost);
     } while (program.isAtWork && this.#terminal.running && performance.now() < end);
     if (!program.isAtWork || !this.#terminal.running) return;
+    if (program.restsBehindEditor) return void this.#stopAfterEditor();
     sink({ type: 'error', paneId, message: say('notStopped') });
     await this.#end();
+  }
+
+  /** To end the agent would lose what the person writes there. */
+  async #stopAfterEditor(): Promise<void> {
+    const program = this.#program;
+    program.askToCloseView();
+    while (program.isCovered && this.#terminal.running && !this.#closed) {
+      await sleep(this.#options.timings.LOOK_MS, undefined, { ref: false });
+    }
+    if (program.isAtWork && !this.#closed) await this.#stopTurn();
+    program.lookForPrompt();
   }
 
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
@@ -503,7 +516,7 @@ export class TerminalSession {
     const asks = program.pending !== null && !isView(program.pending);
     if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
     await earlierSends;
-    if (program.isAtWork) await this.#stopTurn();
+    if (program.isAtWork && !isView(program.pending)) await this.#stopTurn();
     if (isView(program.pending)) program.lookForPrompt();
     if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
     return true;
