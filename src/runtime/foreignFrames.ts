@@ -1,25 +1,127 @@
+import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
+import { pageCall, pageFunction } from './pageScripts.ts';
 
-/**
- * Prepares each frame of another site in a page, before its first document. These run in processes of their own, where the
- * page's scripts don't reach; the browser holds each back until it is done, which takes it a few milliseconds. But it does
- * not hold a sandboxed one whose text stands in the page around it (`srcdoc`).
- */
-export const prepareForeignFrames = (
-  connection: Connection,
-  page: Session,
-  prepare: (frame: Session, isHeld: boolean) => Promise<unknown>,
-): Promise<unknown> => {
-  page.on('Target.attachedToTarget', ({ sessionId, waitingForDebugger }) => {
-    const frame = connection.adopt(sessionId);
-    Promise.all([
-      frame.send('Page.enable'),
-      prepare(frame, waitingForDebugger),
-      prepareForeignFrames(connection, frame, prepare),
-      frame.send('Runtime.runIfWaitingForDebugger'),
-    ]).catch(ignoreGone);
+interface Spot {
+  /** Of the page or frame that has to be told of the mouse. */
+  session: Session;
+  x: number;
+  y: number;
+}
+
+/** An element, as the browser's protocol names it. */
+export interface Focused {
+  session: Session;
+  objectId: string;
+}
+
+/** A point of the page in the coordinates of what a box shows, however that is moved, turned or scaled. */
+const pointIn = ({ border, content, width, height }: Protocol.DOM.BoxModel, x: number, y: number) => {
+  const [left, top, right, rightTop, , , bottomLeft, bottom] = border as [number, ...number[]] & { length: 8 };
+  const [ax, ay, bx, by] = [right! - left, rightTop! - top!, bottomLeft! - left, bottom! - top!];
+  const area = ax * by - ay * bx;
+  const inBox = (px: number, py: number) => ({
+    x: (((px - left) * by - (py - top!) * bx) / area) * width,
+    y: (((py - top!) * ax - (px - left) * ay) / area) * height,
   });
-  const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-  return page.send('Target.setAutoAttach', { ...options, filter: [{ type: 'iframe' }] });
+  const [from, to, point] = [inBox(content[0]!, content[1]!), inBox(content[4]!, content[5]!), inBox(x, y)];
+  const isInside = point.x >= from.x && point.x < to.x && point.y >= from.y && point.y < to.y;
+  return isInside ? { x: point.x - from.x, y: point.y - from.y } : undefined;
 };
+
+/** The frames of other sites in a page. They run in processes of their own, where the page's scripts don't reach. */
+export class ForeignFrames {
+  readonly #connection: Connection;
+  readonly #pageId: string;
+  /** By id, the page's own too; undefined once they have crashed. */
+  readonly #sessions = new Map<string, Session | undefined>();
+
+  constructor(connection: Connection, page: Session, pageId: string) {
+    this.#connection = connection;
+    this.#pageId = pageId;
+    this.#sessions.set(pageId, page);
+  }
+
+  /**
+   * Prepares each before its first document. The browser holds it back until that is done, which takes it a few
+   * milliseconds. But it does not hold a sandboxed one whose text stands in the page around it (`srcdoc`).
+   */
+  prepare(
+    prepare: (frame: Session, isHeld: boolean) => Promise<unknown>,
+    around = this.#sessions.get(this.#pageId)!,
+  ): Promise<unknown> {
+    around.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId }, waitingForDebugger }) => {
+      const frame = this.#connection.adopt(sessionId);
+      this.#sessions.set(targetId, frame);
+      frame.on('detached', () => {
+        if ([frame, undefined].includes(this.#sessions.get(targetId))) this.#sessions.delete(targetId);
+      });
+      frame.on('Inspector.targetCrashed', () => this.#sessions.set(targetId, undefined));
+      frame.on('Inspector.targetReloadedAfterCrash', () => this.#sessions.set(targetId, frame));
+      Promise.all([
+        frame.send('Page.enable'),
+        frame.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+        prepare(frame, waitingForDebugger),
+        this.prepare(prepare, frame),
+        frame.send('Runtime.runIfWaitingForDebugger'),
+      ]).catch(ignoreGone);
+    });
+    const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+    return around.send('Target.setAutoAttach', { ...options, filter: [{ type: 'iframe' }] });
+  }
+
+  /**
+   * Whom the mouse has to be sent to at a point. The browser finds these frames only below a pointer, and a hidden page
+   * takes none: it would drop the click, and report it as done.
+   */
+  async spotAt(x: number, y: number, frameId = this.#pageId): Promise<Spot> {
+    const session = this.#sessions.get(frameId);
+    if (!session) throw new Error('What the page shows there is of another site and has crashed: nothing was done.');
+    if (this.#sessions.size === 1) return { session, x, y };
+    const { cssLayoutViewport: scrolled } = await session.send('Page.getLayoutMetrics');
+    const place = { x: Math.round(x + scrolled.pageX), y: Math.round(y + scrolled.pageY) };
+    const found = await session.send('DOM.getNodeForLocation', place).catch(() => {}); // outside of the page is nothing
+    if (!found) return { session, x, y };
+    const { backendNodeId } = found;
+    const { node } = await session.send('DOM.describeNode', { backendNodeId });
+    if (!node.frameId || !this.#sessions.has(node.frameId)) return { session, x, y };
+    const inner = pointIn((await session.send('DOM.getBoxModel', { backendNodeId })).model, x, y);
+    return inner ? this.spotAt(inner.x, inner.y, node.frameId) : { session, x, y }; // that is on its edge
+  }
+
+  /** What has the focus in a frame of the page, of whichever site. */
+  async focused(frameId = this.#pageId): Promise<Focused | undefined> {
+    const session = this.#sessions.get(frameId);
+    if (!session) return undefined;
+    const contextId = await this.#worldIn(session, frameId);
+    const expression = pageCall('focus', 'focusedInFrame');
+    const { objectId } = (await session.send('Runtime.evaluate', { expression, contextId })).result;
+    if (!objectId) return undefined;
+    const { node } = await session.send('DOM.describeNode', { objectId });
+    const isForeign = node.frameId !== undefined && this.#sessions.has(node.frameId);
+    return isForeign ? this.focused(node.frameId) : { session, objectId };
+  }
+
+  /**
+   * The window's keyboard comes to the page itself, and takes the focus out of its frames: this leads it back. False when
+   * the page does not let it.
+   */
+  async refocus({ session, objectId }: Focused, isTaken: boolean): Promise<boolean> {
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: pageFunction('focus', 'refocus'),
+      arguments: [{ objectId }, { value: isTaken }],
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    const page = this.#sessions.get(this.#pageId);
+    if (result.value !== true || !page) return false;
+    // The browser sends the next key there once the page, too, has heard of it.
+    return page.evaluate(pageCall('focus', 'untilInFrame'), await this.#worldIn(page, this.#pageId));
+  }
+
+  async #worldIn(session: Session, frameId: string): Promise<number> {
+    return (await session.send('Page.createIsolatedWorld', { frameId, worldName: 'app' })).executionContextId;
+  }
+}

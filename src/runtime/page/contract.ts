@@ -2,11 +2,13 @@
 export interface PageCalls {
   addFrame(attributes: object): object;
   askBeforeDialogs(question: string): void;
+  focusedInFrame(): object | null;
   hideFocusEvents(isHidden: boolean): void;
   keepFromApps(): void;
   keepShortcuts(): void;
   reportPrints(): void;
   stayAt(root: string): void;
+  untilInFrame(): Promise<boolean>;
   untilStill(): Promise<void>;
   watchHands(agentsTwist: number): void;
   watchPage(): void;

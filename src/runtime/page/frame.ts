@@ -11,6 +11,7 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
       lender = document.activeElement;
       element.inert = false; // a hidden page takes keys too
       element.focus({ preventScroll: true });
+      return lender !== element;
     },
     returnKeyboard() {
       element.inert = Reflect.get(element, 'isHidden');

@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { BrowserPaneService } from '../../src/main/browser/service.ts';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser } from './startBrowser.ts';
+
+const controls = (more = '') => `<body style="margin: 0">
+  <button style="width: 100px; height: 40px" onclick="fetch('/clicked' + location.pathname)">Pay</button>
+  <input style="position: absolute; left: 100px; top: 0; height: 34px" onkeydown="fetch('/key' + location.pathname + '/' + event.key)"
+    oninput="fetch('/text' + location.pathname + '/' + value)">${more}`;
+const frame = (src: string, top: number, style = '') =>
+  `<iframe src="${src}" style="position: absolute; left: 0; top: ${top}px; width: 300px; height: 100px; border: 0; ${style}"></iframe>`;
+
+describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a page', () => {
+  let browser: Browser;
+  let panes: BrowserPaneService;
+  beforeAll(async () => {
+    browser = await startBrowser();
+    const { origin, otherSite, pages } = browser.site;
+    pages['/inner'] = pages['/deep'] = pages['/scaled'] = controls();
+    pages['/shop'] = controls(frame('/inner', 50));
+    pages['/bank'] = controls(frame(`${origin}/deep`, 50));
+    pages['/frames'] = `<body style="margin: 0; height: 3000px">
+      ${controls()}${frame('/shop', 1000)}${frame(`${otherSite}/bank`, 1100)}
+      ${frame(`${otherSite}/scaled`, 1310, 'border: 5px solid; padding: 5px; transform: scale(2); transform-origin: 0 0')}`;
+    panes = new BrowserPaneService(
+      () => {},
+      () => browser.window,
+    );
+  });
+  afterAll(() => browser.close());
+
+  test.for([false, true])('each click, key and text arrives where it is aimed, shown: %s', async (isShown) => {
+    const { origin, requests } = browser.site;
+    const id = `shown ${isShown}`;
+    await panes.create({}, { id, webAccountId: null } as never);
+    panes.setBounds(id, { x: 0, y: 0, width: 900, height: 680 }, isShown);
+    await panes.navigate(id, `${origin}/frames`);
+    requests.length = 0;
+    const reaches = (path: string) => vi.waitFor(() => expect(requests.map((one) => one.path)).toContain(path), 5000);
+
+    await panes.click(id, 150, 20);
+    await panes.type(id, 'first');
+    await reaches('/text/frames/first');
+    await panes.runIsolated(id, 'test', 'scrollTo(0, 1000)');
+    const places = { shop: [0, 1], inner: [50, 1], bank: [100, 1], deep: [150, 1], scaled: [330, 2] } as const;
+    for (const [name, [top, scale]] of Object.entries(places)) {
+      await panes.click(id, 50 * scale, top + 20 * scale);
+      await reaches(`/clicked/${name}`);
+      await panes.click(id, 150 * scale, top + 15 * scale);
+      await panes.type(id, name);
+      await reaches(`/text/${name}/${name}`);
+      await panes.press(id, 'Enter');
+      await reaches(`/key/${name}/Enter`);
+    }
+    expect(requests.filter(({ path }) => path.startsWith('/text/frames/'))).toHaveLength(5); // "first"
+    await panes.close(id);
+  });
+});
