@@ -14,15 +14,16 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
     const masked = mask(name);
     const key = exactKey(masked);
     // Masking is slow, and only a name with a mark can equal another one that was masked.
-    const keyOf = (other: string) => exactKey(masked === name ? other : mask(other));
+    const isSame = (other: string) => other === name || exactKey(masked === name ? other : mask(other)) === key;
     const place = { ordinal: 0, exactOrdinal: 0, exactTwins: 1 };
     const namesakes = [element];
     let isPassed = false;
     for (const other of page.candidateElements()) {
       isPassed ||= other === element;
-      if (other === element || page.roleOf(other) !== role) continue;
-      const otherName = clip(page.nameOf(other));
-      if ((otherName !== name && keyOf(otherName) !== key) || !page.visible(other)) continue;
+      const plainName = page.plainNameOf(other);
+      if (other === element || (plainName && !isSame(clip(plainName))) || page.roleOf(other) !== role) continue;
+      const otherName = clip(plainName ?? page.nameOf(other));
+      if (!isSame(otherName) || !page.visible(other)) continue;
       if (otherName === name) namesakes.push(other);
       place.exactTwins++;
       if (isPassed) continue;

@@ -214,6 +214,16 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
         norm(unheardText(element)) ||
         neighbourText(element, authoredText),
     );
+  let labelled: Set<Element | null> | undefined;
+  /** The name of a link or button that has nothing but its words, as most do: found much faster. Else undefined. */
+  const plainNameOf = (element: Element): string | undefined => {
+    const [words, parent] = [get(element, 'firstChild'), parentOf(element)];
+    if (!(words instanceof Text) || get(words, 'nextSibling') || !/^(a|button)$/.test(tag(element))) return undefined;
+    const maySayMore = ['aria-label', 'aria-labelledby', 'contenteditable', 'style'];
+    if (!parent || !canBeAuthored(parent) || maySayMore.some((name) => attr(element, name) !== null)) return undefined;
+    labelled ??= new Set(all(document, 'label').map((label) => get(label as HTMLLabelElement, 'control')));
+    return labelled.has(element) ? undefined : clampName(norm(words.data)) || undefined;
+  };
 
   const CRED_WORD = new RegExp(config.credentialWord, 'i');
   const CRED_AUTO = new RegExp(config.credentialAutocomplete, 'i');
@@ -306,6 +316,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     ownerText,
     fingerprint,
     nameOf,
+    plainNameOf,
     credentialSignals,
     credentialOf,
     disabledOf,

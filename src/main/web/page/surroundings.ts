@@ -33,6 +33,8 @@ export const surroundings = (before: Visibility) => {
     yield* saidIn(dialog);
   }
   const isSmall = (area: Element) => {
+    // Finds that one button, and not the thousands that may follow.
+    if (Element.prototype.getElementsByTagName.call(area, 'button')[CHOICES]) return false;
     let count = 0;
     return before.all(area, before.INTERACTIVE).every((control) => {
       if (!matches(control, '[type=hidden i]')) count++;
