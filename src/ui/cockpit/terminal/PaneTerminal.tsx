@@ -1,4 +1,4 @@
-import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { useText } from '../../texts.ts';
 import { loadEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
@@ -9,11 +9,21 @@ export interface PaneTerminalProps {
   focused: boolean;
 }
 
+/** What a key writes. */
+const textOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined => {
+  if (ctrlKey || altKey || metaKey) return;
+  if (key === 'Enter') return '\r';
+  if (key === 'Backspace') return '\x7f';
+  return key.length === 1 ? key : undefined;
+};
+
 /** What the pane's program shows. */
 export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
   const t = useText();
   const host = useRef<HTMLDivElement>(null);
   const isFocused = useRef(focused);
+  /** From a press on the empty place until the emulator is there, which takes seconds on a busy machine. */
+  const isTypedInto = useRef(false);
   useEffect(() => {
     isFocused.current = focused;
     if (!focused) return;
@@ -27,6 +37,7 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
     void loadEmulator().then(() => {
       if (isGone || !host.current) return; // React takes the element away before it ends the effect
       end = hostTerminal(paneId, host.current, isFocused.current);
+      isTypedInto.current = false;
       if (isFocused.current) focusTerminal(paneId);
     });
     return () => {
@@ -34,11 +45,17 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
       end?.();
     };
   }, [paneId]);
+  const press = ({ currentTarget }: MouseEvent) => {
+    isTypedInto.current = !currentTarget.hasChildNodes();
+  };
   /** Tab passes by terminals, as their programs need that key themselves. Enter goes into one, Shift+Escape out. */
-  const enter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.target !== host.current) return;
+  const type = (event: KeyboardEvent) => {
+    if (event.target !== host.current) return;
+    const text = isTypedInto.current && textOf(event);
+    if (text) evu.pane.write(paneId, text).catch(() => {}); // without its first letters, it would be another command
+    else if (event.key === 'Enter') focusTerminal(paneId);
+    else return;
     event.preventDefault();
-    focusTerminal(paneId);
   };
   return (
     <div
@@ -48,7 +65,9 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
       aria-label={t('pane.terminal')}
       aria-description={t('pane.terminalKeys')}
       tabIndex={0}
-      onKeyDown={enter}
+      onMouseDown={press}
+      onBlur={() => (isTypedInto.current = false)}
+      onKeyDown={type}
     />
   );
 }

@@ -84,6 +84,19 @@ test('Enter goes into a terminal, and Shift+Escape out, of which its program hea
   expect(bridge.inputs('pane:write')).toEqual([]);
 });
 
+test('what is typed into a terminal that is still being loaded reaches its program', async () => {
+  const bridge = createSampleBridge();
+  bridge.install();
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
+  const { container } = render(<PaneTerminal paneId="pane-shell-6" focused />);
+  const place = container.firstElementChild!;
+  fireEvent.keyDown(place, { key: 'Enter' }); // by someone who has come with the Tab key, and wants to go in
+  fireEvent.mouseDown(place);
+  for (const key of ['l', 's', 'Shift', 'Enter']) fireEvent.keyDown(place, { key });
+  await waitFor(() => expect(place.querySelector('textarea')).toBe(document.activeElement));
+  expect(bridge.inputs('pane:write').map(({ data }) => data)).toEqual(['l', 's', '\r']);
+});
+
 test('a pane that comes into focus by itself leaves the keyboard to the question before an update', async () => {
   const { show } = await start();
   const ignore = () => {};
