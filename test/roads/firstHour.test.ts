@@ -83,8 +83,8 @@ test('a terminal that is first shown after much output is in the modes that its 
   await app.sees('42.');
   await app.reload();
   await app.sees('42.');
-  const clicked = () => app.click('.term').then(() => app.text()); // it may not be drawn yet, and hear nothing
-  await expect.poll(clicked).toContain('^[[M');
+  await app.click('.enable-mouse-events'); // once: the echoes of more clicks would break the line in the middle of a word
+  await app.sees('^[[M');
   await app.paste('one');
   await app.press('ArrowUp');
   await expect.poll(() => app.text()).toContain('^[[200~one^[[201~^[OA');
