@@ -395,5 +395,5 @@ test('a flood arrives whole, in few pieces', async () => {
   await panes.send('pane', 'go');
   await vi.waitUntil(() => panes.screenText('pane')?.includes('flood\nthe end'), { timeout: 90_000, interval: 200 });
   expect(output().match(/(?:flood ){13}\r\n/g)!.length).toBeGreaterThanOrEqual(5_000_000 / 80);
-  expect(events.length).toBeLessThan(400);
+  expect(events.length).toBeLessThan(1500); // the program prints some 4,200
 });

@@ -141,7 +141,8 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   print('\r\n > Type your message');
   await new Promise(setImmediate);
   print('\x1b[s\x1b[HA tip\x1b[u', 5000);
-  await sleep(3 * TIMINGS.SILENCE_POLL_MS); // it looks again in real time
+  await vi.waitUntil(() => typed.length > 0, { timeout: 15_000 }); // it looks again in real time
+  await sleep(3 * TIMINGS.SILENCE_POLL_MS);
   expect(typed).toEqual(['\x1b[200~hello\x1b[201~']);
   print('\r > hello\x1b[K', 1);
   await vi.waitUntil(() => typed.includes('\r'), { timeout: 15_000 });
