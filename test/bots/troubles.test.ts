@@ -56,7 +56,7 @@ test('Stop ends a chain whose CLIs ignore the request to end, and keeps what was
   play({ Ada: stubbornly(...delegates('Bob')), Bob: stubbornly(...delegates('Cleo')), Cleo: stubbornly() });
   const team = [await hire('Ada', 'sonnet'), await hire('Bob', 'gpt-6-sol'), await hire('Cleo', 'flash')];
   const runId = await team[0]!.send('Go');
-  await until(() => events.filter(({ type }) => type === 'message.delta').length === 3, 60_000);
+  await until(() => events.filter(({ type }) => type === 'message.delta').length === 3);
 
   await ask('bots:cancel', { runId });
   expect(await team[0]!.replyTo(runId)).toMatchObject({ status: 'canceled', text: 'Wait' });

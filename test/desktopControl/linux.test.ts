@@ -16,7 +16,7 @@ const TITLES = ['-x (1)', '2026', 'Letter', 'Letter', ...Array.from({ length: 9 
 const TEXT = `-a $(b) "c"\n\tAMANHÃ às três: não há pão, só água é. Já, José? Ça «ïü» €5 — Ёж, ${'中文字符輸入測試很多'}`;
 const soon = { timeout: 20_000 };
 
-describe.skipIf(lacks('desktop'))('on X11', { timeout: 60_000 }, () => {
+describe.skipIf(lacks('desktop'))('on X11', () => {
   let desktop: Awaited<ReturnType<typeof openDesktop>>;
   let service: DesktopControlService;
   beforeAll(async () => {

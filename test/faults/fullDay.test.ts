@@ -34,7 +34,6 @@ const filesIn = (folder: string) =>
 
 test.skipIf(lacks('certificates'))(
   'strangers, outages and a crash of the browser change nothing, no secret strays, and the evening leaves nothing',
-  { timeout: 400_000 },
   async () => {
     const day = await prepareDay();
     onTestFinished(day.end);

@@ -12,7 +12,6 @@ const ROUNDS = Number(process.env.EVU_KILLS ?? 3);
 
 test.skipIf(lacks('certificates'))(
   'killed at any moment of the day, it starts again with all that was there, and nothing of before runs on; a quit in mid-turn leaves nothing',
-  { timeout: 240_000 + ROUNDS * 40_000 },
   async () => {
     const day = await prepareDay();
     onTestFinished(day.end);

@@ -51,7 +51,6 @@ const cards = async (app: App): Promise<BoardCard[]> => (await app.evaluate('evu
 
 test.concurrent.for([1, 2])(
   'killed at any moment while agents work, it starts again with all that was saved, and nothing runs on (%i)',
-  { timeout: ROUNDS * 60_000 },
   async (_, { expect, onTestFinished, signal }) => {
     const { folder, env } = prepareProject();
     mkdirSync(`${folder}/tmp`);

@@ -37,18 +37,18 @@ test('a maestro with a full context is warned, refused, and replaced by one that
     ],
   });
   await app.ask('mission:start', { missionId: id });
-  await app.until(() => app.screen(id).includes('I go on.'), 60_000);
+  await app.until(() => app.screen(id).includes('I go on.'));
 
   const starts = (flag: string) => app.entries().filter(({ event, args }) => event === 'start' && args!.includes(flag));
   await expect
-    .poll(() => [...starts('-p'), ...starts('fable')].map(({ pid }) => isRunning(pid!)), { timeout: 20_000 })
+    .poll(() => [...starts('-p'), ...starts('fable')].map(({ pid }) => isRunning(pid!)))
     .toEqual([false, true, true]);
   const developer = app.state.get().panes.find(({ engine }) => engine !== 'maestro')!;
   expect(app.entries().findLast(({ event }) => event === 'prompt')!.text).toMatch(
     new RegExp(`MAESTRO CONTEXT RECYCLE.*- The header stays blue\\..*do NOT recreate them\\n  - ${developer.id}`, 's'),
   );
   expect(await app.ask('contextEngine:recycles', {})).toMatchObject([{ outcome: 'refused' }, { outcome: 'restarted' }]);
-}, 120_000);
+});
 
 test('with a damaged memory file the mission goes on, also over the limit, and the file is left alone', async () => {
   const shop = prepareShop();
@@ -68,8 +68,8 @@ test('with a damaged memory file the mission goes on, also over the limit, and t
     ],
   });
   await app.ask('mission:start', { missionId: id });
-  await app.until(() => app.screen(id).includes('I go on.'), 60_000);
+  await app.until(() => app.screen(id).includes('I go on.'));
   expect(await app.ask('contextEngine:status')).toMatchObject({ degraded: true, error: 'file is not a database' });
   await app.stopClean();
   expect(readFileSync(file, 'utf8')).toBe('no database '.repeat(100));
-}, 120_000);
+});

@@ -346,10 +346,10 @@ test('a mission from its brief to the merge, and the next one in the same projec
 
   // The user writes while the maestro waits for the developer.
   const waits = () => app.screen(id).split('wait for the panes').length - 1;
-  await app.until(() => waits() === 3 && app.pane('pane-812')!.status === 'thinking', 60_000);
+  await app.until(() => waits() === 3 && app.pane('pane-812')!.status === 'thinking');
   await app.chat.sendUserMessage(id, 'Use a friendly tone.');
 
-  await app.until(() => app.mission(id).retiredUsd > 0.025, 60_000);
+  await app.until(() => app.mission(id).retiredUsd > 0.025);
   const executors = app.entries().filter(({ args }) => args?.includes('--session-id'));
   expect(executors.map(({ args }) => args!.join(' '))).toEqual([
     expect.stringMatching(

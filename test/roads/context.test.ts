@@ -74,7 +74,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
   const worked = async (title: string) => {
     const hasSpent = `evu.app.snapshot().then(({ panes, boardCards }) => panes.some(({ id, metrics }) =>
       metrics.usd > 0 && boardCards.some((card) => card.title === '${title}' && card.assigneePaneId === id)))`;
-    await until(`the work on ${title}`, () => prompts() && app.evaluate(hasSpent), 90_000);
+    await until(`the work on ${title}`, () => prompts() && app.evaluate(hasSpent));
     mark(title);
   };
 
@@ -140,4 +140,4 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
   }));
   await until('the preview', () => prompts() && isMarked('warned'));
   expect(prompts().at(-1)).toMatch(/\[MEMORY NEEDS VERIFICATION\].*\n- Prices: .* \(changed since: src\/cart\.ts\)/);
-}, 300_000);
+});

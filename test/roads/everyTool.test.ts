@@ -12,7 +12,7 @@ import { startWebSite } from '../peers/webSite/server.ts';
 import { openWorkspace, prepareProject, startedIn } from '../support/agentsAtWork.ts';
 import { freePort } from '../support/companion.ts';
 import { lacks } from '../support/systemPackages.ts';
-import { startApp, until } from '../support/window.ts';
+import { slowness, startApp, until } from '../support/window.ts';
 
 /** The maestro, an executor's pane, the assistant, a bot with its four servers, and the colleague that it asks. */
 type Caller = 'M' | 'P' | 'A' | 'B' | 'W' | 'I' | 'D' | 'C';
@@ -281,45 +281,42 @@ const SCRIPT: Record<string, Step[][]> = {
   'bot:Rail': staysWith('evu-bots'),
 };
 
-test.skipIf(lacks('certificates'))(
-  'every tool is offered to its callers, in order, and answers',
-  { timeout: 300_000 },
-  async () => {
-    const home = prepareProject();
-    const { folder, project } = home;
-    const site = await startWebSite();
-    const decisions = await startDecisionService({ tls: folder });
-    onTestFinished(async () => {
-      site.close();
-      await decisions.stop();
-    });
-    installFakeClis(`${folder}/bin`, ['codex'], `${folder}/codex.json`);
-    fakeLogin(`${folder}/home`, 'codex', 'in');
-    writeFileSync(`${folder}/codex.json`, JSON.stringify({ codex: [[{ image: 'ig_1.png' }, { say: 'DONE' }]] }));
-    site.pages['/upload'] = '<input type="file" aria-label="Photo">';
-    site.pages['/rooms'] = site.pages['/results']!.replaceAll('src="/', 'src="https://photos.example/'); // others are not shown
-    publishRepository(`${folder}/home`, 'github.com/ana/kit.git', {
-      'pdf/SKILL.md': '---\nname: PDF\n---\nRead PDFs.',
-    });
-    const env = {
-      ...home.env,
-      ...decisions.env,
-      EVU_DESKTOP_DRIVER: 'fake',
-      EVU_OVIX_BROWSER_AUTOMATE: '1',
-      EVU_BRIDGE: '1',
-      EVU_BRIDGE_PORT: `${await freePort()}`,
-    };
-    const app = await startApp({ folder, env });
-    onTestFinished(async ({ task }) => {
-      if (task.result?.state === 'fail') console.log(app.log, home.failures());
-      await app.discard();
-    });
-    const workspaceId = await openWorkspace(app, project);
-    writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
-    const { id: mission } = await app.evaluate(`evu.mission.skillReview('${workspaceId}')`);
-    home.save('mission', mission);
-    home.mark('known');
-    const bots = await app.evaluate(`(async () => {
+test.skipIf(lacks('certificates'))('every tool is offered to its callers, in order, and answers', async () => {
+  const home = prepareProject();
+  const { folder, project } = home;
+  const site = await startWebSite();
+  const decisions = await startDecisionService({ tls: folder });
+  onTestFinished(async () => {
+    site.close();
+    await decisions.stop();
+  });
+  installFakeClis(`${folder}/bin`, ['codex'], `${folder}/codex.json`);
+  fakeLogin(`${folder}/home`, 'codex', 'in');
+  writeFileSync(`${folder}/codex.json`, JSON.stringify({ codex: [[{ image: 'ig_1.png' }, { say: 'DONE' }]] }));
+  site.pages['/upload'] = '<input type="file" aria-label="Photo">';
+  site.pages['/rooms'] = site.pages['/results']!.replaceAll('src="/', 'src="https://photos.example/'); // others are not shown
+  publishRepository(`${folder}/home`, 'github.com/ana/kit.git', {
+    'pdf/SKILL.md': '---\nname: PDF\n---\nRead PDFs.',
+  });
+  const env = {
+    ...home.env,
+    ...decisions.env,
+    EVU_DESKTOP_DRIVER: 'fake',
+    EVU_OVIX_BROWSER_AUTOMATE: '1',
+    EVU_BRIDGE: '1',
+    EVU_BRIDGE_PORT: `${await freePort()}`,
+  };
+  const app = await startApp({ folder, env });
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') console.log(app.log, home.failures());
+    await app.discard();
+  });
+  const workspaceId = await openWorkspace(app, project);
+  writeFileSync(env.FAKE_CLI_SCRIPT, JSON.stringify(SCRIPT));
+  const { id: mission } = await app.evaluate(`evu.mission.skillReview('${workspaceId}')`);
+  home.save('mission', mission);
+  home.mark('known');
+  const bots = await app.evaluate(`(async () => {
       const delegation = { canDelegate: true, otherPeers: 'always' };
       const { bot } = await evu.bots.create({ name: 'Ada', tools: { desktop: true, canGenerateImages: true }, delegation });
       const rail = await evu.bots.create({ name: 'Rail', capability: { summary: 'Finds trains' } });
@@ -331,68 +328,69 @@ test.skipIf(lacks('certificates'))(
       await evu.bots.scheduleRunNow(schedule.id);
       return { ada: bot.id, rail: rail.bot.id };
     })()`);
-    const executor = await app.waitFor(
-      `evu.app.snapshot().then(({ panes }) => panes.find(({ agentId }) => agentId === 'security')?.id)`,
+  const executor = await app.waitFor(
+    `evu.app.snapshot().then(({ panes }) => panes.find(({ agentId }) => agentId === 'security')?.id)`,
+  );
+
+  await app.evaluate(`void __halvek.run('Tell me a story')`);
+
+  /** The ends of the command lines by which the app has their relays started. */
+  const identities: Record<Caller, string> = {
+    M: `--mission ${mission}`,
+    P: `--pane ${executor}`,
+    A: '--halvek',
+    B: `--bot ${bots.ada}`,
+    W: `--bot ${bots.ada} --server evu-web`,
+    I: `--bot ${bots.ada} --server evu-media`,
+    D: `--bot ${bots.ada} --server evu-desktop`,
+    C: `--bot ${bots.rail}`,
+  };
+  const clients = new Map<Caller, Client>();
+  const clientOf = async (caller: Caller): Promise<Client> => {
+    const known = clients.get(caller);
+    if (known) return known;
+    const relays = () =>
+      startedIn(folder).flatMap(({ command }) => (command.includes('mcp-relay') ? command.trim() : []));
+    const command = (await until(`the relay of ${caller}`, () =>
+      relays().find((line) => line.endsWith(identities[caller])),
+    ))!;
+    const [program, ...args] = command.split(' ');
+    const client = new Client({ name: 'test', version: '1' });
+    await client.connect(new StdioClientTransport({ command: program!, args, stderr: 'inherit' }));
+    onTestFinished(() => client.close());
+    clients.set(caller, client);
+    return client;
+  };
+
+  for (const caller of 'MPABWID'.split('') as Caller[]) {
+    const { tools } = await (await clientOf(caller)).listTools();
+    const expected = TOOLS.filter(([, callers]) => callers.includes(caller)).map(([name]) => name);
+    expect([caller, ...tools.map(({ name }) => name)]).toEqual([caller, ...expected]);
+  }
+
+  const known: Record<string, unknown> = {
+    mission,
+    executor,
+    picture: `${folder}/codex.json`,
+    site: site.origin,
+    otherSite: site.otherSite,
+  };
+  const fill = (value: object) =>
+    JSON.parse(
+      JSON.stringify(value)
+        .replace(/"\$(\w+)"/g, (name, key) => JSON.stringify(known[key]) ?? name)
+        .replace(/\$(site)/g, () => site.origin),
     );
-
-    await app.evaluate(`void __halvek.run('Tell me a story')`);
-
-    /** The ends of the command lines by which the app has their relays started. */
-    const identities: Record<Caller, string> = {
-      M: `--mission ${mission}`,
-      P: `--pane ${executor}`,
-      A: '--halvek',
-      B: `--bot ${bots.ada}`,
-      W: `--bot ${bots.ada} --server evu-web`,
-      I: `--bot ${bots.ada} --server evu-media`,
-      D: `--bot ${bots.ada} --server evu-desktop`,
-      C: `--bot ${bots.rail}`,
-    };
-    const clients = new Map<Caller, Client>();
-    const clientOf = async (caller: Caller): Promise<Client> => {
-      const known = clients.get(caller);
-      if (known) return known;
-      const relays = () =>
-        startedIn(folder).flatMap(({ command }) => (command.includes('mcp-relay') ? command.trim() : []));
-      const command = (await until(`the relay of ${caller}`, () =>
-        relays().find((line) => line.endsWith(identities[caller])),
-      ))!;
-      const [program, ...args] = command.split(' ');
-      const client = new Client({ name: 'test', version: '1' });
-      await client.connect(new StdioClientTransport({ command: program!, args, stderr: 'inherit' }));
-      onTestFinished(() => client.close());
-      clients.set(caller, client);
-      return client;
-    };
-
-    for (const caller of 'MPABWID'.split('') as Caller[]) {
-      const { tools } = await (await clientOf(caller)).listTools();
-      const expected = TOOLS.filter(([, callers]) => callers.includes(caller)).map(([name]) => name);
-      expect([caller, ...tools.map(({ name }) => name)]).toEqual([caller, ...expected]);
-    }
-
-    const known: Record<string, unknown> = {
-      mission,
-      executor,
-      picture: `${folder}/codex.json`,
-      site: site.origin,
-      otherSite: site.otherSite,
-    };
-    const fill = (value: object) =>
-      JSON.parse(
-        JSON.stringify(value)
-          .replace(/"\$(\w+)"/g, (name, key) => JSON.stringify(known[key]) ?? name)
-          .replace(/\$(site)/g, () => site.origin),
-      );
-    for (const [caller, name, args = {}, { save = {}, expect: expected } = {}] of CALLS) {
-      const client = await clientOf(caller);
-      const { content } = await client.callTool({ name, arguments: fill(args) }, undefined, { timeout: 60_000 });
-      const text = (content as { text?: string }[]).map((part) => part.text ?? '').join('');
-      const answer = text.startsWith('{') ? JSON.parse(text) : { ok: false, text };
-      expect.soft(differenceOf(fill({ ok: true, ...expected }), answer, name), text).toBeNull();
-      for (const [key, path] of Object.entries(save)) known[key] = valueAt(answer, path);
-    }
-    expect(TOOLS.map(([name]) => name).filter((name) => !CALLS.some(([, called]) => called === name))).toEqual([]);
-    expect(app.log).not.toMatch(/exception|rejection/i);
-  },
-);
+  for (const [caller, name, args = {}, { save = {}, expect: expected } = {}] of CALLS) {
+    const client = await clientOf(caller);
+    const { content } = await client.callTool({ name, arguments: fill(args) }, undefined, {
+      timeout: 60_000 * slowness(),
+    });
+    const text = (content as { text?: string }[]).map((part) => part.text ?? '').join('');
+    const answer = text.startsWith('{') ? JSON.parse(text) : { ok: false, text };
+    expect.soft(differenceOf(fill({ ok: true, ...expected }), answer, name), text).toBeNull();
+    for (const [key, path] of Object.entries(save)) known[key] = valueAt(answer, path);
+  }
+  expect(TOOLS.map(([name]) => name).filter((name) => !CALLS.some(([, called]) => called === name))).toEqual([]);
+  expect(app.log).not.toMatch(/exception|rejection/i);
+});

@@ -11,7 +11,6 @@ const VOICE_NOTE = Buffer.from('1a45dfa3', 'hex');
 
 test.skipIf(lacks('certificates'))(
   'a mission, bots, a plug-in, a phone, a companion and the assistant share one day',
-  { timeout: 400_000 },
   async () => {
     const day = await prepareDay();
     onTestFinished(day.end);

@@ -26,7 +26,7 @@ test('a promoted version is told to the next pane, and after a rollback no longe
       expect(entries.filter(({ event }) => event === 'failure')).toEqual([]);
       return entries.find(({ event, text }) => event === 'prompt' && text.endsWith(words))?.text as string;
     };
-    return (await until(`the prompt "${words}"`, find, 90_000)).replaceAll('\r', '\n');
+    return (await until(`the prompt "${words}"`, find)).replaceAll('\r', '\n');
   };
   const run = async (script: (missionId: string) => object) => {
     const id = await startMission(app, script);
@@ -89,4 +89,4 @@ test('a promoted version is told to the next pane, and after a rollback no longe
   expect(memory).toMatch(
     /# Decisions[^]*Piloto v1\.1 promoted over v1\.0[^]*# Pitfalls[^]*v1\.1 rolled back to v1\.0: It takes/,
   );
-}, 360_000);
+});

@@ -45,7 +45,7 @@ const prepareHome = () => {
       writeFileSync(script, JSON.stringify(roles).replaceAll('$picture', path.join(pictures, EVIDENCE))),
     /** Lets the agents that wait for it go on. */
     mark: (name: string) => writeFileSync(path.join(marks, name), ''),
-    reached: (name: string) => until(`the mission to be ${name}`, () => existsSync(path.join(marks, name)), 60_000),
+    reached: (name: string) => until(`the mission to be ${name}`, () => existsSync(path.join(marks, name))),
   };
 };
 
@@ -205,4 +205,4 @@ test('the road from an empty home to a finished mission', async () => {
   await look('8-card');
   await app.click('Nova missão');
   await look('8-squads');
-}, 300_000);
+});

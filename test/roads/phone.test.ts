@@ -87,4 +87,4 @@ test('a phone is paired, steers a mission, outlasts a restart, and is revoked', 
   const kept = relay.seen.join();
   const secrets = ['Make it teal', photo.subarray(0, 300).toString('base64url'), phone.qr.qn];
   expect(secrets.filter((secret) => kept.includes(secret))).toEqual([]);
-}, 240_000);
+});

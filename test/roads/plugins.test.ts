@@ -98,4 +98,4 @@ test('skills and a plug-in are installed, work in a mission, and are there after
   await view.sees('Moves');
   await app.click('Skills');
   await app.sees('INSTALLED · 9');
-}, 240_000);
+});

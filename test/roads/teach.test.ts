@@ -63,4 +63,4 @@ test('a task that was shown for one customer is done for another, and nothing ty
   expect(site.got('/customers/17/notes')).toHaveLength(1);
   expect(site.got('/customers/18/notes').map((form) => form.get('note'))).toEqual(['Wants an offer']);
   await app.quit();
-}, 300_000);
+});

@@ -99,4 +99,4 @@ test('a bot asks for a login, reads, posts once it may, and still reads after a 
   await write('And now?');
   await app.sees('It is still on Friday.');
   await app.quit();
-}, 240_000);
+});

@@ -205,7 +205,6 @@ export const prepareDay = async () => {
 
     /** Whether the maestro, an executor and both bots are in mid-turn. */
     isAtWork,
-    /** On a busy machine so many programs take long to start at once. */
-    allAtWork: () => until('everybody at work', isAtWork, 150_000),
+    allAtWork: () => until('everybody at work', isAtWork),
   };
 };

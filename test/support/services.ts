@@ -26,6 +26,7 @@ import { createShutdown, type Stops } from '../../src/main/shell/shutdown.ts';
 import { type FakeCli, fakeLogin, installFakeClis } from '../peers/fakeCli/install.ts';
 import type { Step } from '../peers/fakeCli/scenario.ts';
 import { isRunning } from './isRunning.ts';
+import { slowness } from './window.ts';
 
 /** The turns of each role. "$mission" and the like stand for ids that an earlier step has saved. */
 export type Scenario = Partial<Record<'maestro' | 'pilot' | 'reviewer' | 'claude' | 'codex', Step[][]>>;
@@ -126,14 +127,14 @@ export const startServices = async (project: Shop, settings: Partial<Settings> =
           .map((line) => JSON.parse(line) as LogEntry)
       : [];
   /** Waits until there is something, and fails at once when a step of the scenario did. */
-  const until = <T>(look: () => T, timeout = 30_000) =>
+  const until = <T>(look: () => T, patience = 60_000) =>
     vi.waitUntil(
       () => {
         const failure = entries().find(({ event }) => event === 'failure');
         if (failure) throw new Error(JSON.stringify(failure, null, 2));
         return look();
       },
-      { timeout, interval: 50 },
+      { timeout: patience * slowness(), interval: 50 },
     );
 
   /** Everything is to be gone: processes, and what they were given. */

@@ -22,7 +22,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { availableParallelism, loadavg, tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Send } from '../../src/runtime/connection.ts';
@@ -47,12 +47,16 @@ const root = path.join(import.meta.dirname, '../..');
 /** Longer than the app waits for its browser, so that its log says why a window did not come. */
 const PATIENCE_MS = 70_000;
 
+/** How many times as long everything takes here as on a free machine: the programs that want to run share its cores. */
+export const slowness = (): number => Math.max(1, loadavg()[0]! / availableParallelism());
+
+/** The patience is what a free machine would need; a busy one gets more. */
 export const until = async <T>(what: string, look: () => T | Promise<T>, patience = PATIENCE_MS): Promise<T> => {
-  const end = Date.now() + patience;
+  const start = Date.now();
   for (;;) {
     const found = await look();
     if (found) return found;
-    if (Date.now() > end) throw new Error(`Waited in vain for ${what}`);
+    if (Date.now() - start > patience * slowness()) throw new Error(`Waited in vain for ${what}`);
     await wait(50);
   }
 };

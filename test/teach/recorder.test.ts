@@ -8,7 +8,6 @@ import type { Window } from '../../src/runtime/window.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from '../web/startBrowser.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 const soon = { timeout: 20_000 };
 
 describe.skipIf(lacks('certificates'))('recording in a real browser', () => {

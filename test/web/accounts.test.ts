@@ -6,8 +6,6 @@ import { loginNews } from '../../src/main/web/tools/news.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
-const soon = { timeout: 20_000 };
-
 describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
   let browser: Browser;
   let it: ReturnType<typeof webOver>;
@@ -132,7 +130,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     const before = profiles();
     const waiting = call('login_wait', await ask('bob'), 'bob');
     const reading = home({ url: `${browser.site.origin}/never` });
-    await expect.poll(() => browser.site.got('/never'), soon).toHaveLength(1);
+    await expect.poll(() => browser.site.got('/never')).toHaveLength(1);
     expect(await home()).toMatchObject({ code: 'web/busy' });
 
     const removal = web.deleteAccount(accountId);
@@ -141,7 +139,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await reading).toMatchObject({ code: 'web/account-revoked' });
     expect(await waiting).toMatchObject({ request: { status: 'canceled', resolvedBy: 'system' } });
     expect(profiles()).toBe(before - 1);
-    await expect.poll(() => it.windows.map(({ closed }) => closed), soon).toEqual([true]);
+    await expect.poll(() => it.windows.map(({ closed }) => closed)).toEqual([true]);
   });
 
   test('a window that is closed under a typing bot takes its pane along, but not the session', async () => {
@@ -152,12 +150,12 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       action: 'type',
       text: 'a\n'.repeat(900),
     });
-    await expect.poll(() => it.inPage('document.forms[0].text.value'), soon).not.toBe('');
+    await expect.poll(() => it.inPage('document.forms[0].text.value')).not.toBe('');
     await it.windows[0]!.close();
     expect(await typing).toMatchObject({ code: 'web/no-window' });
-    await expect.poll(() => it.windows[0]!.closed, soon).toBe(true);
+    await expect.poll(() => it.windows[0]!.closed).toBe(true);
     expect((await it.call('page_elements')).page).toContain('[title] Club'); // at once, while the old pane still goes
-    await expect.poll(() => it.state.get().panes, soon).toHaveLength(1);
+    await expect.poll(() => it.state.get().panes).toHaveLength(1);
   });
 
   test('a bot and the person who want the window at once share it, and it goes where the person wants', async () => {

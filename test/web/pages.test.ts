@@ -4,8 +4,6 @@ import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
 
-const soon = { timeout: 20_000 };
-
 describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   let browser: Browser;
   let it: ReturnType<typeof webOver>;
@@ -314,7 +312,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
 
     list = await it.list('/moves');
     await it.inPage('window.isOld = true; void setTimeout(() => location.reload())');
-    await expect.poll(() => it.inPage('window.isOld').catch(() => true), soon).toBeUndefined();
+    await expect.poll(() => it.inPage('window.isOld').catch(() => true)).toBeUndefined();
     expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/stale-page' });
 
     // The cover comes with the cursor, which is the first thing added to the page.
@@ -367,9 +365,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       [true, 'Next'],
     ] as const) {
       await it.inPage(`document.querySelector('a').click()`);
-      await expect.poll(() => panes.annotateState(paneId).question, soon).toMatchObject({ kind: 'leave' });
+      await expect.poll(() => panes.annotateState(paneId).question).toMatchObject({ kind: 'leave' });
       await panes.answerPage(paneId, panes.annotateState(paneId).question!.id, leaves);
-      await expect.poll(title, soon).toBe(shown);
+      await expect.poll(title).toBe(shown);
     }
   });
 
@@ -440,7 +438,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     expect(await act(list, 'Go', 'click')).toMatchObject({ code: 'web/timeout' });
     it.guards.probeTimeoutMs = 20_000;
-    await expect.poll(() => browser.site.got('/thawed'), soon).toHaveLength(1);
+    await expect.poll(() => browser.site.got('/thawed')).toHaveLength(1);
     expect((await it.call('page_elements')).page).toContain('/freezes\n');
     expect(browser.site.got('/clicked')).toEqual([]);
   });
@@ -457,7 +455,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await upload(list, 'Add photo', 'of another chat')).toMatchObject({ code: 'image/not-found' });
     expect((await act(list, 'Add photo', 'click')).message).toContain('WAS sent, and the page asked for a file');
     await act(await upload(list, 'Add photo'), 'Publicar', 'submit');
-    await expect.poll(() => site.got('/posted'), soon).toHaveLength(1);
+    await expect.poll(() => site.got('/posted')).toHaveLength(1);
     const photo = site.got('/posted')[0]!.get('photo') as File;
     expect(Buffer.from(await photo.arrayBuffer()).equals(readFileSync(browser.file('ui/icon.png')))).toBe(true);
 

@@ -28,8 +28,6 @@ import { followLanguage } from '../common/sentences.ts';
 
 followLanguage(() => 'pt-BR');
 
-vi.setConfig({ testTimeout: 30_000 }); // a busy machine draws its pages late
-
 const folder = mkdtempSync(path.join(tmpdir(), 'panes-'));
 const downloads = path.join(folder, 'Baixados');
 const icon =

@@ -18,7 +18,7 @@ test('a file is heard of as it comes, also in folders that were not there, and i
   const hears = async (change: () => void) => {
     const before = heard;
     change();
-    await expect.poll(() => heard, { timeout: 5000 }).toBeGreaterThan(before);
+    await expect.poll(() => heard).toBeGreaterThan(before);
   };
   await hears(() => mkdirSync(join(root, 'global/bin'), { recursive: true }));
   await hears(() => writeFileSync(program, ''));

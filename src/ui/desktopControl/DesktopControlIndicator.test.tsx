@@ -24,13 +24,13 @@ test('each run has a row, which Stop marks and which goes when the run ends or f
   const begin = () =>
     act(() => bridge.push('bots:desktopStrip', { ...click, runId: 'one', botName: 'Ada', ok: null } as DesktopStrip));
   begin();
-  await screen.findByRole('button', { name: 'Stop' }, { timeout: 10_000 });
+  await screen.findByRole('button', { name: 'Stop' });
   screen.getByText(/^Clicking · 4,2/);
   expect(screen.queryByRole('button', { name: /action/ })).toBeNull();
   for (let count = 0; count < 13; count++) push({ runId: 'one' });
   push({ runId: 'two' });
 
-  fireEvent.click(await screen.findByRole('button', { name: '13 actions' }, { timeout: 10_000 }));
+  fireEvent.click(await screen.findByRole('button', { name: '13 actions' }));
   expect(screen.getAllByRole('listitem')).toHaveLength(12);
   fireEvent.click(screen.getAllByRole('button', { name: 'Stop' })[1]!);
   screen.getByRole('button', { name: 'Stopping…' });

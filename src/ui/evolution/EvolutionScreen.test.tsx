@@ -96,7 +96,7 @@ test('an analysis is followed to its end', async () => {
   await press(/Escriba/);
   await press('Request analysis');
   expect((await screen.findByRole<HTMLButtonElement>('button', { name: 'Analyzing…' })).disabled).toBe(true);
-  await screen.findByText('Not enough evidence yet on v1.0.', {}, { timeout: 5000 });
+  await screen.findByText('Not enough evidence yet on v1.0.');
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Request analysis' }).disabled).toBe(false);
 });
 

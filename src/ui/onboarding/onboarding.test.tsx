@@ -11,7 +11,6 @@ import { useTour } from './tour.ts';
 import './Onboarding.tsx'; // loaded on demand otherwise, in the time of the first test
 
 configure({ asyncUtilTimeout: 5000 });
-vi.setConfig({ testTimeout: 20_000 }); // roles are looked up in the whole window, which is slow here
 const initialTour = useTour.getInitialState();
 beforeEach(() => {
   useApp.setState(emptyAppState);

@@ -12,7 +12,6 @@ import { playTestTone } from './voice/audioOutput.ts';
 import './SettingsScreen.tsx'; // loaded on demand otherwise, in the time of the first test
 
 configure({ asyncUtilTimeout: 5000 });
-vi.setConfig({ testTimeout: 20_000 }); // roles are looked up in the whole window, which is slow here
 beforeEach(() => useApp.setState(emptyAppState));
 afterEach(() => {
   cleanup();

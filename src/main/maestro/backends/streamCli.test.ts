@@ -116,7 +116,7 @@ test('a maestro that ends its turn with work left is told to go on until nothing
   const news: string[] = [];
   const keepAlive = { turnEnded, rests, news: () => news.shift() ?? null };
   const { handle } = await start(new ClaudeCodeMaestro(), workspace, keepAlive);
-  await expect.poll(() => rests.mock.calls.length, { timeout: 8000 }).toBe(1);
+  await expect.poll(() => rests.mock.calls.length).toBe(1);
   expect(logged().slice(1)).toEqual([CONTINUE_NUDGE]);
   handle.heed();
   news.push('A pane rests');

@@ -46,9 +46,7 @@ const aView = async (files: Files) => {
     await expect.poll(() => plugins.views.open('a', 'main')).toMatchObject({ available: true });
     plugins.views.setBounds('a', 'main', { x: 0, y: 0, width: 400, height: 300 }, true);
     const view: View = await added.mock.results.at(-1)!.value;
-    await expect
-      .poll(() => view.run('document.readyState + document.title').catch(String), { timeout: 20_000 })
-      .toBe('completePage');
+    await expect.poll(() => view.run('document.readyState + document.title').catch(String)).toBe('completePage');
     return view;
   };
   const add = () => install(files).then(reconcile);
