@@ -104,6 +104,36 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     ]);
   });
 
+  test('what the person forbids while a bot waits for them, it does not do afterwards', async () => {
+    const stop = new AbortController();
+    it.turn.signal = stop.signal;
+    await it.list('/forbids', `<textarea></textarea><button onclick="document.title += 'paid'">Pay now</button>`);
+    const aim = it.aim(await it.call('page_elements'), 'Pay now');
+    const clicks = async (meanwhile: () => unknown) => {
+      await personTypes('textarea', 'my words');
+      const click = it.call('page_act', { ...aim, action: 'click' });
+      await meanwhile();
+      return click;
+    };
+    const { accounts } = it.web;
+    const { accountId } = it;
+    const forbid = async () => {
+      await it.typeThere(' and more');
+      // The account is free for others meanwhile.
+      let isChecked = false;
+      const check = accounts.check(accountId).finally(() => (isChecked = true));
+      await expect.poll(() => it.typeThere('s').then(() => isChecked), { timeout: 20_000, interval: 300 }).toBe(true);
+      await check;
+      accounts.update(accountId, { actionsAllowed: false });
+    };
+    expect(await clicks(forbid)).toMatchObject({ code: 'web/actions-not-allowed' });
+    accounts.update(accountId, { actionsAllowed: true });
+    expect(await clicks(() => it.web.setGrant('ada', accountId, 'deny'))).toMatchObject({ code: 'web/grant-denied' });
+    it.web.setGrant('ada', accountId, 'always');
+    expect(await clicks(() => stop.abort())).toMatchObject({ ok: false });
+    expect(await it.inPage('document.title')).toBe('');
+  });
+
   test('what the person has typed and not sent is not lost to a bot', async () => {
     const { origin } = browser.site;
     browser.site.pages['/other'] = '<title>Other</title>';

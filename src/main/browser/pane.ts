@@ -247,11 +247,11 @@ export class BrowserPane {
     return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS;
   }
 
-  /** Waits for a pause in the person's typing. False when there is none for long. */
-  async untilPersonRests(): Promise<boolean> {
-    for (const end = performance.now() + TYPING_MAX_WAIT_MS; this.personTypes;) {
+  /** Waits for a pause in the person's typing. False when there is none until `end`. */
+  async untilPersonRests(signal?: AbortSignal, end = performance.now() + TYPING_MAX_WAIT_MS): Promise<boolean> {
+    while (this.personTypes) {
       if (performance.now() > end) return false;
-      await wait(Math.max(1, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()));
+      await wait(Math.max(1, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()), undefined, { signal });
     }
     return true;
   }

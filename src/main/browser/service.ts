@@ -253,7 +253,6 @@ export class BrowserPaneService implements PaneService {
     return (await this.#asAgent(paneId, ({ input }) => input.scroll(deltaY))) ?? false;
   }
   async activateVerified(paneId: string, target: ActivationTarget): Promise<Activation> {
-    if (!(await this.untilPersonRests(paneId))) return { ok: false, reason: 'person_types', moved: false };
     const activation = this.#asAgent(paneId, async (pane) =>
       activateVerified(pane, target, await this.#options.vetting?.()),
     );
@@ -262,17 +261,18 @@ export class BrowserPaneService implements PaneService {
   async offerFiles(paneId: string, offer: FileOffer): Promise<FileOutcome> {
     return this.#require(paneId).page().offerFiles(offer);
   }
-  /** Waits for a pause in the person's typing, as terminals do. False when there is none for long. */
-  async untilPersonRests(paneId: string): Promise<boolean> {
-    return (await this.#panes.get(paneId)?.untilPersonRests()) ?? true;
+  /**
+   * Waits for a pause in the person's typing, as terminals do. False when there is none for long, or until `end`. It lies
+   * with those who act to wait first, as they have to ask afterwards whether they still may.
+   */
+  async untilPersonRests(paneId: string, signal?: AbortSignal, end?: number): Promise<boolean> {
+    return (await this.#panes.get(paneId)?.untilPersonRests(signal, end)) ?? true;
   }
   personTypes(paneId: string): boolean {
     return this.#panes.get(paneId)?.personTypes ?? false;
   }
   async withoutFileDialog(paneId: string, step: () => Promise<unknown>): Promise<boolean> {
     const pane = this.#require(paneId);
-    // Who has begun already has waited before that.
-    if (!pane.isAgentAtWork && !(await pane.untilPersonRests())) throw new Error(say('personTypes'));
     return pane.asAgent(() => pane.page().withoutFileDialog(step)); // a question of the page would hold this up too
   }
   /** For several steps of an agent in a row: a question of the page would stop every script between them. */

@@ -43,10 +43,6 @@ export const say = sentences({
     en: 'The page holds text that is not saved, so it was not left.',
     pt: 'A página tem texto que não foi salvo, por isso continua aberta.',
   },
-  personTypes: {
-    en: 'The user is typing in this page, so nothing was done there. Try again later.',
-    pt: 'O usuário está digitando nesta página, por isso nada foi feito nela. Tente de novo mais tarde.',
-  },
   downloaded: { en: '{{name}} is in {{folder}}', pt: '{{name}} está em {{folder}}' },
   notDownloaded: {
     en: '{{name}} was not saved: the download broke off. Download it again.',

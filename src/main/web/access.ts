@@ -1,15 +1,16 @@
 import { botWebAccountsAuthorised } from '@halvek/shared/domain/bot/bot';
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
-import type { BotTurnContext } from '../bots/contract.ts';
+import type { LiveTurn } from '../bots/contract.ts';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { AppState } from '../state/index.ts';
 import { accountRevoked } from './browser/refusals.ts';
 
 type State = Pick<AppState, 'bots' | 'web'>;
 
-/** A bot in its live turn. */
-export type WebCaller = Pick<BotTurnContext, 'botId' | 'conversationId' | 'runId' | 'delegationId'>;
+/** A bot in its live turn. Without a signal, the turn cannot be stopped. */
+export type WebCaller = Pick<LiveTurn, 'botId' | 'conversationId' | 'runId' | 'delegationId'> &
+  Partial<Pick<LiveTurn, 'signal'>>;
 type WebApproval = 'granted' | 'needed' | 'denied';
 
 /** Who may use an account now. Nothing of this is stored. */
@@ -88,6 +89,13 @@ export class WebAccess {
   /** Counts the call, and gives the account if the bot may use it. */
   admit(caller: WebCaller, accountId: string): WebAccount {
     this.countCall(caller);
+    return this.permit(caller, accountId);
+  }
+
+  /** Gives the account if the bot may use it now. Ask again after each wait: the person may have thought better of it. */
+  permit(caller: WebCaller, accountId: string): WebAccount {
+    caller.signal?.throwIfAborted();
+    this.requireEnabled();
     const account = this.requireAccount(accountId);
     if (this.refuseDenied(caller, account) === 'granted') return account;
     throw new WebSessionError(

@@ -9,10 +9,12 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { type WebActionKind, type WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
+import { TYPING_MAX_WAIT_MS } from '../panes/personTypes.ts';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebCaller } from './access.ts';
 import { pinToSite, type WebAccounts, type WebContext } from './accounts.ts';
-import { WebClickSentError } from './browser/refusals.ts';
+import { PersonTypesError, WebClickSentError } from './browser/refusals.ts';
+import type { ActsBy } from './browser/act.ts';
 import type { WebPageScan } from './browser/scan.ts';
 import {
   chooseWindow,
@@ -129,8 +131,8 @@ export const webSessionToolPort = (
   };
 
   /** Signing in so that a bot may read is no consent to its posting. */
-  const admitActing = (caller: WebCaller, accountId: string): WebAccount => {
-    const account = access.admit(caller, accountId);
+  const permitActing = (caller: WebCaller, accountId: string): WebAccount => {
+    const account = access.permit(caller, accountId);
     if (!account.actionsAllowed) {
       throw new WebSessionError(
         CODES.ACTIONS_NOT_ALLOWED,
@@ -164,13 +166,38 @@ export const webSessionToolPort = (
     );
   };
 
-  /** The person goes first: while they type there, a bot neither takes the focus nor presses a key. */
-  const scanForActing = async (account: WebAccount): Promise<WebPageScan> => {
-    for (;;) {
-      await browser.untilPersonRests(account.id);
-      const scan = await scanOnSite(account);
-      if (!browser.personTypes(account.id)) return scan;
+  /**
+   * The person goes first: while they type there, a bot neither takes the focus nor presses a key, nor leaves the page. So
+   * the step is refused then, and tried again after a pause. Until that, others may use the account.
+   */
+  const afterPerson = async <T>({ signal }: WebCaller, accountId: string, step: () => Promise<T>): Promise<T> => {
+    for (const end = performance.now() + TYPING_MAX_WAIT_MS; ;) {
+      try {
+        return await access.exclusive(accountId, step);
+      } catch (error) {
+        if (!(error instanceof PersonTypesError)) throw error;
+        if (!(await browser.untilPersonRests(accountId, end, signal))) throw error;
+      }
     }
+  };
+
+  /** All is asked again right before the page is touched: the person may forbid it, or begin to type, at any time. */
+  const acting = <T>(
+    caller: WebCaller,
+    accountId: string,
+    work: (account: WebAccount, scan: WebPageScan, by: ActsBy) => Promise<T>,
+  ): Promise<T> => {
+    const mayAct = () => {
+      const account = permitActing(caller, accountId);
+      browser.requireRest(accountId);
+      return account;
+    };
+    access.countCall(caller);
+    permitActing(caller, accountId);
+    return afterPerson(caller, accountId, async () => {
+      const account = mayAct();
+      return work(account, await scanOnSite(account), { signal: caller.signal, mayAct });
+    });
   };
 
   /** The controls of the bot's list as they are now, if nothing has changed. */
@@ -295,12 +322,16 @@ export const webSessionToolPort = (
     },
 
     /** Also of an account that is signed out: that is how a bot finds out. */
-    check: async (caller: WebCaller, accountId: string) =>
-      (await accounts.check(access.admit(caller, accountId).id)).probe,
+    async check(caller: WebCaller, accountId: string) {
+      const { probe } = await accounts.check(access.admit(caller, accountId).id);
+      access.permit(caller, accountId);
+      return probe;
+    },
 
     async read(caller: WebCaller, { accountId, url }: { accountId: string; url: string }) {
       const account = signedIn(access.admit(caller, accountId));
       const page = await accounts.probe(account, pinToSite(url, account.site, 'url'));
+      access.permit(caller, accountId); // many a page takes long
       accounts.touch(accountId);
       log(`${caller.botId} read a page on ${account.label}`);
       return page;
@@ -319,7 +350,9 @@ export const webSessionToolPort = (
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
-      const scan = await access.exclusive(account.id, () => scanOnSite(account, { ...ask, url }));
+      const look = async () => scanOnSite(signedIn(access.permit(caller, account.id)), { ...ask, url });
+      const scan = await afterPerson(caller, account.id, look);
+      access.permit(caller, account.id); // many a page takes long
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
       const listing = listingOf(caller, account.id, scan, ask);
       // A bot that may click needs no addresses, and they are long.
@@ -327,30 +360,26 @@ export const webSessionToolPort = (
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
-      const account = admitActing(caller, ask.accountId);
-      const after = await access.exclusive(account.id, async () => {
-        const scan = await scanForActing(account);
+      const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
         const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
-        const page = await browser.act(account.id, scan.paneId, action, ask);
-        announceAct(caller, account.id, ask.action, target, page);
+        const page = await browser.act(id, scan.paneId, action, by, ask);
+        announceAct(caller, id, ask.action, target, page);
+        log(`${caller.botId} ${ask.action} on ${label}`);
         return page;
       });
-      log(`${caller.botId} ${ask.action} on ${account.label}`);
-      return listingOf(caller, account.id, after);
+      return listingOf(caller, ask.accountId, after);
     },
 
     /** Publishes nothing: that is an act of its own. */
     async upload(caller: WebCaller, ask: Held & { index: number; filePath: string }): Promise<WebListing> {
-      const account = admitActing(caller, ask.accountId);
-      const after = await access.exclusive(account.id, async () => {
-        const scan = await scanForActing(account);
+      const after = await acting(caller, ask.accountId, async (account, scan, by) => {
         const target = await resolveUploadTarget(shownIn(scan, ask), ask.index);
         const upload = {
           index: target.index,
           files: [ask.filePath],
           frameOk: (url: string) => isSameWebOrigin(url, account.site),
         };
-        const page = await browser.upload(account.id, scan.paneId, upload).catch((error: unknown) => {
+        const page = await browser.upload(account.id, scan.paneId, upload, by).catch((error: unknown) => {
           if (error instanceof WebClickSentError) {
             accounts.touch(account.id);
             announceAct(caller, account.id, 'click', target, scan);
@@ -359,10 +388,10 @@ export const webSessionToolPort = (
           throw error;
         });
         announceAct(caller, account.id, 'click', target, page);
+        log(`${caller.botId} uploaded an image on ${account.label}`);
         return page;
       });
-      log(`${caller.botId} uploaded an image on ${account.label}`);
-      return listingOf(caller, account.id, after);
+      return listingOf(caller, ask.accountId, after);
     },
   };
 };

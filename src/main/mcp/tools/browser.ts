@@ -5,6 +5,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import type { BrowserPanes } from './browserPorts.ts';
 import { browserStepTools } from './browserSteps.ts';
+import { personFirst } from './personFirst.ts';
 
 const PaneOnly = z.object({ paneId: z.string() });
 
@@ -29,6 +30,7 @@ export const browserTools = (kit: ToolKit) => {
   ) => {
     const { engine } = guardPane(ctx, paneId);
     const browser = engine === 'browser' && browserPanes();
+    if (browser) await personFirst(kit, ctx, browser, paneId);
     let isDone = false;
     const wantsFile =
       browser && (await browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser))));
@@ -73,8 +75,7 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId, url }, ctx) {
         guardPane(ctx, paneId);
         const browser = browserPanes();
-        if (browser && !(await browser.untilPersonRests(paneId)))
-          return fail('NAV_FAILED', 'The user is typing in this page, so it was not left. Try again later.');
+        if (browser) await personFirst(kit, ctx, browser, paneId);
         const result = (await browser?.asAgent(paneId, () => browser.navigate(paneId, url))) ?? {
           ok: false,
           message: 'no browser',

@@ -3,8 +3,10 @@ import type { PageProbe } from '../../browser/page/contract.ts';
 
 export interface BrowserPanes {
   navigate(paneId: string, target: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
-  /** Waits for a pause in the person's typing there. False when there is none for long. */
-  untilPersonRests(paneId: string): Promise<boolean>;
+  /** Whether the person types there. Act only while they don't, see `personFirst`. */
+  personTypes(paneId: string): boolean;
+  /** Waits for a pause in that. False when there is none for long. */
+  untilPersonRests(paneId: string, signal?: AbortSignal): Promise<boolean>;
   /** Whatever the page asks meanwhile is declined, and the person's unsaved text is not lost. */
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T>;
   read(paneId: string): Promise<PageRead | { ok: false; message: string }>;

@@ -8,6 +8,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool } from '../tool.ts';
 import type { BrowserPanes, PageRead } from './browserPorts.ts';
+import { personFirst } from './personFirst.ts';
 
 /** As browser_read gives it: what tells how a click is vetted stays here. */
 const pageRead = ({ title, url, text: visible, clickables }: PageProbe): PageRead => ({
@@ -25,6 +26,8 @@ const takeStep = async (
   pilot: BrowserPilot,
   paneId: string,
   goal: string,
+  /** Waits until it may, or throws: the decision and the person take their time. */
+  mayAct: () => Promise<void>,
   signal?: AbortSignal,
 ): Promise<BrowserStep> => {
   const probe = await browser.probe(paneId);
@@ -42,6 +45,7 @@ const takeStep = async (
   }
 
   const { label, x, y, fp, facts } = element;
+  await mayAct();
   const landing = await browser.activateVerified(paneId, { index, x, y, fp, href: facts.href });
   if (!landing.ok) {
     const { reason, moved } = landing;
@@ -77,7 +81,9 @@ export const browserStepTools = (kit: ToolKit) => {
       async handler({ paneId, goal }, ctx) {
         guardPane(ctx, paneId);
         const { browser, pilot } = await driving();
-        const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal);
+        const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal, () =>
+          personFirst(kit, ctx, browser, paneId),
+        );
         const page = pageRead(probe);
         // After a move the numbers of the old elements mean nothing any more.
         if (!followed) return { ...page, ...(note && { note }), ...(refused && !moved && { refused }) };
@@ -116,6 +122,7 @@ export const browserStepTools = (kit: ToolKit) => {
       async handler({ paneId, mission, maxSteps }, ctx) {
         const { workspaceId } = guardPane(ctx, paneId);
         const { browser, pilot } = await driving();
+        const mayAct = () => personFirst(kit, ctx, browser, paneId);
         const start = await browser.probe(paneId);
         if (!start) throw unreadable();
 
@@ -125,11 +132,12 @@ export const browserStepTools = (kit: ToolKit) => {
           {
             probe: () => browser.probe(paneId),
             async step(goal, signal) {
-              const step = await takeStep(browser, pilot, paneId, goal, signal);
+              const step = await takeStep(browser, pilot, paneId, goal, mayAct, signal);
               first ??= step;
               return step;
             },
             async scroll(deltaY) {
+              await mayAct();
               await browser.scroll(paneId, deltaY);
             },
             ledger(entry) {

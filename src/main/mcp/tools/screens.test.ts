@@ -123,6 +123,7 @@ const browsing = (
     click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
     probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
     actionHistory: () => [],
+    personTypes: () => false,
     untilPersonRests: async () => true,
     asAgent: (_paneId: string, step: () => unknown) => step(),
     withoutFileDialog: async (_paneId: string, step: () => Promise<void>) => step().then(() => false),
@@ -168,6 +169,24 @@ test('a browser opens even when its page does not, but not without memory', asyn
   expect(await testTools(browserTools, BOARD).call('browser_read', { paneId: 'web' })).toMatchObject({
     code: 'READ_FAILED',
   });
+});
+
+test('a browser is left alone when the mission was paused while the person typed there', async () => {
+  const { call, browser, snapshot } = browsing({ kind: 'click', index: 0 });
+  browser.personTypes = () => true;
+  browser.untilPersonRests = async () => {
+    snapshot.missions[0]!.status = 'paused';
+    return true;
+  };
+  for (const [tool, args] of Object.entries({
+    click: { x: 1, y: 1 },
+    navigate: { url: 'x' },
+    step: { goal: 'Prices' },
+  })) {
+    snapshot.missions[0]!.status = 'running';
+    expect(await call(`browser_${tool}`, { paneId: 'web', ...args })).toMatchObject({ code: 'MISSION_PAUSED' });
+  }
+  for (const act of [browser.click, browser.navigate, browser.activateVerified]) expect(act).not.toHaveBeenCalled();
 });
 
 test.each([

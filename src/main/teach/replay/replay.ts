@@ -11,6 +11,7 @@ import { cutText, own } from '@halvek/shared/values';
 import { DomainError } from '../../common/domainError.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
+import { PersonTypesError } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
@@ -80,6 +81,9 @@ export class Replay {
   readonly #port: TeachWebPort;
   readonly #request: TeachRunRequest;
   readonly #deadline = Date.now() + BOT_TEACH_RUN_MAX_MS;
+  /** What the run has begun ends with it, also what waits for the person. */
+  readonly #ended = new AbortController();
+  readonly #caller: WebCaller;
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
   /** The position of the step that is under way. */
@@ -91,6 +95,7 @@ export class Replay {
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
     this.#request = request;
+    this.#caller = { ...request.ctx, signal: this.#ended.signal };
     this.#bound = Object.values(request.params);
   }
 
@@ -109,6 +114,8 @@ export class Replay {
       return resultOf(file, this.#at, null, this.#page);
     } catch (error) {
       return resultOf(file, this.#at, handBackFor(error), this.#page);
+    } finally {
+      this.#ended.abort();
     }
   }
 
@@ -302,19 +309,17 @@ export class Replay {
   }
 
   #read(ask: { url?: string; from?: number } = {}): Promise<Page> {
-    const { ctx, file } = this.#request;
-    const { accountId } = file;
-    return this.#call(() => this.#port.elements(ctx, { accountId, ...ask, leaveUnsaved: true, places: true }));
+    const { accountId } = this.#request.file;
+    return this.#call(() => this.#port.elements(this.#caller, { accountId, ...ask, leaveUnsaved: true, places: true }));
   }
 
   async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
-    const { ctx, file } = this.#request;
-    const { accountId } = file;
+    const { accountId } = this.#request.file;
     const { stateToken, finalUrl, scan } = this.#page!;
     // At another address, what was typed has led there: many a search needs no Enter.
     if (this.#unsent?.url === finalUrl && this.#unsent.document !== scan.document)
       throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
-    return this.#call(() => this.#port.act(ctx, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
+    return this.#call(() => this.#port.act(this.#caller, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
   }
 
   /** Another bot, or a check of the session, may hold the account's browser for a moment. */
@@ -323,7 +328,8 @@ export class Replay {
       try {
         return (this.#page = await this.#bounded(ask));
       } catch (error) {
-        if (codeOf(error) !== CODES.BUSY || retries === BUSY_RETRIES) throw error;
+        const isBrief = codeOf(error) === CODES.BUSY && !(error instanceof PersonTypesError); // that has waited already
+        if (!isBrief || retries === BUSY_RETRIES) throw error;
         await this.#pause(BUSY_DELAY_MS);
       }
     }

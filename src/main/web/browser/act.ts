@@ -37,13 +37,30 @@ const staleIfLeft = (error: unknown) => {
   throw metNavigation(error) ? actionRefusal('no-list') : error;
 };
 
-export const step = async <Name extends keyof Steps>(
-  { run, signal }: Visit,
-  name: Name,
-  ...values: Parameters<Steps[Name]>
-) => {
+/** Who acts may be stopped, or forbidden to, at any time. */
+export interface ActsBy {
+  /** Fires when the turn is stopped. */
+  signal: AbortSignal | undefined;
+  /** Throws when they may not act any more, or not now. */
+  mayAct: () => unknown;
+}
+
+/** Only until the act is done: the person is told of it, whatever happens then. */
+export const heeding = (visit: Visit, { signal, mayAct }: ActsBy): Visit => ({
+  ...visit,
+  mayAct,
+  signal: signal ? AbortSignal.any([visit.signal, signal]) : visit.signal,
+});
+
+/** Asked last before anything is sent to the page. */
+const mayGoOn = ({ signal, mayAct }: Visit) => {
   signal.throwIfAborted();
-  const answer = await run(stepScript(name, ...values)).catch(staleIfLeft);
+  mayAct?.();
+};
+
+export const step = async <Name extends keyof Steps>(visit: Visit, name: Name, ...values: Parameters<Steps[Name]>) => {
+  mayGoOn(visit);
+  const answer = await visit.run(stepScript(name, ...values)).catch(staleIfLeft);
   if (!answer.ok) throw actionRefusal(answer.reason);
   return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
 };
@@ -59,7 +76,7 @@ export const click = async (
   const { x, y } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
-    visit.signal.throwIfAborted();
+    mayGoOn(visit);
     progress.sent = true;
     return true;
   };
@@ -89,6 +106,7 @@ export const perform = async (
     if (vet) vet(await visit.run(pressedScript('index' in input ? input.index : null)).catch(staleIfLeft));
   };
   const until = Date.now() + visit.limits.probeTimeoutMs;
+  mayGoOn(visit);
   await panes.focus(paneId); // the title bar may have the keyboard
   switch (input.action) {
     case 'click':
@@ -123,7 +141,7 @@ export const perform = async (
     default:
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
       if (input.action === 'press') await look();
-      signal.throwIfAborted();
+      mayGoOn(visit);
       progress.sent = true;
       if (input.action === 'scroll') await panes.scroll(paneId, input.deltaY);
       else await panes.press(paneId, input.key).catch(refused(1));

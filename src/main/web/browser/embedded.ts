@@ -9,7 +9,7 @@ import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import type { ActionAsk } from '../targets.ts';
-import { actTimeout, perform, type Progress, type WebAction } from './act.ts';
+import { type ActsBy, actTimeout, heeding, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
 import { readHidden } from './hiddenRead.ts';
 import {
@@ -17,7 +17,7 @@ import {
   confirmationWanted,
   downloadWanted,
   fileWanted,
-  personTypes,
+  PersonTypesError,
   unsavedText,
   windowClosed,
 } from './refusals.ts';
@@ -80,7 +80,7 @@ export class EmbeddedWebBrowser {
     const { panes } = this.#state;
     const goTo = async (id: string) => {
       if (byPerson) return this.#goTo(id, url);
-      if (!(await this.#host.panes.untilPersonRests(id))) throw personTypes(); // their next keys would go to the new page
+      if (this.#host.panes.personTypes(id)) throw new PersonTypesError(); // their next keys would go to the new page
       return this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
     };
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
@@ -110,13 +110,14 @@ export class EmbeddedWebBrowser {
     return (await this.#state.panes.createPane({ workspaceId, adapter: 'browser', webAccountId: accountId })).id;
   }
 
-  async untilPersonRests(accountId: string): Promise<void> {
-    const rests = this.panesOf(accountId).map((paneId) => this.#host.panes.untilPersonRests(paneId));
-    if ((await Promise.all(rests)).includes(false)) throw personTypes();
+  /** False when they type on until `end`. */
+  async untilPersonRests(accountId: string, end: number, signal?: AbortSignal): Promise<boolean> {
+    const rests = this.panesOf(accountId).map((paneId) => this.#host.panes.untilPersonRests(paneId, signal, end));
+    return !(await Promise.all(rests)).includes(false);
   }
 
-  personTypes(accountId: string): boolean {
-    return this.panesOf(accountId).some((paneId) => this.#host.panes.personTypes(paneId));
+  requireRest(accountId: string): void {
+    if (this.panesOf(accountId).some((paneId) => this.#host.panes.personTypes(paneId))) throw new PersonTypesError();
   }
 
   raise(paneId: string): Promise<void> {
@@ -157,6 +158,7 @@ export class EmbeddedWebBrowser {
     accountId: string,
     paneId: string,
     input: WebAction,
+    by: ActsBy,
     { leaveUnsaved = false, vet }: Pick<ActionAsk, 'leaveUnsaved' | 'vet'> = {},
   ): Promise<WebPageScan> {
     const { panes } = this.#host;
@@ -172,7 +174,7 @@ export class EmbeddedWebBrowser {
         panes.takeDeclined(paneId); // of an earlier action
         panes.takeKeeps(paneId);
         const wantsFile = await panes.withoutFileDialog(paneId, async () => {
-          await perform(panes, visit, input, progress, vet);
+          await perform(panes, heeding(visit, by), input, progress, vet);
           after = await scanPage(visit, { places: vet !== undefined });
         });
         if (wantsFile) throw fileWanted(input.action);
@@ -194,14 +196,14 @@ export class EmbeddedWebBrowser {
     }
   }
 
-  async upload(accountId: string, paneId: string, input: WebUpload): Promise<WebPageScan> {
+  async upload(accountId: string, paneId: string, input: WebUpload, by: ActsBy): Promise<WebPageScan> {
     this.#requireInput(
       paneId,
       'This account’s browser is not on screen, so nothing can be clicked in it — the file was NOT attached. Ask the user to open this account’s browser tab in the app and leave it visible while you work.',
     );
     const progress: Progress = { sent: false, typed: 0 };
     return this.#visit(accountId, paneId, 'the upload', 'uploading a file', async (visit) => {
-      await performUpload(this.#host.panes, visit, input, progress);
+      await performUpload(this.#host.panes, heeding(visit, by), input, progress);
       return scanPage(visit);
     }).catch((error: unknown) => {
       throw progress.sent ? afterClick(error) : error;

@@ -119,12 +119,16 @@ export const unsavedText = (writer: Writer) =>
         'Save it first, with the page’s own button. If you want to give it up, or if it was that very button that you pressed, do the same again with leaveUnsaved: true.',
       );
 
-export const personTypes = () =>
-  new WebSessionError(
-    CODES.BUSY,
-    'The user is typing in this account’s window, so NOTHING was done there.',
-    'Wait for them: tell them in the conversation what you are about to do, or try again later. Reading pages with web_page_read does not disturb them.',
-  );
+/** Nothing has reached the page. */
+export class PersonTypesError extends WebSessionError {
+  constructor() {
+    super(
+      CODES.BUSY,
+      'The user is typing in this account’s window, so NOTHING was done there.',
+      'Wait for them: tell them in the conversation what you are about to do, or try again later. Reading pages with web_page_read does not disturb them.',
+    );
+  }
+}
 
 /** `typed` is undefined when the page has gone with the field. */
 export const typingLost = (typed: number | undefined, total: number) =>

@@ -74,6 +74,8 @@ export interface Visit {
   limits: Limits;
   /** Fires at the deadline. It is looked at last before anything is sent to the page. */
   signal: AbortSignal;
+  /** For acts: asked together with it, see `ActsBy`. */
+  mayAct?: () => unknown;
 }
 
 /** The one place where a list of elements is made. */

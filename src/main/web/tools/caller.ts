@@ -66,7 +66,12 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
       const signal = AbortSignal.any([caller.signal, ...(context.signal ? [context.signal] : [])]);
       const withNext = (next: unknown) => typeof next === 'string' && { next: reachingUser(caller, next) };
       try {
-        const result: { next?: unknown } = await run(args, { port: await host.port(), caller, context, signal });
+        const result: { next?: unknown } = await run(args, {
+          port: await host.port(),
+          caller: { ...caller, signal },
+          context,
+          signal,
+        });
         return { ok: true, ...result, ...withNext(result.next) };
       } catch (error) {
         const refusal = error instanceof WebSessionError ? error : undefined;
