@@ -1,6 +1,6 @@
 /** Opens a link of a page without running anything of the page: its address is checked, and then loaded. */
 import { setTimeout as wait } from 'node:timers/promises';
-import { HANDS_WORLD } from '../../runtime/view.ts';
+import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { ActivationFacts, ActivationTarget, TargetVerdict } from './page/contract.ts';
 import { redactUrlForHistory } from './address.ts';
 import type { BrowserPane } from './pane.ts';

@@ -3,7 +3,8 @@ import { isDocumentFile, type PageDownload, type PageDownloadAction } from '@hal
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Download } from '../../runtime/downloads.ts';
 import { openPath } from '../../runtime/openExternal.ts';
-import type { View, Writer } from '../../runtime/view.ts';
+import type { Writer } from '../../runtime/hands.ts';
+import type { View } from '../../runtime/view.ts';
 import { say } from './texts.ts';
 
 /** "Download all" gives several. Beyond that, a page would fill the person's disk by itself. */

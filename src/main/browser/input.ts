@@ -1,7 +1,7 @@
 /** Clicks, keys and text as a person's hands make them, one at a time and visible. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
-import { HANDS_WORLD } from '../../runtime/view.ts';
+import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { BoxInFocus } from './page/contract.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';

@@ -1,5 +1,5 @@
 import { fromView } from '../../runtime/localFiles.ts';
-import { HANDS_WORLD } from '../../runtime/view.ts';
+import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { PageProbe } from './page/contract.ts';
 import { pageFunction } from './pageScripts.ts';
 import type { BrowserPane } from './pane.ts';

@@ -3,7 +3,7 @@ import type { PageDownloadAction } from '@halvek/shared/domain/pageDownload';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
-import type { Writer } from '../../runtime/view.ts';
+import type { Writer } from '../../runtime/hands.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
 import type { Delivery, PanePid, PaneService, PaneSink, SendOptions } from '../panes/contract.ts';

@@ -1,6 +1,6 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import { WebSessionError } from '../../state/core/errors.ts';
-import type { Writer } from '../../../runtime/view.ts';
+import type { Writer } from '../../../runtime/hands.ts';
 import type { TypingRefusedError } from '../../browser/input.ts';
 import type { StepRefusal } from '../page/contract.ts';
 

@@ -11,7 +11,7 @@ import {
   MAX_WEB_SCAN_ELEMENTS,
 } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
-import { HANDS_WORLD } from '../../../runtime/view.ts';
+import { HANDS_WORLD } from '../../../runtime/hands.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
 /** Shares the page's document, but neither side sees the other's variables; `evuHands` is there, too. */
