@@ -33,8 +33,21 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   /** What formatting leaves as it is: a page may put brackets into a phone number. */
   const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
-  /** The person's fields: what each held before they typed, and whether it has been sent since. */
-  const persons = new Map<Element, { before: string; isSent: boolean }>();
+  /** What the person has typed into a field. */
+  interface PersonsText {
+    /** What the field held before they typed. */
+    before: string;
+    /** Its form went to the browser, or to a script of the page. */
+    handed?: { at: number; text: string };
+    submit?: Event;
+  }
+  const persons = new Map<Element, PersonsText>();
+  /** A script can refuse a form, as "A date is missing". It has taken the text when the page does away with that. */
+  const isSent = (field: Element, { handed, submit }: PersonsText) =>
+    handed !== undefined &&
+    (submit?.defaultPrevented === false ||
+      textOf(field) !== handed.text ||
+      !Element.prototype.checkVisibility.call(field, { visibilityProperty: true }));
   /** The fields of which all text is one bot's; with that text, once the page is done with it. */
   const bots = new Map<Element, { botId: string; letters?: string }>();
   const typedInto = new WeakSet<Element>();
@@ -53,16 +66,18 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
           SEARCH.test(Element.prototype.getAttribute.call(field, name) ?? ''),
         )));
   const isUnsent = (field: Element): boolean => {
-    const { before, isSent = true } = persons.get(field) ?? {};
-    const text = isSent || !get(field, 'isConnected') ? '' : textOf(field);
+    const own = persons.get(field);
+    const text = !own || isSent(field, own) || !get(field, 'isConnected') ? '' : textOf(field);
     const isPassword = isControl(field) && field.type === 'password';
-    return text.trim() !== '' && text !== before && !isPassword && !isSearch(field);
+    return text.trim() !== '' && text !== own?.before && !isPassword && !isSearch(field);
   };
 
   /** Who has pressed a key or clicked last. */
   let hand: 'agent' | 'person' | undefined;
   /** When the person has, since an agent last began. */
   let touchedAt: number | undefined;
+  /** When an agent last began. */
+  let takenAt = 0;
   /** Where the focus was when they did. */
   let left: Element | null = null;
   /** The person's field, from which an agent has taken the focus: their next key still belongs there. */
@@ -188,26 +203,35 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     if (by !== 'person') return;
     for (const own of nearby(bots, field)) bots.delete(own);
     const known = persons.get(field);
-    if (known) return void (known.isSent = false);
+    if (known) return void persons.set(field, { before: known.before });
     for (const old of persons.keys()) if (!get(old, 'isConnected')) persons.delete(old);
-    persons.set(field, { before: before?.field === field ? before.text : '', isSent: false });
+    persons.set(field, { before: before?.field === field ? before.text : '' });
   };
 
+  const handOver = (field: Element, text: PersonsText, event: Event) => {
+    text.handed = { at: performance.now(), text: textOf(field) };
+    if (event.type === 'submit') text.submit = event;
+  };
   /** A form goes with all that is in it, also where a script of the page collects its fields to send them. */
-  const onSent = ({ target: form, isTrusted, type }: Event) => {
+  const onSent = (event: Event) => {
+    const { target: form, isTrusted, type } = event;
     if (!isTrusted || (type === 'formdata' && isTyping)) return;
     for (const [field, text] of persons)
-      text.isSent ||= form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form'));
+      if (form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form')))
+        handOver(field, text, event);
   };
   /** Many an editor is a frame within the form. */
-  const onSentAround = ({ target: form, isTrusted }: Event) => {
-    if (!isTrusted || !contains(form as Node, window.frameElement!)) return;
-    for (const text of persons.values()) text.isSent = true;
+  const onSentAround = (event: Event) => {
+    if (!event.isTrusted || !contains(event.target as Node, window.frameElement!)) return;
+    for (const [field, text] of persons) handOver(field, text, event);
   };
 
   /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
   const onLeave = (event: Event) => {
-    if (hand === 'agent' && [...persons.keys()].some(isUnsent)) event.preventDefault();
+    // What the agent's own step has handed over leads on from here, often before anybody can tell that it was sent.
+    const isUnderWay = ({ handed }: PersonsText) => handed !== undefined && handed.at > takenAt;
+    const mayBeLost = [...persons].some(([field, text]) => !isUnderWay(text) && isUnsent(field));
+    if (hand === 'agent' && mayBeLost) event.preventDefault();
   };
 
   const listen = () => {
@@ -244,7 +268,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
         field && !isControl(field) && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
       lender = isTheirs ? { field, range } : undefined;
     }
-    [hand, touchedAt] = ['agent', undefined];
+    [hand, touchedAt, takenAt] = ['agent', undefined, performance.now()];
     return lender !== undefined;
   };
   const hands: Hands = {
