@@ -38,8 +38,9 @@ export class PageDownloads {
   }
 
   readonly mayBegin = (url: string): boolean => {
-    if (this.#view?.hand === 'person' && this.#left-- > 0) return true;
-    this.agentWants ||= this.#view?.hand === 'agent';
+    const asker = this.#view?.askerOf(url);
+    if (asker === 'person' && this.#left-- > 0) return true;
+    this.agentWants ||= asker === 'agent';
     this.#show({ id: 'refused', name: nameIn(url), state: 'refused', received: 0, total: 0, folder: '', opens: false });
     return false;
   };
@@ -53,7 +54,7 @@ export class PageDownloads {
   /** The agent hears that its address is a file. The browser may ask about that before or after. */
   agentKnows(): void {
     this.agentWants = false;
-    if (this.#view) this.#view.hand = undefined;
+    this.#view?.forgetHand();
   }
 
   follow(view: View): void {

@@ -9,7 +9,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -18,8 +18,9 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { withoutMenu } from '../../../test/support/menu.ts';
-import { typeAsPerson, viewsOf } from '../../../test/support/person.ts';
+import { clickAsPerson, typeAsPerson, viewsOf } from '../../../test/support/person.ts';
 import { Runtime } from '../../runtime/runtime.ts';
+import type { Writer } from '../../runtime/hands.ts';
 import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
@@ -52,11 +53,14 @@ const pages: Record<string, string> = {
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
   '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
-    <a href="/export" ${at(0, 100)}>Export</a>`,
+    <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
 };
+/** Files that the site takes its time to make. */
+const prepared: ServerResponse[] = [];
 const site = createServer((request, response) => {
+  if (request.url === '/slow') return void prepared.push(response);
   if (request.url === '/export') {
     response.setHeader('Content-Type', 'application/octet-stream');
     response.writeHead(200, { 'Content-Disposition': 'attachment; filename="../export.bin"', 'Content-Length': 1000 });
@@ -313,6 +317,38 @@ test.runIf(process.platform === 'linux')(
     expect(await panes.send(id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
   },
 );
+
+test('a file that comes late is the wish of whose click has asked for it', async () => {
+  const id = await open('/files');
+  onTestFinished(() => panes.close(id));
+  const view = views.at(-1)!;
+  /** A page that is about to be left answers a click only when it is clear where to. */
+  const click = async (by: Writer, y: number) => {
+    const done =
+      by === 'agent' ? panes.withoutFileDialog(id, () => panes.click(id, 50, y)) : clickAsPerson(view, 50, y);
+    done.catch(() => {});
+    await expect.poll(() => view.hand).toBe(by);
+  };
+  const shown = () => panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`);
+  const give = async (name: string) => {
+    await expect.poll(() => prepared.length).toBe(1);
+    return () =>
+      prepared
+        .pop()!
+        .writeHead(200, { 'Content-Disposition': `attachment; filename="${name}"` })
+        .end('File');
+  };
+  await click('person', 220);
+  const givePersons = await give('report.txt');
+  await click('agent', 320);
+  givePersons();
+  await expect.poll(shown).toEqual(['saved report.txt']);
+  await click('agent', 220);
+  const giveAgents = await give('secret.txt');
+  await click('person', 320);
+  giveAgents();
+  await expect.poll(shown).toEqual(['saved report.txt', 'refused slow']);
+});
 
 test('other users of the machine cannot read a screenshot', async () => {
   const id = await open('/cart');
