@@ -167,11 +167,11 @@ export class PaneInput {
 
   /** The keys arrive in the field that was aimed at, or nowhere. */
   async #typeKeys(keys: string, typedBefore = 0, total = keys.length): Promise<void> {
-    const earlier: number = await this.#pane.askHands('taken()');
-    await this.#pane.page().typeKeys(keys);
-    const taken: number | undefined = await this.#pane.askHands('taken()');
-    if (taken === earlier + Array.from(keys).length) return;
-    const typed = taken === undefined ? undefined : typedBefore + taken - earlier;
+    const earlier: number | undefined = await this.#pane.askHands('taken()');
+    if (earlier !== undefined) await this.#pane.page().typeKeys(keys);
+    const taken: number | undefined = earlier === undefined ? undefined : await this.#pane.askHands('taken()');
+    if (earlier !== undefined && taken === earlier + Array.from(keys).length) return;
+    const typed = earlier === undefined || taken === undefined ? undefined : typedBefore + taken - earlier;
     this.#pane.appendLog(say('typingStopped', { typed: typed ?? '?', total }));
     this.#pane.recordAction('type', `(${typed ?? '?'}/${total} chars, focus lost)`);
     throw new TypingLostError(typed, total);
