@@ -40,6 +40,7 @@ export class PageHands {
       this.#listener.written(by);
     });
     return Promise.all([
+      frame.send('Runtime.enable'), // first: a document that is there already gets no binding otherwise
       frame.send('Runtime.addBinding', { name: 'touched', executionContextName: HANDS_WORLD }),
       frame.send('Page.addScriptToEvaluateOnNewDocument', {
         source: pageCall('hands', 'watchHands', AGENTS_TWIST),
