@@ -15,6 +15,7 @@ interface Listener {
   typed(): void;
   clicked(): void;
   written(by: Writer): void;
+  usedFrame(how: 'text' | 'press'): void;
 }
 
 /** Hears from a page, and from each frame of another site in it, whose hands are there. */
@@ -32,6 +33,8 @@ export class PageHands {
   watch(frame: Session): Promise<unknown> {
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'touched') return;
+      if (payload === 'text in a frame') return this.#listener.usedFrame('text');
+      if (payload === 'press in a frame') return this.#listener.usedFrame('press');
       if (payload === 'key') return this.#listener.typed();
       if (payload === 'click') return this.#listener.clicked();
       const by: Writer = payload === 'person' && !this.isInserting ? 'person' : 'agent';

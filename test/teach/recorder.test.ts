@@ -5,6 +5,7 @@ import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
 import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
 import type { View } from '../../src/runtime/view.ts';
 import type { Window } from '../../src/runtime/window.ts';
+import { clickAsPerson } from '../support/person.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from '../web/startBrowser.ts';
 
@@ -244,6 +245,43 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['type To param', 'type Tags param', 'click Send sends']);
     expect(log.steps().map(({ takenAt }) => takenAt)).toEqual([undefined, ',', ' ', undefined]);
     expect(JSON.stringify(reports)).not.toMatch(/vera|bob|news/i);
+  });
+
+  test('what is written or pressed in a frame is a step that stays with the person', async () => {
+    const { site } = browser;
+    const foreign = site.origin.replace('localhost', '127.0.0.1');
+    site.pages['/box'] = '<body style="margin: 0"><textarea style="width: 90px; height: 50px">';
+    site.pages['/outer'] = '<body style="margin: 0"><iframe src="/box" style="border: 0">';
+    const editor = `srcdoc="<body contenteditable style='height: 90px'>Text"`;
+    const frames: [frame: string, step?: string][] = [
+      [`src="/box"`, 'type'],
+      [`src="${foreign}/box"`, 'type'],
+      [`src="${foreign}/outer"`, 'type'],
+      [editor, 'type'],
+      [`${editor} sandbox="allow-scripts"`, 'type'],
+      [`${editor} sandbox="allow-same-origin"`, 'type'],
+      ['id="written"', 'type'],
+      ['id="designed"', 'type'],
+      [editor.replace('editable', `editable onkeydown='event.preventDefault()'`), 'type'], // writes by itself
+      [`srcdoc="<button>Press</button>"`, 'select'],
+      [`srcdoc="<input type=checkbox>"`, 'select'],
+      [`srcdoc="Plain text"`],
+    ];
+    const { view, type, steps } =
+      await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }
+      </style>${frames.map(([frame], at) => `<iframe ${frame} style="left: ${100 * at}px"></iframe>`).join('')}
+      <button style="top: 300px">Next</button><script>
+        const [{ document: text }, { document: design }] = [written, designed].map((frame) => frame.contentWindow ?? frame);
+        text.open();
+        text.write('<body contenteditable style="height: 90px">Text');
+        text.close();
+        design.designMode = 'on';</script>`);
+    for (const at of frames.keys()) {
+      await clickAsPerson(view, 100 * at + 15, 15);
+      await type('Hi');
+      await clickAsPerson(view, 10, 310);
+    }
+    expect(await steps()).toEqual(frames.flatMap(([, step]) => [...(step ? [step] : []), 'click Next sends']));
   });
 
   test('a text that was dragged into a box is not lost', async () => {

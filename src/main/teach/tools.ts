@@ -48,7 +48,7 @@ const nextOf = ({ reason, atStep, term }: TeachRunResult, accountId: string): st
     case 'ambiguous-target':
       return `Step ${at} means one of several controls of that name, and the page no longer tells which one the user meant: their order may have changed, so a number among them proves nothing. Read the page with web_page_elements and go on only if your task says which record is meant; otherwise ask the user. If each run of this skill stops here, tell the user to teach it anew: skills of older versions don't know what stands around a control.`;
     case 'held-text':
-      return `Step ${at} types into a field that holds a text of its own, and the skill cannot tell what of it has to stay, so NOTHING was typed there. Do not type there yourself: you would erase what you cannot see. Tell the user which text belongs there and let THEM do this step in the window; then go on with the steps after it.`;
+      return `Step ${at} writes a text that a skill cannot: into a field that holds one of its own, of which it cannot tell what has to stay, or into a frame of the page. So NOTHING was typed there. Do not type there yourself: you would erase what you cannot see. Tell the user which text belongs there and let THEM do this step in the window; then go on with the steps after it.`;
     case 'toggle-state':
       return `Step ${at} sets a checkbox, switch or option, and its state cannot be read (on the page, or in what was taught), so clicking it could undo it. Read the page with web_page_elements and tell the user which state it should be in; let THEM set it.`;
     case 'off-site':

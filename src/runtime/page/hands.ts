@@ -1,7 +1,8 @@
 import type { Hands, PageCalls } from './contract.ts';
 
+type Touch = 'key' | 'click' | 'person' | 'agent' | 'text in a frame' | 'press in a frame';
 /** A function that the browser gives to this world alone. */
-declare const touched: ((what: 'key' | 'click' | 'person' | 'agent') => void) | undefined;
+declare const touched: ((what: Touch) => void) | undefined;
 
 /**
  * Runs in every document of a view before its own scripts, in a world of its own. A person and an agent can work in one page:
@@ -16,7 +17,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const get = <T extends Node, K extends keyof T>(node: T, name: K): T[K] =>
     Reflect.get(Object.getPrototypeOf(node), name, node);
   const contains = (outer: Node, inner: Node) => Node.prototype.contains.call(outer, inner);
-  const touch = (what: 'key' | 'click' | 'person' | 'agent') => typeof touched === 'function' && touched(what);
+  const touch = (what: Touch) => typeof touched === 'function' && touched(what);
 
   const focused = (): Element | null => {
     let element = get(document, 'activeElement');
@@ -208,10 +209,42 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     persons.set(field, { before: before?.field === field ? before.text : '' });
   };
 
+  /** What is pressed without a change to any field. */
+  const PRESSED = 'a[href],button,summary,input,[role=button],[role=link],[role=option],[role=tab],[role^=menuitem]';
+  /** What the person does in a frame: whoever follows their steps in the page hears nothing else of it. */
+  const onFrame = (event: Event) => {
+    const [at] = event.composedPath();
+    if (!event.isTrusted || writer() !== 'person' || !(at instanceof Element)) return;
+    if (event instanceof KeyboardEvent) {
+      // Some editors take the key, and write by themselves.
+      const isText = /^.$/u.test(event.key) && !event.ctrlKey && !event.metaKey && takesText(at);
+      if (isText) touch('text in a frame');
+    } else if (event.type === 'input') touch(takesText(at) ? 'text in a frame' : 'press in a frame');
+    else if (
+      !takesText(at) &&
+      (Element.prototype.closest.call(at, PRESSED) || getComputedStyle(at).cursor === 'pointer')
+    )
+      touch('press in a frame');
+  };
+
+  /** Where a frame may run no scripts, ours hear nothing either. Some editors are such frames. */
+  const silentFrames = new MutationObserver(([change]) => {
+    const inner = change!.target.ownerDocument;
+    const field = inner && (get(inner, 'activeElement') as HTMLElement | null);
+    if (field && get(field, 'isContentEditable')) touch('text in a frame');
+  });
+  const onFocusGone = () => {
+    const frame = focused();
+    if (!frame || !Element.prototype.matches.call(frame, 'iframe[sandbox]:not([sandbox~=allow-scripts i])')) return;
+    const inner = get(frame as HTMLIFrameElement, 'contentDocument');
+    if (inner) silentFrames.observe(inner, { subtree: true, childList: true, characterData: true });
+  };
+
   const handOver = (field: Element, text: PersonsText, event: Event) => {
     text.handed = { at: performance.now(), text: textOf(field) };
     if (event.type === 'submit') text.submit = event;
   };
+
   /** A form goes with all that is in it, also where a script of the page collects its fields to send them. */
   const onSent = (event: Event) => {
     const { target: form, isTrusted, type } = event;
@@ -242,6 +275,9 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     addEventListener('beforeinput', onBeforeInput, { capture: true });
     addEventListener('input', onInput, { capture: true });
     addEventListener('beforeunload', onLeave);
+    addEventListener('blur', onFocusGone);
+    if (window !== top)
+      for (const type of ['keydown', 'input', 'mousedown']) addEventListener(type, onFrame, { capture: true });
     for (const type of ['submit', 'formdata']) {
       addEventListener(type, onSent, { capture: true });
       if (window.frameElement) window.parent.addEventListener(type, onSentAround, { capture: true });

@@ -47,6 +47,7 @@ const clickPhrase = (target: TeachTarget | null): string => {
 /** What typing does to the text that the field may hold. `value` is empty where the person emptied the field. */
 export const typePhrase = ({ edit, joint, target }: TeachStep, value: string): string => {
   const field = targetPhrase(target);
+  if (!target) return 'The person writes into a frame of the page, where no bot can type';
   if (edit === 'changed') return `The person changes a part of the text in ${field} (a skill cannot repeat that)`;
   if (!value) return `Empty ${field}`;
   if (edit === 'replaced') return `Replace the whole text in ${field} with ${value}`;
@@ -68,9 +69,8 @@ const stepPhrase = (step: TeachStep): string => {
         ? `The person types their secret into ${phrase} (sign in first; a bot never types it)`
         : typePhrase(step, valuePhrase(step));
     case 'select':
-      return step.value
-        ? `Choose ${valuePhrase(step)} in ${phrase}`
-        : `The person drags ${phrase} or uses a shortcut there (a skill cannot repeat that)`;
+      if (step.value) return `Choose ${valuePhrase(step)} in ${phrase}`;
+      return `The person drags ${phrase} or uses a shortcut${step.target ? ' there' : ', or presses something in a frame'} (a skill cannot repeat that)`;
     case 'press':
       return `Press ${step.key ?? 'Enter'}${step.target ? ` in ${phrase}` : ''}`;
     case 'scroll':

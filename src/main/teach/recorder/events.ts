@@ -73,6 +73,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
   }),
   z.object({ t: z.literal('key'), key: WebActionKey, target: anyTarget, context, act }),
   z.object({ t: z.literal('scroll'), dy: z.number() }),
+  z.object({ t: z.literal('frame'), how: z.enum(['text', 'press']) }), // within a frame, where no bot has hands
 ]);
 export type RawPageEvent = z.infer<typeof RawPageEvent>;
 

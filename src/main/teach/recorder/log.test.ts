@@ -71,6 +71,14 @@ test('a click that loads the same address anew navigates; a change within the pa
   expect(last().navigates).toBe(true);
 });
 
+test('what is written in a frame is one step, and loses no text that was typed before it', () => {
+  const { log, tell } = started();
+  log.personInput(0, 'key');
+  for (let keys = 0; keys < 3; keys++) tell({ t: 'frame', how: 'text' });
+  tell({ t: 'type', target: { role: 'textbox', name: 'Subject' }, chars: 5 }); // from a busy page
+  expect(log.steps().map(({ target }) => target?.name)).toEqual([undefined, undefined, 'Subject']);
+});
+
 test('three short values in a row are one secret', () => {
   const { log, type } = started();
   for (const name of ['a', 'b']) type(name, { chars: 1 });

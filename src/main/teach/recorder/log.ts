@@ -79,6 +79,7 @@ export class TeachLog {
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
     else if (event.t === 'select') this.#selected(where, event);
+    else if (event.t === 'frame') this.#usedFrame(where, event.how);
     else this.#acted(where, event);
   }
 
@@ -140,6 +141,17 @@ export class TeachLog {
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
     const value = target && this.#valueOf(target, where, target.credential, byHand);
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
+  }
+
+  /** Told as it happens, though a text that was typed before it may still be on its way. */
+  #usedFrame(where: Where, how: 'text' | 'press'): void {
+    const kind = how === 'text' ? 'type' : 'select';
+    const last = this.#list.at(-1);
+    if (last?.kind === kind && !last.target && last.page === where.page) return;
+    const hasKeyed = this.#keyedSinceStep;
+    this.#add({ ...where, kind, ...(how === 'text' && { edit: 'changed' }) });
+    this.#keyedSinceStep = hasKeyed;
+    if (how === 'text') this.#typedYet = true;
   }
 
   #typed(where: Where, event: EventOf<'type'>): void {

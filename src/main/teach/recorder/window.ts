@@ -100,6 +100,7 @@ const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: Te
     onNavigate(Date.now(), url, !sameDocument);
     if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
   });
+  view.on('usedFrame', (how) => onPage({ at: Date.now(), url: view.url, event: { t: 'frame', how } }));
   return watch(view, {
     world: TEACH_WORLD,
     script: teachRecordScript(echo().key),

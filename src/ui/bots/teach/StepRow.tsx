@@ -11,7 +11,7 @@ import {
 import type { ReactNode } from 'react';
 import { Badge } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
-import { editOf, isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
+import { deedOf, isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
 
 const ICON = {
   navigate: Globe,
@@ -61,9 +61,7 @@ function StepSummary({ step }: { step: TeachStep }) {
   const label = targetLabel(step);
   return (
     <>
-      <b className="ink font-medium">
-        {t(kind === 'type' ? `bots.teach.step.edit.${editOf(step)}` : `bots.teach.step.kind.${kind}`)}
-      </b>
+      <b className="ink font-medium">{t(`bots.teach.step.${deedOf(step)}`)}</b>
       {kind === 'press' && key && <kbd>{key}</kbd>}
       {kind === 'scroll' && deltaY !== null && (
         <span className="num">
@@ -71,6 +69,7 @@ function StepSummary({ step }: { step: TeachStep }) {
         </span>
       )}
       {target && <span className="dim">{t(`bots.teach.step.role.${target.role}`)}</span>}
+      {!target && kind === 'select' && <span className="dim">{t('bots.teach.step.page')}</span>}
       {label && <span className="ink">«{label}»</span>}
       {kind === 'navigate' && (
         <span className="font-mono text-11" title={step.url ?? undefined}>

@@ -27,8 +27,14 @@ export const stepHints = (step: TeachStep) => {
 };
 
 /** What typing did to the field's text. */
-export const editOf = ({ edit = 'filled', value }: TeachStep) =>
-  edit === 'replaced' && value === null ? 'emptied' : edit;
+const editOf = ({ edit = 'filled', value, target }: TeachStep) =>
+  target === null ? 'framed' : edit === 'replaced' && value === null ? 'emptied' : edit;
+
+/** The key of the words for what a step does. */
+export const deedOf = (step: TeachStep) => {
+  if (step.kind === 'type') return `edit.${editOf(step)}` as const;
+  return `kind.${step.kind === 'select' && !step.value ? 'byHand' : step.kind}` as const;
+};
 
 export const targetLabel = ({ target }: TeachStep): string =>
   target ? (target.name || target.label || target.nearby).trim() : '';

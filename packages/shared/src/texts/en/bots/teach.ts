@@ -72,6 +72,7 @@ export const teach = {
       select: 'Choose in',
       scroll: 'Scroll',
       submit: 'Submit',
+      byHand: 'By hand:',
     },
     edit: {
       filled: 'Type into',
@@ -79,6 +80,7 @@ export const teach = {
       added: 'Add to the end of',
       changed: 'Change the text of',
       emptied: 'Empty',
+      framed: 'Write in a frame of the page',
     },
     role: {
       link: 'link',
@@ -89,6 +91,7 @@ export const teach = {
       select: 'menu',
       other: 'element',
     },
+    page: 'in the page',
     param: '‹{{name}}›',
     redacted: '••• (the person signs in)',
   },
@@ -103,7 +106,7 @@ export const teach = {
     },
     select: {
       label: 'handed to the bot',
-      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically; the bot is told what to choose.',
+      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, and neither a drag nor a press in a frame can be repeated; the bot is told what you did.',
     },
     destructive: {
       label: 'asks first: {{term}}',
@@ -111,7 +114,7 @@ export const teach = {
     },
     changed: {
       label: 'you change the text',
-      tip: 'You changed a part of the text in this field. That cannot be repeated with other words, so the skill stops here and you do this step.',
+      tip: 'You changed a part of the text in this field, or wrote in a frame, where no bot can type. The skill stops here and you do this step.',
     },
     confirm: {
       label: 'you send or confirm',

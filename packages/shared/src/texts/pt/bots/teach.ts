@@ -75,6 +75,7 @@ export const teach: Translation<typeof en> = {
       select: 'Escolher em',
       scroll: 'Rolar',
       submit: 'Enviar',
+      byHand: 'À mão:',
     },
     edit: {
       filled: 'Digitar em',
@@ -82,6 +83,7 @@ export const teach: Translation<typeof en> = {
       added: 'Acrescentar ao fim de',
       changed: 'Alterar o texto de',
       emptied: 'Esvaziar',
+      framed: 'Escrever em um quadro da página',
     },
     role: {
       link: 'link',
@@ -92,6 +94,7 @@ export const teach: Translation<typeof en> = {
       select: 'menu',
       other: 'elemento',
     },
+    page: 'na página',
     param: '‹{{name}}›',
     redacted: '••• (a pessoa faz login)',
   },
@@ -106,7 +109,7 @@ export const teach: Translation<typeof en> = {
     },
     select: {
       label: 'passado ao bot',
-      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente; o bot recebe a instrução do que escolher.',
+      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, e arrastar ou clicar em um quadro não pode ser repetido; o bot fica sabendo o que você fez.',
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
@@ -114,7 +117,7 @@ export const teach: Translation<typeof en> = {
     },
     changed: {
       label: 'você altera o texto',
-      tip: 'Você alterou uma parte do texto deste campo. Isso não pode ser repetido com outras palavras; por isso a skill para aqui e você faz este passo.',
+      tip: 'Você alterou uma parte do texto deste campo, ou escreveu em um quadro, onde nenhum bot consegue digitar. A skill para aqui e você faz este passo.',
     },
     confirm: {
       label: 'você envia ou confirma',
