@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { echoKit } from '../page/echoKit.ts';
 import { RawPageEvent } from './events.ts';
 import { TeachLog } from './log.ts';
-import { teachStrongTerm } from './terms.ts';
+import { payingTerm, teachStrongTerm } from './terms.ts';
 
 const SITE = 'https://www.shop.com.br';
 
@@ -145,6 +145,20 @@ test.each([
   ['Confirmar R$ 5.000', 'r$ 5'],
   ['Remova o cliente', 'remova'],
 ])('%j reads as irreversible by the term %s', (text, term) => expect(teachStrongTerm(text)).toBe(term));
+
+test.each([
+  ['Contratar', [], 'contratar'],
+  ['Cobrar R$ 50', [], 'cobrar'],
+  ['Charge card', [], 'charge'],
+  ['Charges', [], null],
+  ['Confirm', ['Total: €5,000'], '€5'],
+  ['Sim, continuar', ['Valor', '5.000,00 reais'], '5.000,00 reais'],
+  ['Confirm and send', ['To Ana', '$5,000'], '$5'],
+  ['Send', ['Re: your offer of $5,000'], null],
+  ['OK', ['Publish it?'], null],
+  ['Add to cart', ['Total: €50'], null],
+  ['Save', ['Price: US$ 50'], null],
+])('%j below %j pays by the term %s', (pressed, question, term) => expect(payingTerm(pressed, question)).toBe(term));
 
 test('the 201st step is refused, and that is told', () => {
   const { log, tell } = started();

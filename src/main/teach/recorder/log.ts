@@ -127,7 +127,11 @@ export class TeachLog {
       kind: event.t === 'key' ? 'press' : event.t,
       key,
       target,
-      destructive: !maySend ? null : act === 'none' ? destructiveChoice(target) : destructiveOf(pressed, event.context),
+      destructive: !maySend
+        ? null
+        : act === 'none'
+          ? destructiveChoice(target)
+          : destructiveOf(pressed, event.context, { mayPay: act === 'send' }),
       confirm: event.target?.inDialog ?? false,
       sends: maySend && act !== 'none',
       ...(presses && { presses }),

@@ -7,6 +7,8 @@ import type { RawTeachContext } from './events.ts';
 const wholeWords = (words: string, flags = '') =>
   new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.split(/\s+/).join('|')})(?![\\p{L}\\p{N}])`, `u${flags}`);
 
+const SUM = '(?:(?:[a-z]{1,3}\\$|[$€£])\\s?\\d+|\\d[\\d.,]*\\s?(?:€|£|eur|usd|euros?|reais|dollars?|dolares))';
+
 /** What dialogs and forms say of an action, beside what buttons say. Without accents: the text is folded first. */
 const TEACH_EXTRA_TERMS = wholeWords(`transfer(?:ir|ira|e|em|id[oa]s?|encias?|s|red|ring)? pix
   exclu(?:ir|i|a|am|id[oa]s?|sao|soes) (?:apagad|removid|cancelad|deletad|desativad|encerrad|eliminad|descartad)[oa]s?
@@ -14,12 +16,19 @@ const TEACH_EXTRA_TERMS = wholeWords(`transfer(?:ir|ira|e|em|id[oa]s?|encias?|s|
   deleted removed erased permanently irreversible undone
   (?:remov|exclu|apag|delet|elimin|desativ|revog|descart|desinstal)(?:a|e|ue|[aei]ndo) transfira
   anular estornar reembolsar quitar adquirir refund deleting removing erasing deletion removal
-  possivel\\sdesfazer sera\\scobrad[oa] will\\sbe\\scharged (?:send|enviar)\\s(?:r\\$|[$€£])\\s?\\d+`);
+  possivel\\sdesfazer sera\\scobrad[oa] will\\sbe\\scharged (?:send|enviar)\\s${SUM}`);
 /** "Confirme" and "Confirmed" are no more than "Confirm". */
 const GENERIC_CONFIRM_WORDS = wholeWords('confirm(?:e|a|ar|ed|ation|ad[oa]|acao)?', 'g');
 const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfer compra purchase pedido order boleto
   fatura invoice cobranca charge assinatura subscription saque withdrawal deposito deposit doacao donation recarga
-  estorno reembolso refund payout)s? pix checkout (?:r\\$|[$€£])\\s?\\d+ \\d+\\s?(?:€|£|eur|euros?|reais)`);
+  estorno reembolso refund payout)s? pix checkout ${SUM}`);
+const SUMS = wholeWords(SUM);
+/** So begins what is written on a button that moves money. Elsewhere, most of these say something else. */
+const PAYING_VERB =
+  /^\P{L}*(?:charge|hire|rent|lease|invest|deposit|sell|bid|bet|top up|cobrar|contratar|contrate|alugar|investir|depositar|vender)(?!\p{L})/u;
+/** With a sum above it, such an answer pays that sum. A bare "Send" also sends a letter about it. */
+const ANSWER =
+  /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e)(?!\p{L}))+\P{L}*$/u;
 const TANGLED = ' (+ more)';
 /** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
 const HARMLESS = wholeWords(
@@ -47,15 +56,24 @@ export const teachStrongTerm = (text: string): string | null => {
   return rest === plain ? term + TANGLED : (TEACH_MONEY_NOUNS.exec(rest)?.[0] ?? null);
 };
 
+/** The term by which a press on a button moves money, though none of its words alone says so. */
+export const payingTerm = (pressed: string, question: readonly string[]): string | null => {
+  const label = webPlainText(pressed);
+  const verb = PAYING_VERB.exec(label)?.[0];
+  if (verb || !ANSWER.test(label)) return verb ?? null;
+  return [label, ...question.map(webPlainText)].map((text) => SUMS.exec(text)?.[0]).find(Boolean) ?? null;
+};
+
 /** By the words of the control that is pressed, and of the question that it answers. */
-export const destructiveOf = (pressed: string | undefined, context: RawTeachContext): string | null => {
-  const texts = [pressed, context?.dialog, ...(context?.scope ?? [])];
-  const first = (termOf: (text: string) => string | null) =>
-    texts
-      .values()
-      .map((text) => termOf(text ?? ''))
-      .find(Boolean);
-  const term = first(teachStrongTerm) ?? first(teachDestructiveTerm);
+export const destructiveOf = (
+  pressed = '',
+  context: RawTeachContext = null,
+  { mayPay = true } = {}, // not for a link, as "Rent" leads to what is for rent
+): string | null => {
+  const around = [context?.dialog ?? '', ...(context?.scope ?? [])];
+  const texts = [pressed, ...around];
+  const first = (termOf: (text: string) => string | null) => texts.values().map(termOf).find(Boolean);
+  const term = first(teachStrongTerm) ?? (mayPay ? payingTerm(pressed, around) : null) ?? first(teachDestructiveTerm);
   return term ? teachText(term, 60) : null;
 };
 

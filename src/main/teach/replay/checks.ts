@@ -10,7 +10,7 @@ import type { WebElement } from '@halvek/shared/domain/web/page';
 import { firstFound } from '../../actionSafety/folding.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
 import type { Pressed } from '../../web/page/contract.ts';
-import { teachDestructiveTerm, teachStrongTerm } from '../recorder/terms.ts';
+import { payingTerm, teachDestructiveTerm, teachStrongTerm } from '../recorder/terms.ts';
 
 type Page = Pick<WebPageScan, 'elements'>;
 
@@ -66,6 +66,8 @@ export const destructiveAt = (
   const recorded = recordedTeachTerm(step);
   if (recorded && !(termIn === teachStrongTerm && isTeachGenericConfirmTerm(recorded))) return recorded;
   const words = wordsPressed(step, element, pressed, page);
-  const texts = words === null ? [] : [words, ...(isToggle ? [] : pressed.question)];
-  return firstFound(texts, (text) => termIn(text) ?? undefined) ?? null;
+  if (words === null) return null;
+  const question = isToggle ? [] : pressed.question;
+  const term = firstFound([words, ...question], (text) => termIn(text) ?? undefined);
+  return term ?? (isAllowed(step) && !isToggle ? payingTerm(words, question) : null);
 };

@@ -41,6 +41,9 @@ export const surroundings = (before: Visibility) => {
       return count <= CHOICES && !before.isTextEntry(control);
     });
   };
+  const SUM = /[$€£]\s?\d[\d.,]{0,15}|\d[\d.,]{0,15}\s?(?:€|£|euros?\b|reais\b)/i;
+  /** Of a line that asks nothing, only a sum to pay counts: "Cancel any time" is written below many a price. */
+  const askedIn = (text: string | null) => (text?.includes('?') ? text : (SUM.exec(text ?? '')?.[0] ?? []));
   /** Many a site asks on a page of its own: a form that only has buttons, or one alone, below its question. */
   const questionOf = (element: Element): string[] => {
     const form = before.formOf(element);
@@ -48,8 +51,8 @@ export const surroundings = (before: Visibility) => {
     let around = parentOf(form ?? element);
     for (let level = 0; around && level < LEVELS; level++) {
       if ((level > 0 || !form) && !isSmall(around)) return [];
-      const asked = [...saidIn(around)].filter((text) => text?.includes('?'));
-      if (asked.length > 0) return asked as string[];
+      const asked = [...saidIn(around)].flatMap(askedIn);
+      if (asked.length > 0) return asked;
       around = parentOf(around);
     }
     return [];
