@@ -107,13 +107,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(JSON.stringify(reports)).not.toMatch(/lisbon|maria|urgent/i);
   });
 
-  test('a control is told from others of its name by its row, a link by where it leads', async () => {
+  test('a control is told from others of its name by its row, a link by where it leads, a day by its month', async () => {
     const rows = ['Ana', 'Bob'].map((who) => `<tr><td>${who}<td><button>Edit</button><a href="#/${who}">See</a>`);
-    const { click, log, steps } = await record(`<table>${rows.join('')}</table><a href="#/Bob">See</a><i>Help</i>`);
+    const days = Array.from({ length: 30 }, (_, at) => `<button>${at + 1}</button>`).join('');
+    const { click, log, steps } = await record(`<table>${rows.join('')}</table><a href="#/Bob">See</a><i>Help</i>
+      <b>June 2026</b><p>${days}`);
     const targets = ['tr button', 'tr + tr button', 'tr + tr a', 'table + a'];
-    for (const target of targets) await click(target);
+    for (const target of [...targets, 'p button']) await click(target);
     await steps();
-    const around = log.steps().flatMap(({ target }) => target?.around ?? []);
+    expect(log.steps().map(({ target }) => target?.month)).toEqual([undefined, ...targets.map(() => ''), 'June 2026']);
+    const around = log.steps().flatMap(({ target }) => target?.around || []);
     expect(around).toEqual(targets.map(() => expect.stringMatching(/\w{4}/)));
     expect(new Set(around).size).toBe(3);
   });

@@ -128,6 +128,24 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     show(below('Publish it?', `aria-label="Yes" onmouseenter="textContent = 'Delete'"`));
     expect(await run(yes)).toEqual(['destructive', '']);
 
+    const confirm = click('Confirm', allowed);
+    const total = (sum: string) =>
+      `<p>Total: ${sum}</p><div><button onclick="document.title += 'sent'">Confirm</button></div>`;
+    show(total('3 places'));
+    expect(await run(confirm)).toEqual([null, 'sent']);
+    show(total('€5,000'));
+    expect(await run(confirm)).toEqual(['destructive', '']);
+
+    const day = (month?: string) =>
+      click('', { ...allowed, target: { role: 'button', name: '15', around: '', ...(month && { month }) } });
+    const calendar = (month: string) =>
+      `<b>${month}</b><p>${Array.from({ length: 30 }, (_, at) => `<button onclick="document.title += 'set'">${at + 1}</button>`).join(' ')}`;
+    show(calendar('June 2026'));
+    expect(await run(day('June 2026'))).toEqual([null, 'set']);
+    expect(await run(day())).toEqual(['ambiguous-target', '']);
+    show(calendar('July 2026'));
+    expect(await run(day('June 2026'))).toEqual(['ambiguous-target', '']);
+
     const enter: StepFields = { ...allowed, kind: 'press', target: { role: 'textbox', name: 'Find' } };
     show(`${find('Search')}<button>Delete all</button>`);
     expect(await run(enter)).toEqual([null, 'sent']);

@@ -19,8 +19,8 @@ export const NO_NAME = '(no name)';
 
 export const targetPhrase = (target: TeachTarget | null): string => {
   if (!target) return 'the page';
-  const { role, name, label, nearby, ordinal } = target;
-  const which = ordinal > 0 ? ` (#${ordinal + 1} with that name)` : '';
+  const { role, name, label, nearby, ordinal, month } = target;
+  const which = month ? ` of ${month}` : ordinal > 0 ? ` (#${ordinal + 1} with that name)` : '';
   return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
 };
 

@@ -2,7 +2,12 @@ import type { Prelude } from '../../web/page/pictures.ts';
 import type { RawTeachContext, RawTeachTarget, TeachAct } from '../recorder/events.ts';
 
 /** An element in the page's own words, by the very names that a replay will read. `mask` hides what was typed. */
-export const describe = (page: Prelude, mask: (text: string) => string, exactKey: (name: string) => string) => {
+export const describe = (
+  page: Prelude,
+  mask: (text: string) => string,
+  exactKey: (name: string) => string,
+  monthOf: (element: Element, name: string) => string,
+) => {
   const { attr, get, tag, norm } = page;
   const [SCOPE_SEGMENT, TEXT_MAX] = [300, 120];
   const NOT_SENDING_ROLES =
@@ -48,6 +53,7 @@ export const describe = (page: Prelude, mask: (text: string) => string, exactKey
         ),
       ),
       ...placeOf(element, role, name),
+      month: mask(monthOf(element, name)),
       credential: page.credentialOf(element),
       maxLength: maxLength >= 0 ? Math.min(maxLength, 1_000_000) : null,
       inDialog: page.dialogOf(element) !== null,

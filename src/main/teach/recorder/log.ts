@@ -230,6 +230,7 @@ export class TeachLog {
       name: clean(raw.name),
       label: clean(raw.label),
       nearby: clean(raw.nearby),
+      month: clean(raw.month),
     });
     return {
       ...raw,

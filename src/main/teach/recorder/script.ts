@@ -1,6 +1,6 @@
 /** The functions of `page/` as texts to run in a page. */
 import { pageFolder } from '../../../runtime/pageFolder.ts';
-import { webPagePrelude } from '../../web/browser/scripts.ts';
+import { WEB_PAGE_MONTHS, webPagePrelude } from '../../web/browser/scripts.ts';
 
 export const TEACH_WORLD = 'teach';
 
@@ -10,6 +10,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
   const prelude = () => ${webPagePrelude()};
   globalThis.recorder = ${pageFunction('listen')}(report, {
     prelude,
+    months: ${WEB_PAGE_MONTHS},
     describe: ${pageFunction('describe')},
     secrets: ${pageFunction('secrets')},
     writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),

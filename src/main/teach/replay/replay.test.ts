@@ -62,10 +62,11 @@ const site = (
       const {
         role = 'button',
         name = '',
+        month = '',
         enter = null,
         question = [],
       } = controls[index < 0 ? focusedIndex! : index] ?? {};
-      if (action !== 'type' && action !== 'scroll') vet?.({ role, name, enter, question });
+      if (action !== 'type' && action !== 'scroll') vet?.({ role, name, month, enter, question });
       if (index >= 0) focusedIndex = index;
       acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
       manners.push(how);

@@ -231,8 +231,17 @@ export class Replay {
   }
 
   #vet(step: TeachStep, element: WebElement | null, pressed: Pressed): void {
+    if (step.kind === 'click') this.#requireMonth(step, pressed);
     const term = destructiveAt(step, element, pressed, this.#page!.scan);
     if (term) throw new HandBack('destructive', { term });
+  }
+
+  /** Each month has a day of that name. */
+  #requireMonth({ target }: TeachStep, { month: now }: Pressed): void {
+    const taught = target?.month;
+    if (taught === undefined ? !now : isNamed(taught, now, this.#bound)) return;
+    const message = `The day stands in ${now || 'no month'} now. ${taught === undefined ? 'This older skill does not know in which it was taught.' : `It was taught in ${taught || 'none'}.`}`;
+    throw new HandBack('ambiguous-target', { message });
   }
 
   /** null for an optional parameter that has no value: its step is skipped. */

@@ -32,11 +32,14 @@ export const webPagePrelude = (): string =>
 /** One character more than is kept tells that the text was cut. */
 export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
 
+/** A function that is given the prelude, see `page/months.ts`. */
+export const WEB_PAGE_MONTHS = pageFunction('months');
+
 export const scanScript = (gallery = 0, places = false): string =>
-  `((page) => ${pageFunction('scan')}(page, ${pageFunction('months')}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}, ${places}))(${webPagePrelude()})`;
+  `((page) => ${pageFunction('scan')}(page, ${WEB_PAGE_MONTHS}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}, ${places}))(${webPagePrelude()})`;
 
 export const pressedScript = (index: number | null): string =>
-  `${pageFunction('pressed')}(${webPagePrelude()}, ${index})`;
+  `((page) => ${pageFunction('pressed')}(page, ${WEB_PAGE_MONTHS}(page), ${index}))(${webPagePrelude()})`;
 
 export const stepScript = <Name extends keyof Steps>(name: Name, ...values: Parameters<Steps[Name]>): string =>
   `${pageFunction('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;

@@ -30,6 +30,8 @@ export interface Place {
 export interface Pressed {
   role: string | null;
   name: string;
+  /** What stands above it in a calendar, if it is a day there. */
+  month: string;
   /** The button that Enter presses there: empty if its form has none, null outside of forms. */
   enter: string | null;
   /** The words of the dialog or the page whose question the press answers. */

@@ -2,18 +2,24 @@ import type { Pressed } from './contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** What a press sets off, read right before it. A key goes to what has the focus, if no control of the last list is named. */
-export const pressed = (page: Prelude, index: number | null): Pressed => {
+export const pressed = (
+  page: Prelude,
+  monthOf: (element: Element, name: string) => string,
+  index: number | null,
+): Pressed => {
   const MAX_WRITTEN = 60;
   const list: Element[] = Reflect.get(globalThis, '__evuWebElements') ?? [];
   const focused = page.get(document, 'activeElement');
   const element = index === null ? focused && page.closest(focused, page.INTERACTIVE) : (list[index] ?? null);
   const role = element && page.roleOf(element);
+  const name = element ? page.nameOf(element) : '';
   // What is written on a button can differ from the name that it has for screen readers.
   const isWritten = role === 'button' && element instanceof HTMLElement;
   const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
   return {
     role,
-    name: element ? page.nameOf(element) : '',
+    name,
+    month: element ? monthOf(element, name) : '',
     enter: element && page.enterPresses(element),
     question: element ? [written, ...page.questionAt(element)] : [],
   };

@@ -37,7 +37,7 @@ export const deedOf = (step: TeachStep) => {
 };
 
 export const targetLabel = ({ target }: TeachStep): string =>
-  target ? (target.name || target.label || target.nearby).trim() : '';
+  target ? [(target.name || target.label || target.nearby).trim(), target.month].filter(Boolean).join(', ') : '';
 
 /** Where a step that opens a page leads. */
 export const shortPath = ({ url, page }: TeachStep): string => {

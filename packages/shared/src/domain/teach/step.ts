@@ -31,6 +31,7 @@ export const TeachTarget = z.object({
   exactOrdinal: position().nullable().default(null), // the same, with symbols, signs and digits compared, too
   exactTwins: position().nullable().default(null), // how many elements share that exact key
   around: text(20).optional(), // a digest of what tells it from others of its name; missing in older recordings
+  month: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // above a day in a calendar; missing in older recordings
   credential: z.boolean().default(false),
   checked: z.boolean().nullable().default(null), // how the click left a toggle; null: unknown, or no toggle
 });
