@@ -134,22 +134,25 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await it.inPage('document.title')).toBe('');
   });
 
-  test('a form that a script of the page refuses is not sent', async () => {
-    const { origin } = browser.site;
-    browser.site.pages['/other'] = '<title>Other</title>';
-    await it.list(
-      '/script',
-      `<form onsubmit="event.preventDefault(); this.hidden = this.elements[1].value !== ''">
+  test.each(['this.hidden = true', "fetch('/other')"])(
+    'a form that a script of the page refuses is not sent, until %s',
+    async (takes) => {
+      const { origin } = browser.site;
+      browser.site.pages['/other'] = '<title>Other</title>';
+      await it.list(
+        '/script',
+        `<form onsubmit="event.preventDefault(); if (this.elements[1].value) ${takes}">
       <input aria-label="Subject"><input aria-label="Day"><button>Create</button></form>`,
-    );
-    await personTypes('input', 'Relatório de março');
-    const leave = () => it.call('page_elements', { url: `${origin}/other` });
-    await act('Create', 'click');
-    expect(await leave()).toMatchObject({ code: 'web/unsaved-text' });
-    await type('Day', 'Monday');
-    await act('Create', 'click');
-    expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
-  });
+      );
+      await personTypes('input', 'Relatório de março');
+      const leave = () => it.call('page_elements', { url: `${origin}/other` });
+      await act('Create', 'click');
+      expect(await leave()).toMatchObject({ code: 'web/unsaved-text' });
+      await type('Day', 'Monday');
+      await act('Create', 'click');
+      expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
+    },
+  );
 
   test('what the person has typed and not sent is not lost to a bot', async () => {
     const { origin } = browser.site;

@@ -39,14 +39,15 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     /** What the field held before they typed. */
     before: string;
     /** Its form went to the browser, or to a script of the page. */
-    handed?: { at: number; text: string };
+    handed?: { at: number; text: string; isTaken?: boolean };
     submit?: Event;
   }
   const persons = new Map<Element, PersonsText>();
-  /** A script can refuse a form, as "A date is missing". It has taken the text when the page does away with that. */
+  /** A script can refuse a form, as "A date is missing". One that takes it sends something, or does away with the text. */
   const isSent = (field: Element, { handed, submit }: PersonsText) =>
     handed !== undefined &&
     (submit?.defaultPrevented === false ||
+      handed.isTaken === true ||
       textOf(field) !== handed.text ||
       !Element.prototype.checkVisibility.call(field, { visibilityProperty: true }));
   /** The fields of which all text is one bot's; with that text, once the page is done with it. */
@@ -240,7 +241,16 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     if (inner) silentFrames.observe(inner, { subtree: true, childList: true, characterData: true });
   };
 
+  /** What scripts ask for right after a form was handed to them counts as its sending, when the site has answered well. */
+  const requests = new PerformanceObserver((list) => {
+    for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[]) {
+      if (!/^(fetch|xmlhttprequest)$/.test(initiatorType) || responseStatus >= 400) continue;
+      for (const { handed } of persons.values())
+        if (handed && startTime > handed.at - 1 && startTime < handed.at + 1000) handed.isTaken = true;
+    }
+  });
   const handOver = (field: Element, text: PersonsText, event: Event) => {
+    requests.observe({ type: 'resource' });
     text.handed = { at: performance.now(), text: textOf(field) };
     if (event.type === 'submit') text.submit = event;
   };
