@@ -36,6 +36,8 @@ interface Owner {
   taken: readonly string[];
 }
 
+const BRANCHES = 'refs/heads/';
+
 /** What git keeps in its folder while an operation waits for the user. */
 const OPERATIONS = {
   'rebase-merge': 'a rebase',
@@ -103,7 +105,7 @@ export class WorktreeService {
 
   /** For an owner, the branch gets another name when the wanted one holds the work of another mission. */
   async create(named: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
-    const wanted = plainName(named);
+    const wanted = named.replace(/^(?:refs\/)?heads\//, ''); // git would take it for the plain name
     assertSafeGitRef(wanted, 'branch');
     assertSafeGitRef(from, 'from');
     return this.#inTurn(async () => {
@@ -150,7 +152,7 @@ export class WorktreeService {
 
   /** Whether another mission than this one works on the branch, or has done so. */
   async isOthers(named: string, { mission, branch: own, taken }: Owner): Promise<boolean> {
-    const branch = plainName(named);
+    const branch = await this.#nameOf(named).catch(() => named); // the merge tells what is wrong with it
     const owner = await this.#ownerOf(branch);
     return owner ? owner !== mission : branch !== own && taken.includes(branch);
   }
@@ -272,7 +274,6 @@ export class WorktreeService {
 
   /** Merges a branch into another one, by default into that of the workspace. */
   async merge(named: string, into?: string): Promise<MergeResult> {
-    const from = plainName(named);
     return this.#inTurn(async () => {
       const target = into ?? (await this.defaultBranch());
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
@@ -283,8 +284,9 @@ export class WorktreeService {
             'Name the branch to merge into with "into".',
         );
       }
+      let from: string;
       try {
-        assertSafeGitRef(from, 'from');
+        from = await this.#nameOf(named);
         assertSafeGitRef(target, 'into');
       } catch (error) {
         return result(false, (error as Error).message);
@@ -376,11 +378,19 @@ export class WorktreeService {
     );
   }
 
+  /** The plain name of a branch, by which alone its owner, folder and beginning are known. Git takes many more for it. */
+  async #nameOf(from: string): Promise<string> {
+    assertSafeGitRef(from, 'from');
+    const ref = await this.#refOf(from);
+    return ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : from;
+  }
+
   /** What is merged, so that git takes no tag of the same name. Of a bare commit, nobody knows whose work it is. */
   async #refOf(from: string): Promise<string> {
-    if (await this.#hasBranch(from)) return `refs/heads/${from}`;
-    const [ref = ''] = (await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '')).split('\n');
-    if (!ref.startsWith('refs/')) throw new MergeRefusal(`There is no branch "${from}".`);
+    if (await this.#hasBranch(from)) return BRANCHES + from;
+    const said = await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '');
+    const [, ref] = /^(refs\/.+)\n--\n$/.exec(said) ?? []; // a range has two
+    if (!ref) throw new MergeRefusal(`There is no branch "${from}".`);
     return ref;
   }
 
@@ -552,9 +562,6 @@ const ownerKey = (branch: string) => `branch.${branch}.evuMission`;
 
 /** For git's file of excluded paths: one that means only itself. */
 const asPattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
-
-/** Git takes "heads/x" and "refs/heads/x" for "x", by which alone a branch's owner, folder and beginning are known. */
-const plainName = (branch: string) => branch.replace(/^(?:refs\/)?heads\//, '');
 
 const assertSafeGitRef = (value: string, label: string): void => {
   if (!value.startsWith('-')) return;

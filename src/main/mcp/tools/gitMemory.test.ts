@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
 import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
@@ -46,10 +47,11 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
   });
   expect(missions.map(({ worktree }) => worktree)).toEqual(['mission/page', 'mission/page-2']);
   const refusal = { ok: false, message: expect.stringContaining('Yours is "mission/page-2"') };
-  for (const from of ['mission/page', 'heads/mission/page', 'refs/heads/mission/page']) {
+  const checkedOut = `worktrees/${basename(first['path'])}/HEAD`;
+  for (const from of ['mission/page', 'heads/mission/page', 'refs/heads/mission/page', 'mission/page^!', checkedOut]) {
     expect(await of('m2')('git_merge', { from })).toMatchObject(refusal);
   }
-  for (const from of [first['head'], 'mission/page^0']) {
+  for (const from of [first['head'], 'mission/page^0', 'main..mission/page']) {
     expect(await of('m2')('git_merge', { from })).toMatchObject({ message: `There is no branch "${from}".` });
   }
   expect(await of('m2')('git_worktree_create', { branch: 'refs/heads/mission/page' })).toMatchObject({
