@@ -44,7 +44,7 @@ test('a mission keeps a short name and tells its cost', async () => {
 
 test("a mission ends only with the user's consent and without open cards", async () => {
   const { call, snapshot, state } = testTools(missionTools, {
-    missions: [aMission({ status: 'running', usd: 2 })],
+    missions: [aMission({ usd: 2 })],
     boardColumns: [aColumn({ title: 'Backlog' }), aColumn({ id: 'done', title: 'Done', order: 1 })],
     boardCards: Array.from({ length: 11 }, (_, n) => aCard({ id: `card${n}`, title: `Card ${n}` })),
   });
@@ -71,14 +71,17 @@ test("a mission ends only with the user's consent and without open cards", async
 test.each([
   ['writes that there is more to do', 'USER_CONFIRMATION_REQUIRED', 'running'],
   ['pauses the mission', 'MISSION_PAUSED', 'paused'],
+  ['closes it', 'MISSION_PAUSED', 'done'],
 ])('a mission does not end when the user %s while git still looks at its branch', async (_what, code, status) => {
   const { call, state, snapshot } = testTools(missionTools, { missions: [aMission()] });
   Object.assign(snapshot.missions[0]!, { status: 'running', closeConfirmedAt: 1 });
   vi.spyOn(state.missions, 'unmergedBranch').mockImplementation(async () => {
     if (status === 'paused') state.missions.pauseMission('m1');
+    else if (status === 'done') state.missions.finishMission('m1');
     else state.missions.recordCloseAnswer('m1', 'Wait, the footer is missing');
     return null;
   });
   expect(await call('mission_finish', { missionId: 'm1', summary: 'All built' })).toMatchObject({ code });
   expect(snapshot.missions[0]!.status).toBe(status);
+  expect(snapshot.missions[0]!.summary).not.toBe('All built');
 });

@@ -1,5 +1,6 @@
 /** The plan of a mission, its name, what it has cost, and its end. */
 import { openBoardCards } from '@halvek/shared/domain/board';
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { TaskStatus } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
@@ -16,6 +17,9 @@ const noMission = (missionId: string) => fail('NO_MISSION', `Mission "${missionI
 const refusalToFinish = (state: ToolKit['state'], missionId: string) => {
   const { boardColumns, boardCards } = state.get();
   const mission = state.missions.findMission(missionId);
+  if (mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))) {
+    return fail('MISSION_PAUSED', `The mission is ${mission.status}, and stays so.`);
+  }
   if (mission && !mission.skillReview && !mission.closeConfirmedAt) {
     return fail(
       'USER_CONFIRMATION_REQUIRED',
@@ -129,8 +133,8 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
       guardMission(ctx, missionId);
       const early = refusalToFinish(state, missionId);
       if (early) return early;
-      const before = state.missions.findMission(missionId)?.status;
-      const unmerged = before && (await state.missions.unmergedBranch(missionId));
+      const exists = state.missions.findMission(missionId) !== undefined;
+      const unmerged = exists && (await state.missions.unmergedBranch(missionId));
       if (unmerged && !leaveBranch) {
         return fail(
           'NOT_MERGED',
@@ -145,10 +149,6 @@ export const missionTools = ({ state, guardMission }: ToolKit) => [
         );
       }
       // Git may take a while, in which the user can have written that there is more to do, or stopped the mission.
-      const status = state.missions.findMission(missionId)?.status;
-      if (status !== before && (status === 'paused' || status === 'aborted')) {
-        return fail('MISSION_PAUSED', `The mission is ${status} by now, and stays so.`);
-      }
       const late = refusalToFinish(state, missionId);
       if (late) return late;
       const finished = state.missions.finishMissionWithSummary(missionId, summary);
