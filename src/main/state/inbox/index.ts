@@ -117,6 +117,7 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
       if (isTaken) {
         const shown = text.replaceAll('\n', '\r\n'); // a terminal needs both
         state.maestroPanes?.push(missionId, userEcho(shown, echoLabel));
+        state.maestroPanes?.setStatus(missionId, 'thinking');
       }
       return isTaken;
     },

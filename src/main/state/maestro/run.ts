@@ -261,8 +261,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       keepAlive: {
         turnEnded: () => state.missions.maestroTurnState(missionId),
         news: () => takeNews(missionId),
-        rests: () =>
-          state.maestroPanes?.setStatus(missionId, state.missions.awaitsUser(missionId) ? 'waiting_for_input' : 'idle'),
+        rests() {
+          const { awaitingUser } = state.missions.maestroTurnState(missionId);
+          state.maestroPanes?.setStatus(missionId, awaitingUser ? 'waiting_for_input' : 'idle');
+        },
         stalled: () => state.missions.maestroStalled(missionId),
       },
       onOutput: output.onOutput,

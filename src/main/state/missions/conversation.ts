@@ -2,7 +2,11 @@
 import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 
-export const Said = z.object({ from: z.enum(['user', 'maestro']), text: z.string() });
+export const Said = z.object({
+  from: z.enum(['user', 'maestro']),
+  text: z.string(),
+  at: z.number().optional(), // earlier versions did not keep it
+});
 export type Said = z.infer<typeof Said>;
 
 /** The user's words are the order, so they are kept whole. */
@@ -10,11 +14,11 @@ const MAESTRO_LINE_LENGTH = 400;
 const MOST_MAESTRO_LINES = 20;
 const MOST_USER_LINES = 100;
 
-export const remember = (said: readonly Said[], { from, text }: Said): Said[] => {
+export const remember = (said: readonly Said[], { from, text, at }: Said): Said[] => {
   const line = text.trim();
   if (!line) return [...said];
   const isLong = from === 'maestro' && line.length > MAESTRO_LINE_LENGTH;
-  const all = [...said, { from, text: isLong ? `${cutText(line, MAESTRO_LINE_LENGTH)}…` : line }];
+  const all = [...said, { from, text: isLong ? `${cutText(line, MAESTRO_LINE_LENGTH)}…` : line, at }];
   const most = from === 'user' ? MOST_USER_LINES : MOST_MAESTRO_LINES;
   if (all.filter((one) => one.from === from).length <= most) return all;
   return all.toSpliced(

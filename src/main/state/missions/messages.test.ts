@@ -219,14 +219,35 @@ test('a maestro that follows knows what was said and noted, and what the one bef
   );
 });
 
-test('a maestro that has asked on a card is not told to go on before the answer', () => {
-  const { state } = testState({ missions: [aMission()], boardColumns: [aColumn()], boardCards: [aCard()] });
+test('a maestro that has asked on a card is not told to go on before the answer, wherever that comes', async () => {
+  let now = 0;
+  const { state, echo } = maestroState(
+    {
+      missions: [aMission()],
+      boardColumns: [aColumn(), aColumn({ id: 'done', title: 'Done' })],
+      boardCards: [aCard(), aCard({ id: 'card2' })],
+    },
+    { now: () => ++now },
+  );
+  await state.missions.startMission('m1');
   const awaitsUser = () => state.missions.maestroTurnState('m1').awaitingUser;
   state.board.boardCardAsk('card1', ['Which port?'], 'Dev 1');
   expect(awaitsUser()).toBe(false); // its developer may have other work
-  const [question] = state.board.boardCardAsk('card1', ['Which colour?'], 'maestro');
+  const [colour, size] = state.board.boardCardAsk('card1', ['Which colour?', 'How big?'], 'maestro');
   expect(awaitsUser()).toBe(true);
-  state.board.boardCardAnswer('card1', question!.id, { text: 'Blue', attachmentIds: [] });
+  state.board.boardCardAnswer('card1', colour!.id, { text: 'Blue', attachmentIds: [] });
+  expect(echo.statuses.at(-1)).toBe('thinking');
+  expect(awaitsUser()).toBe(true);
+  state.board.boardCardSkipQuestion('card1', size!.id);
+  expect(awaitsUser()).toBe(false);
+
+  state.board.boardCardAsk('card2', ['Round?'], 'maestro');
+  expect(awaitsUser()).toBe(true);
+  await state.missions.sendUserMessage('m1', 'Yes, round');
+  expect(awaitsUser()).toBe(false);
+  state.board.boardCardAsk('card2', ['With a border?'], 'maestro');
+  expect(awaitsUser()).toBe(true);
+  state.board.boardCardMove('card2', 'done', undefined, 'maestro'); // it has decided without the answer
   expect(awaitsUser()).toBe(false);
 });
 

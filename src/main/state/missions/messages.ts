@@ -12,6 +12,7 @@ type Uses =
   | 'maestroPanes'
   | 'maestros'
   | 'missions'
+  | 'missionTalk'
   | 'notify'
   | 'observers'
   | 'panes'
@@ -185,18 +186,21 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
     maestroTurnState(missionId) {
       const { panes, boardColumns, boardCards } = store.snapshot;
+      const openCards = openBoardCards(missionId, boardColumns, boardCards);
       // Its questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
-      const asksOnCard = boardCards.some(
-        (card) =>
-          card.missionId === missionId &&
-          card.questions.some(({ status, askedBy }) => status === 'open' && askedBy === 'maestro'),
+      // Many answer in a message, which leaves the card's question open.
+      const heardAt = state.missionTalk.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
+      const asksOnCard = openCards.some(({ questions }) =>
+        questions.some(
+          ({ status, askedBy, createdAt }) => status === 'open' && askedBy === 'maestro' && createdAt >= heardAt,
+        ),
       );
       return {
         awaitingUser: asksOnCard || awaitsUser(missionId),
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),
-        openWork: openBoardCards(missionId, boardColumns, boardCards).length > 0,
+        openWork: openCards.length > 0,
       };
     },
 

@@ -19,7 +19,7 @@ type Uses =
   | 'workspaces';
 
 /** The one way by which a stopped or closed mission runs again. */
-export const createResume = ({ state, store }: StateContext<Uses>): MissionResume => {
+export const createResume = ({ state, store, now }: StateContext<Uses>): MissionResume => {
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
 
   /** Work that ended with the old run has to be done again. */
@@ -81,7 +81,7 @@ export const createResume = ({ state, store }: StateContext<Uses>): MissionResum
   const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) => {
     try {
       const said = state.missionTalk.getMissionTalk(missionId);
-      state.missionTalk.putMissionTalk(missionId, remember(said, { from, text }));
+      state.missionTalk.putMissionTalk(missionId, remember(said, { from, text, at: now() }));
     } catch (error) {
       console.error(`[maestro] the next maestro of mission ${missionId} won't know what was said:`, error);
     }

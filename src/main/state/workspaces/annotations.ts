@@ -5,7 +5,7 @@ import { MaestroError, PaneError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { Workspaces } from './index.ts';
 
-type Uses = 'inbox' | 'maestros' | 'missions' | 'panes' | 'requireBrowser';
+type Uses = 'inbox' | 'maestros' | 'missions' | 'observers' | 'panes' | 'requireBrowser';
 
 /** Browser panes and the comments that a person pins to their pages. */
 export interface BrowserPanesPort {
@@ -67,7 +67,10 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     } else {
       missionId = target.missionId;
       if (!state.inbox.tellMaestro(missionId, message, say('viaAnnotations'))) throw noMaestro();
-      state.missions.revokeCloseConfirmation(missionId); // as after any other wish
+      // As after any other message of the user's.
+      state.missions.revokeCloseConfirmation(missionId);
+      state.missions.rememberSaid(missionId, 'user', message);
+      state.observers.maestroMessaged(missionId);
     }
 
     // Pins that were added meanwhile stay. The message points to the pictures of those that go.

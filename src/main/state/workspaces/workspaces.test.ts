@@ -277,6 +277,8 @@ describe('comments on a page', () => {
   test('reach the maestro; those added meanwhile stay, and a refusal removes none', async () => {
     const { state, snapshot, tellMaestro, send, left } = setUp();
     snapshot.missions[0]!.closeConfirmedAt = 1;
+    const touch = vi.fn<(missionId: string, source: string) => void>();
+    state.watchdog = { touch } as unknown as typeof state.watchdog;
     const target = { kind: 'mission', missionId: 'm1' } as const;
     await expect(send({ ...target, missionId: 'unknown' })).rejects.toMatchObject({ code: 'NOT_FOUND' });
     await expect(send(target)).rejects.toMatchObject({ code: 'MAESTRO_UNAVAILABLE' });
@@ -289,6 +291,7 @@ describe('comments on a page', () => {
     expect(tellMaestro).toHaveBeenLastCalledWith('m1', '3 pins, look, /pins.json', 'anotações do navegador');
     expect(left()).toEqual(['4']);
     expect(snapshot.missions[0]!.closeConfirmedAt).toBeNull(); // there is more to do
+    expect(touch).toHaveBeenCalledWith('m1', 'user'); // nor does the maestro wait for another answer
   });
 
   test('become a mission of their own', async () => {
