@@ -249,11 +249,9 @@ export class AdmittedCall {
 
   clickPoint(x: number, y: number, button: MouseButton, double: boolean) {
     const target = clickTarget(`${x},${y}`, button, double);
-    return this.#shown('click', target, async (hasWaited) => {
-      if (!hasWaited) return this.#reported('click', target, () => this.#service.click(x, y, button, double));
-      this.#report('click', target, false);
-      return MAY_BE_OLD;
-    });
+    return this.#shown('click', target, (hasWaited) =>
+      this.#click(target, hasWaited, () => this.#service.click(x, y, button, double)),
+    );
   }
 
   clickElement(number: number, token: string, button: MouseButton, double: boolean) {
@@ -267,9 +265,18 @@ export class AdmittedCall {
       const element = scene.elements[number];
       if (!element) return fail('desktop/bad-args', `There is no control #${number} in the last list.`);
       const { x, y } = centreOf(element);
+      // Once more, as reading the controls can take seconds, in which the person may have gone on.
+      const pause = await this.#service.typingPauses(() => !this.#regate());
       const click = () => this.#service.click(x, y, button, double, scene.active?.id);
-      return this.#regate() ?? this.#reported('click', clickTarget(name, button, double), click);
+      return this.#regate() ?? this.#click(clickTarget(name, button, double), !pause.ok || pause.hasWaited, click);
     });
+  }
+
+  /** Unless the place was found before a wait. */
+  async #click(target: string, hasWaited: boolean, click: () => Promise<DesktopResult>) {
+    if (!hasWaited) return this.#reported('click', target, click);
+    this.#report('click', target, false);
+    return MAY_BE_OLD;
   }
 
   move(x: number, y: number) {

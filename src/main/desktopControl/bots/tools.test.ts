@@ -90,15 +90,20 @@ test.each([
   expect(await driver.activeWindow()).toMatchObject({ id: 'notes' });
 });
 
-test('a point of the screen that had to wait for the person is not clicked: something else may be there', async () => {
+test.each([
+  ['a point', { x: 100, y: 40 }, 1],
+  ['a control', { element: 1 }, 2], // while its window was read
+])('%s that was found before the person typed is not clicked: something else may be there', async (_, place, typed) => {
   const { hire, driver, did } = setUp();
   const ada = hire('Ada');
   await ada.begin();
+  const { screenToken } = await ada.use('elements');
   let looks = 0;
-  Object.assign(driver, { typedAt: async () => (looks++ === 0 ? Date.now() - 2990 : 0) });
-  expect(await ada.use('click', { x: 100, y: 40 })).toMatchObject({ ok: false });
+  Object.assign(driver, { typedAt: async () => (++looks === typed ? Date.now() - 2990 : 0) });
+  const click = () => ada.use('click', { ...place, screenToken });
+  expect(await click()).toMatchObject({ message: expect.stringContaining('The user was typing') });
   expect(did('click')).toEqual([]);
-  expect(await ada.use('click', { x: 100, y: 40 })).toEqual({ ok: true });
+  expect(await click()).toEqual({ ok: true });
 });
 
 test.each(['desktop/canceled', 'desktop/disabled'])('typing ends with the piece under way: %s', async (code) => {
