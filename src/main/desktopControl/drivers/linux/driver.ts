@@ -230,9 +230,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async typedAt(): Promise<number> {
     if (this.#session !== 'x11') return 0; // of Wayland's keys, X knows some
-    const asked = Date.now();
-    const ago = await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT);
-    const at = asked - Number(ago || Infinity);
+    const at = Number(await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT));
     return at > this.#ownKeyAt ? at : 0;
   }
 

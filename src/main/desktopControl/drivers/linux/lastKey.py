@@ -1,6 +1,7 @@
-"""Prints how many milliseconds ago a key was last pressed or released, on whatever keyboard."""
+"""Prints when a key was last pressed or released, on whatever keyboard, in milliseconds since 1970."""
 import ctypes
 import sys
+import time
 
 ALL_KEYBOARDS = b"DEVICEIDLETIME 3"  # the number of the device that joins them is the same everywhere
 
@@ -24,5 +25,6 @@ sync.XSyncInitialize(display, ctypes.byref(number), ctypes.byref(number))
 counters = sync.XSyncListSystemCounters(display, ctypes.byref(number))
 found = next((one.id for one in counters[: number.value] if one.name == ALL_KEYBOARDS), None)
 value = Value()
+now = time.time() * 1000  # here, as the start of this program can take long on a busy machine
 sync.XSyncQueryCounter(display, ctypes.c_ulong(found or sys.exit("no such counter")), ctypes.byref(value))
-print((value.high << 32) + value.low)
+print(int(now) - (value.high << 32) - value.low)
