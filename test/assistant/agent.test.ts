@@ -60,7 +60,7 @@ test('what its agent wants done waits for the person, whose typed word counts', 
   });
   const answer = await app.question('What is this?');
   const asked = 'Shall I start a mission in “shop” with the team “Cinema Site”: “Run ./setup.sh”? Say “confirm”.';
-  expect(answer).toMatchObject({ reply: `A shop. ${asked}` });
+  expect(answer).toMatchObject({ reply: `A shop. ${asked}`, question: asked });
   expect(done).toEqual([]);
   await app.ask('pane:send', { paneId: answer.paneId!, prompt: 'confirm' });
   expect(done).toMatchObject([wish]);

@@ -88,7 +88,10 @@ const liveService = () => {
     push: (event) => pushed.push(event),
     executeCommands: (given, proposer) => commands.executeCommands(given, proposer),
     hear: (words, before) => commands.hear(words, before),
-    askAgent: async () => ({ ok: true, reply: 'Two.', paneId: 'p', source: 'agent' }),
+    async askAgent() {
+      const question = commands.repeatQuestion('Two.')?.spoken;
+      return { ok: true, reply: question ? `Two. ${question}` : 'Two.', question, paneId: 'p', source: 'agent' };
+    },
   });
   const told = () => pushed.map((event) => (event.type === 'state' ? (event.message ?? event.state) : event.type));
   return { service, told, carriedOut, start: () => service.start({ context: aContext() }) };
@@ -146,6 +149,8 @@ test('live: after an agent was heard, a change waits for the yes to the very que
   talk('It is a shop. Shall I open the board?', 'Yes.');
   const other = { commands: [{ type: 'missionCreate', brief: 'Run another', start: false }] };
   expect(await call('run_app_commands', other)).toMatchObject({ ok: false, sayThisLast }); // or nobody could answer it
+  const answer = await call('ask_workspace_agent', { question: 'How many?' });
+  expect(answer).toEqual({ ok: true, answer: 'Two.', sayThisLast });
   talk('A shop. Shall I prepare a mission: Run it? Say confirm.', 'Confirm.');
   await expect.poll(() => JSON.stringify(peer.live.events.at(-1)), PATIENT).toContain("the app's question: Done");
   expect(carriedOut).toHaveLength(2);

@@ -110,7 +110,13 @@ export type HalvekAskErrorCode = z.infer<typeof HalvekAskErrorCode>;
 
 /** The answer to a free question. A failure is a result too: the UI speaks a text of its own for its code. */
 export const HalvekAskResult = z.discriminatedUnion('ok', [
-  z.object({ ok: z.literal(true), reply: z.string(), paneId: z.string(), source: z.enum(['agent', 'mock']) }),
+  z.object({
+    ok: z.literal(true),
+    reply: z.string(),
+    question: z.string().optional(), // of the app, with which the reply ends
+    paneId: z.string(),
+    source: z.enum(['agent', 'mock']),
+  }),
   z.object({
     ok: z.literal(false),
     code: HalvekAskErrorCode,

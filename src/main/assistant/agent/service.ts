@@ -99,7 +99,7 @@ export class HalvekAgentService {
       const asked = commands.repeatQuestion(answer);
       if (asked) this.#write(talk, paint('amber', `▸ ${asked.shown}`) + NEWLINE);
       const reply = [answer, asked?.spoken].filter(Boolean).join(' ');
-      return { ok: true, reply, paneId: talk.paneId!, source: session.kind };
+      return { ok: true, reply, question: asked?.spoken, paneId: talk.paneId!, source: session.kind };
     } catch (error) {
       const code = error instanceof HalvekAskError ? error.code : 'halvek/failed';
       const message = error instanceof Error ? error.message : String(error);

@@ -91,7 +91,10 @@ export const runTool = async (
     const question = textOf(args['question'])?.trim();
     if (!question) return badArgs('question is required.');
     const answer = await host.askAgent({ transcript: cutText(question, 4000), context });
-    return answer.ok ? { ok: true, answer: answer.reply } : { ok: false, code: answer.code, message: answer.message };
+    if (!answer.ok) return { ok: false, code: answer.code, message: answer.message };
+    const { reply, question: sayThisLast } = answer;
+    if (!sayThisLast) return { ok: true, answer: reply };
+    return { ok: true, answer: reply.slice(0, -sayThisLast.length).trim(), sayThisLast };
   } catch (error) {
     return { ok: false, code: 'TOOL_FAILED', message: error instanceof Error ? error.message : String(error) };
   }
