@@ -37,7 +37,7 @@ const FOCUS_LOST = fail(
 
 const MAY_BE_OLD = fail(
   'DESKTOP_FAILED',
-  'The user was typing, so this had to wait, and the screen may have changed since. Nothing was clicked: look again.',
+  'The user was typing meanwhile, and the screen may have changed since. Nothing was clicked: look again.',
 );
 
 const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
@@ -265,16 +265,16 @@ export class AdmittedCall {
       const element = scene.elements[number];
       if (!element) return fail('desktop/bad-args', `There is no control #${number} in the last list.`);
       const { x, y } = centreOf(element);
-      // Once more, as reading the controls can take seconds, in which the person may have gone on.
-      const pause = await this.#service.typingPauses(() => !this.#regate());
+      // Reading the controls can take seconds, in which the person may have gone on.
+      const stillPauses = await this.#service.typingPauses(() => true, 0);
       const click = () => this.#service.click(x, y, button, double, scene.active?.id);
-      return this.#regate() ?? this.#click(clickTarget(name, button, double), !pause.ok || pause.hasWaited, click);
+      return this.#regate() ?? this.#click(clickTarget(name, button, double), !stillPauses.ok, click);
     });
   }
 
-  /** Unless the place was found before a wait. */
-  async #click(target: string, hasWaited: boolean, click: () => Promise<DesktopResult>) {
-    if (!hasWaited) return this.#reported('click', target, click);
+  /** Unless the person has typed since the place was found. */
+  async #click(target: string, isOld: boolean, click: () => Promise<DesktopResult>) {
+    if (!isOld) return this.#reported('click', target, click);
     this.#report('click', target, false);
     return MAY_BE_OLD;
   }

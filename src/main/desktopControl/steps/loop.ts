@@ -68,8 +68,8 @@ const recheck = async (
   const now = await readScene(service);
   const refusal = recheckElement(scene, index, now);
   if (refusal) return refusal;
-  const pause = await service.typingPauses(() => !halt(call)); // reading the controls can take seconds
-  if (!pause.ok || pause.hasWaited) return 'user_was_typing';
+  const stillPauses = await service.typingPauses(() => true, 0); // reading the controls can take seconds
+  if (!stillPauses.ok) return 'user_is_typing';
   const { x, y } = centreOf(now.elements[index]!);
   return () => service.click(x, y, 'left', false, now.active?.id);
 };
