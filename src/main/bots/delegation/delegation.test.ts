@@ -214,11 +214,11 @@ test('a question back may be answered before its turn has ended; the third one f
 });
 
 test.each([
-  ['Stop also ends', 'canceled', 'idle'],
-  ['a failure leaves alone', 'working', 'working'],
-])('%s a task of an earlier run that goes on with the answer of this one', async (how, status, presence) => {
+  ['Stop also ends', 'canceled', 'idle', 'the user stopped this request'],
+  ['a failure leaves alone', 'working', 'working', 'the request that it was for has failed'],
+])('%s a task of an earlier run that goes on with the answer of this one', async (how, status, presence, message) => {
   const { hire, row, service } = testBots();
-  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const [ada, bob, cleo] = [hire('Ada'), hire('Bob'), hire('Cleo')];
   const first = await ada.begin('Plan a dinner');
   const taskId = await ada.ask(bob);
   const asking = await bob.nextTurn();
@@ -229,10 +229,12 @@ test.each([
   const { runId, tell } = await ada.begin('Six');
   await ada.call('task_reply', { taskId, answer: 'Six' });
   await bob.nextTurn();
+  const ownTaskId = await ada.ask(cleo);
   if (how.startsWith('Stop')) service.cancel(runId);
   else tell({ kind: 'result', failure: 'Out of credit', text: '' });
   await service.runEnding(runId);
   expect(row(taskId).status).toBe(status);
+  expect(row(ownTaskId)).toMatchObject({ status: 'canceled', error: { message } });
   await expect.poll(() => bob.presence()?.presence).toBe(presence);
 });
 

@@ -39,7 +39,6 @@ interface RouterOptions {
 type Failure = Exclude<Ending, { status: 'completed' }>;
 
 const canceled = (message: string, code: string = CODES.CANCELED): Failure => ({ status: 'canceled', code, message });
-const STOPPED = canceled('the user stopped this request');
 const busy = (id: string, state: string) => new BotError(CODES.BUSY, `delegation ${id} ${state}`);
 const deepestFirst = (rows: BotDelegation[]) => rows.toSorted((a, b) => b.depth - a.depth);
 
@@ -80,15 +79,16 @@ export class BotRouter {
 
   /** Gives the number of hops that it has stopped. */
   cancelRun(runId: string): number {
-    const hops = this.dropRun(runId);
+    const stopped = canceled('the user stopped this request');
+    const hops = this.#stopRun(runId, stopped);
     const broughtOn = [...(this.#runs.get(runId)?.answered ?? [])].flatMap((id) => this.#ledger.open(id) ?? []);
-    for (const row of broughtOn) this.#cancelTree(row, STOPPED);
+    for (const row of broughtOn) this.#cancelTree(row, stopped);
     return hops + broughtOn.length;
   }
 
   /** It has ended without an answer. What it has only brought on is of an earlier run, and nobody has stopped that. */
-  dropRun(runId: string): number {
-    return this.#stopRun(runId, STOPPED);
+  dropRun(runId: string): void {
+    this.#stopRun(runId, canceled('the request that it was for has failed'));
   }
 
   /** Credits are not capped. At the cap the peers stop, not the bot that the person talks to. */
