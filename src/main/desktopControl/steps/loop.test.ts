@@ -74,6 +74,14 @@ test.each<[string, string, (it: Scene) => void]>([
   ['refused_now', '(moved)', ({ driver }) => driver.mutate(([notes]) => (notes!.elements![1]!.x += 3))],
   ['refused_now', '(changed)', ({ driver }) => driver.mutate(([notes]) => (notes!.elements![1]!.name = 'Send'))],
   ['refused_now', '(window_changed)', ({ driver }) => driver.mutate(([notes]) => (notes!.title = 'Other'))],
+  [
+    'refused_now',
+    '(user_is_typing)', // only since the controls were read again
+    ({ driver }) => {
+      const looks = [0];
+      Object.assign(driver, { typedAt: async () => looks.pop() ?? Date.now() });
+    },
+  ],
 ])('a change during the ask ends it as %s %s, without a click', async (stoppedBecause, note, change) => {
   const scene = setUp(clicks('1'));
   scene.meanwhile(() => change(scene));
