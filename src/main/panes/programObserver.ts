@@ -162,10 +162,9 @@ export class ProgramObserver {
   get isCovered(): boolean {
     return this.#parksCursor && this.input === null && this.question === null;
   }
-  /** It does nothing until the person closes an editor, which gets all keys. Below a view, it works on. */
-  get restsBehindEditor(): boolean {
-    const { screen, timings } = this.#options;
-    return this.#cli.restsBehindEditor === true && this.isCovered && screen!.titleAgeMs > timings.TITLE_STANDS_MS;
+  /** Below a view, an agent at work has moved its title since. Behind an editor, which gets all keys, it does nothing. */
+  mayRestBehindEditor(since: number): boolean {
+    return this.#cli.restsBehindEditor === true && this.isCovered && this.#options.screen!.titledAt < since;
   }
   /** What it asks on its screen. What is typed into its input line may look the same. */
   get question(): PendingPrompt | null {

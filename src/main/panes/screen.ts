@@ -81,9 +81,9 @@ export class Screen {
     return this.#title;
   }
 
-  /** Since the program has last written it, be it the same. */
-  get titleAgeMs(): number {
-    return performance.now() - this.#titledAt;
+  /** When the program has last written it, be it the same. */
+  get titledAt(): number {
+    return this.#titledAt;
   }
 
   /** Where the cursor stands, counted as `rows` is. */

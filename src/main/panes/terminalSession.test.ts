@@ -19,10 +19,11 @@ const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to 
 const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
+  const terminal = { running: true, write: (data: string) => void typed.push(data) };
   const session = new TerminalSession({
     paneId: 'pane',
     adapter: adapterFor(adapter),
-    terminal: { running: true, write: (data: string) => void typed.push(data) } as Terminal,
+    terminal: terminal as Terminal,
     screen,
     sink: (event) => events.push(event),
     scrollbackCap: 10_000,
@@ -36,7 +37,7 @@ const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
   const prompts = () => events.flatMap((event) => (event.type === 'prompt' ? [event.kind] : []));
   session.start(watcher);
   print('$ ');
-  return { session, typed, print, prompts, events };
+  return { session, terminal, typed, print, prompts, events };
 };
 
 test.each([
@@ -194,6 +195,21 @@ test('no key reaches an editor that the person has over an agent at work, which 
   print('\x1b]0;✳ Claude Code\x07', 1);
   await vi.waitUntil(() => session.pending === null);
   expect(typed).toEqual(['\x1b']);
+});
+
+test('an editor that has only just opened gets no key either, and an agent that ends behind it has ended', async () => {
+  const { session, terminal, print, typed, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  print('\x1b]0;◐ Claude Code\x07\x1b[2J\x1b[HHalf a brief\r\n~', 500);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  await session.interrupt();
+  expect(typed).toEqual([]);
+  expect(session.pending).not.toBeNull();
+  terminal.running = false;
+  session.onExit(137);
+  await sleep(2 * TIMINGS.LOOK_MS); // it looks in real time whether the editor has closed
+  expect(events.at(-1)).toMatchObject({ status: 'error' });
 });
 
 test('a prompt whose mission is paused on its way is not typed, and its turn stays', async () => {

@@ -392,7 +392,7 @@ export class TerminalSession {
   async #pressStop(): Promise<void> {
     const { timings, paneId, sink } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
-    if (program.restsBehindEditor) return void this.#stopAfterEditor();
+    if (program.isCovered && (await this.#restsBehindEditor())) return void this.#stopAfterEditor();
     const end = performance.now() + timings.STOP_MAX_MS;
     this.#turn.stopped = { at: performance.now(), draft: typist.typed?.text };
     do {
@@ -403,19 +403,29 @@ export class TerminalSession {
       await typist.until(() => !program.isAtWork && typist.silentMs >= quiet, atMost);
     } while (program.isAtWork && this.#terminal.running && performance.now() < end);
     if (!program.isAtWork || !this.#terminal.running) return;
-    if (program.restsBehindEditor) return void this.#stopAfterEditor();
+    if (await this.#restsBehindEditor()) return void this.#stopAfterEditor();
     sink({ type: 'error', paneId, message: say('notStopped') });
     await this.#end();
+  }
+
+  /** Only its title tells, and no key may be tried: it would change what the person writes. */
+  async #restsBehindEditor(): Promise<boolean> {
+    const since = performance.now();
+    const mayRest = () => this.#program.mayRestBehindEditor(since);
+    await this.#typist.until(() => !mayRest(), this.#options.timings.TITLE_STANDS_MS);
+    return mayRest() && this.#terminal.running;
   }
 
   /** To end the agent would lose what the person writes there. */
   async #stopAfterEditor(): Promise<void> {
     const program = this.#program;
     program.askToCloseView();
-    while (program.isCovered && this.#terminal.running && !this.#closed) {
+    const since = performance.now();
+    while (program.mayRestBehindEditor(since) && this.#terminal.running && !this.#closed) {
       await sleep(this.#options.timings.LOOK_MS, undefined, { ref: false });
     }
-    if (program.isAtWork && !this.#closed) await this.#stopTurn();
+    if (!this.#terminal.running || this.#closed) return;
+    if (program.isAtWork) await this.#stopTurn();
     program.lookForPrompt();
   }
 
