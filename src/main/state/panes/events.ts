@@ -42,7 +42,8 @@ export const paneEvents = (
   };
 
   const maybeCheckpointNudge = (pane: Pane) => {
-    const mayBegin = () => state.missions.findMission(pane.missionId)?.status !== 'paused';
+    // An agent comes to rest when its mission is stopped: the prompt would set it to work again.
+    const mayBegin = () => !['paused', 'aborted'].includes(state.missions.findMission(pane.missionId)?.status ?? '');
     if (!mayBegin()) return;
     const { contextEngine, paneContextLimit } = state.getSettings();
     const decision = decide({
@@ -62,6 +63,9 @@ export const paneEvents = (
     facts.checkpointNudged.add(pane.id);
     state.panes
       .sendToPane(pane.id, decision.prompt, { mayInterrupt: false, mayBegin })
+      .then((delivery) => {
+        if (delivery === 'busy' || delivery === 'asks') facts.checkpointNudged.delete(pane.id); // when it rests again
+      })
       .catch((error) => console.error(`[panes] ${pane.label} was not told to save its work:`, error));
   };
 

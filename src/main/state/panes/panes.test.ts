@@ -1,3 +1,4 @@
+import type { MissionStatus } from '@halvek/shared/domain/mission';
 import { emptyMetrics, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { expect, test, vi } from 'vitest';
 import type { ContextEnginePort, ContextHooks } from '../contextFeed/ports.ts';
@@ -206,6 +207,24 @@ test('a pane near its limit is told once, and again after its context had shrunk
     state.panes.onPaneEvent({ type: 'metrics', paneId: 'p1', metrics: metrics({ contextTokens }) });
   }
   expect(panes.sent).toHaveLength(2);
+});
+
+test('a pane near its limit is not told in a stopped mission, and is told later where it could not hear', async () => {
+  const { state, snapshot, panes } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1' })] });
+  snapshot.settings.contextEngine.checkpointNudge = true;
+  state.panes.onPaneEvent({ type: 'metrics', paneId: 'p1', metrics: metrics({ contextTokens: 95_000 }) });
+  const rests = async (status: MissionStatus) => {
+    snapshot.missions[0]!.status = status;
+    state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
+    await new Promise(setImmediate);
+    return panes.sent.length;
+  };
+  expect([await rests('paused'), await rests('aborted')]).toEqual([0, 0]);
+  const send = panes.send.bind(panes);
+  panes.send = async () => 'busy'; // it was paused while the prompt was on its way
+  await rests('running');
+  panes.send = send;
+  expect([await rests('running'), await rests('running')]).toEqual([1, 1]);
 });
 
 test('a password prompt is told to the person, and a file that a tool names is remembered', () => {
