@@ -20,7 +20,9 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   snapshot.panes[0]!.status = 'thinking';
   snapshot.panes[1]!.status = 'idle'; // a prompt may be on its way to it
   snapshot.panes[2]!.status = snapshot.panes[3]!.status = 'waiting_for_input';
-  panes.prompts.set('asks', { kind: 'confirm', question: 'Go on?', choices: ['yes', 'no'] });
+  for (const paneId of ['asks', 'busy']) {
+    panes.prompts.set(paneId, { kind: 'confirm', question: 'Go on?', choices: ['yes', 'no'] }); // "busy" goes on
+  }
   panes.prompts.set('covered', viewOn(['Showing detailed transcript'])); // it may work below
   snapshot.panes[4]!.status = 'idle';
   const spend = (paneId: string, usd: number) =>

@@ -54,17 +54,17 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
     retirePaneSpend: (pane) => retireSpend(store.snapshot.missions, pane) !== undefined,
     async haltExecutorSpend(missionId) {
       /** A question costs nothing. Below a view that the person has left open, or once he has answered, the agent works on. */
-      const asks = (paneId: string) => {
-        const prompt = state.panes.pendingPrompt(paneId);
-        return prompt !== null && !isView(prompt);
+      const asks = ({ id, status }: Pane) => {
+        const prompt = state.panes.pendingPrompt(id);
+        return status === 'waiting_for_input' && prompt !== null && !isView(prompt);
       };
       const executors = store.snapshot.panes.filter(
-        ({ id, missionId: owner, adapter, engine, closedAt, status }) =>
-          owner === missionId &&
-          engine !== 'maestro' &&
-          closedAt === null &&
+        (pane) =>
+          pane.missionId === missionId &&
+          pane.engine !== 'maestro' &&
+          pane.closedAt === null &&
           // An idle shell may run what the person has started.
-          (terminalTraits(adapter).isPlain ? status === 'thinking' : !asks(id)),
+          (terminalTraits(pane.adapter).isPlain ? pane.status === 'thinking' : !asks(pane)),
       );
       await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id)));
     },
