@@ -106,6 +106,8 @@ export class ProgramObserver {
   #hasShownInput = false;
   #seenQuestion: PendingPrompt | null = null;
   #pending: PendingPrompt | null = null;
+  /** It was at work when the person was asked to close a view over it, and has told of no end since. */
+  #worksBelowView = false;
   #lastStatus: PaneStatus = 'starting';
   /** At the last look since the status has changed. */
   #hasSeenWork = false;
@@ -164,7 +166,8 @@ export class ProgramObserver {
   }
   /** Below a view, an agent at work has moved its title since. Behind an editor, which gets all keys, it does nothing. */
   mayRestBehindEditor(since: number): boolean {
-    return this.#cli.restsBehindEditor === true && this.isCovered && this.#options.screen!.titledAt < since;
+    const titledAt = this.#options.screen?.titledAt;
+    return this.#cli.restsBehindEditor === true && titledAt !== undefined && titledAt < since && this.isCovered;
   }
   /** What it asks on its screen. What is typed into its input line may look the same. */
   get question(): PendingPrompt | null {
@@ -193,6 +196,7 @@ export class ProgramObserver {
   }
   /** By its status. */
   get isBusy(): boolean {
+    if (this.#lastStatus === 'waiting_for_input' && isView(this.#pending)) return this.#worksBelowView;
     return this.mayBeAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
   }
 
@@ -337,6 +341,7 @@ export class ProgramObserver {
 
   /** The person has left something open, and a prompt can't be typed: from now on the pane says so. */
   askToCloseView(): void {
+    this.#worksBelowView = this.isBusy || this.isAtWork;
     this.setStatus('waiting_for_input');
     this.#setPending(viewOn(this.rows()));
   }

@@ -33,7 +33,7 @@ export class Screen {
   readonly #serializer: Serialize.SerializeAddon;
   readonly #modes = new Map<unknown, string>();
   #title = '';
-  #titledAt = -Infinity;
+  #titledAt: number | undefined;
   /** The emulator reads a moment later, in slices. */
   readonly #unread: string[] = [];
   #unreadLength = 0;
@@ -81,8 +81,8 @@ export class Screen {
     return this.#title;
   }
 
-  /** When the program has last written it, be it the same. */
-  get titledAt(): number {
+  /** When the program has last written it, be it the same. The user can switch that off. */
+  get titledAt(): number | undefined {
     return this.#titledAt;
   }
 

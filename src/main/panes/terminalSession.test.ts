@@ -181,6 +181,18 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect([session.pending, status()]).toEqual([null, 'idle']);
 });
 
+test('an agent at work below a view is stopped, also where the user has switched its title off', async () => {
+  const { session, print, typed } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  print('\x1b[2J\x1b[24H  Showing detailed transcript', 5000);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  expect(await session.send('Go on')).toBe('asks');
+  await session.interrupt();
+  expect(typed).toEqual(['\x1b']);
+});
+
 test('no key reaches an editor that the person has over an agent at work, which is stopped once it closes', async () => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);
