@@ -9,12 +9,11 @@ export interface PaneTerminalProps {
   focused: boolean;
 }
 
+const KEYS: Record<string, string> = { Enter: '\r', Backspace: '\x7f', Tab: '\t' };
 /** What a key writes. */
-const textOf = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined => {
-  if (ctrlKey || altKey || metaKey) return;
-  if (key === 'Enter') return '\r';
-  if (key === 'Backspace') return '\x7f';
-  return key.length === 1 ? key : undefined;
+const textOf = ({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined => {
+  if (ctrlKey || altKey || metaKey || (key === 'Tab' && shiftKey)) return;
+  return key.length === 1 ? key : KEYS[key];
 };
 
 /** What the pane's program shows. */
@@ -52,6 +51,8 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
   const type = (event: KeyboardEvent) => {
     if (event.target !== host.current) return;
     const text = isTypedInto.current && textOf(event);
+    // Without an arrow key before it, Enter would choose another answer: after what we can't pass on, nothing is.
+    if (!text && !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) isTypedInto.current = false;
     if (text) evu.pane.write(paneId, text).catch(() => {}); // without its first letters, it would be another command
     else if (event.key === 'Enter') focusTerminal(paneId);
     else return;

@@ -92,9 +92,9 @@ test('what is typed into a terminal that is still being loaded reaches its progr
   const place = container.firstElementChild!;
   fireEvent.keyDown(place, { key: 'Enter' }); // by someone who has come with the Tab key, and wants to go in
   fireEvent.mouseDown(place);
-  for (const key of ['l', 's', 'Shift', 'Enter']) fireEvent.keyDown(place, { key });
+  for (const key of ['l', 's', 'Tab', 'Shift', 'Enter', 'ArrowDown', 'Enter']) fireEvent.keyDown(place, { key });
   await waitFor(() => expect(place.querySelector('textarea')).toBe(document.activeElement));
-  expect(bridge.inputs('pane:write').map(({ data }) => data)).toEqual(['l', 's', '\r']);
+  expect(bridge.inputs('pane:write').map(({ data }) => data)).toEqual(['l', 's', '\t', '\r']);
 });
 
 test('a pane that comes into focus by itself leaves the keyboard to the question before an update', async () => {
