@@ -1,5 +1,5 @@
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../App.tsx';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
@@ -10,7 +10,6 @@ import { emptyAppState, useApp } from '../store/app.ts';
 import { useTour } from './tour.ts';
 import './Onboarding.tsx'; // loaded on demand otherwise, in the time of the first test
 
-configure({ asyncUtilTimeout: 5000 });
 const initialTour = useTour.getInitialState();
 beforeEach(() => {
   useApp.setState(emptyAppState);

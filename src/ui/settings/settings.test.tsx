@@ -1,6 +1,6 @@
 import type { EvuUsageSummary } from '@halvek/shared/domain/subscriptionUsage';
 import type { Settings, SettingsPatch } from '@halvek/shared/ipc/settings';
-import { act, cleanup, configure, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { App } from '../App.tsx';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
@@ -11,7 +11,6 @@ import { EvuPlanUsageCard } from './credits/EvuPlanUsage.tsx';
 import { playTestTone } from './voice/audioOutput.ts';
 import './SettingsScreen.tsx'; // loaded on demand otherwise, in the time of the first test
 
-configure({ asyncUtilTimeout: 5000 });
 beforeEach(() => useApp.setState(emptyAppState));
 afterEach(() => {
   cleanup();
@@ -153,7 +152,8 @@ test('design sources: a free name at once, quick edits that keep each other, and
     { name: 'Buttons', fileUrls: ['https://figma.com/a', 'https://figma.com/b'] },
     { name: 'Figma 2', mode: 'token' },
   ]);
-  expect(bridge.calls.at(-1)!.channel).toBe('figma:test');
+  const calls = bridge.calls.filter(({ channel }) => /figma/i.test(channel)); // other parts of the app ask in between
+  expect(calls.at(-1)!.channel).toBe('figma:test');
   edit(name!, ' ');
   await waitFor(() => expect(name!.value).toBe('Buttons'));
   fireEvent.click(figma.getAllByRole('button', { name: 'Remove source' })[0]!);
