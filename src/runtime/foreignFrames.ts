@@ -103,6 +103,12 @@ export class ForeignFrames {
     return isForeign ? this.focused(node.frameId) : { session, objectId };
   }
 
+  /** What a function says of the element. */
+  async ask({ session, objectId }: Focused, question: string): Promise<any> {
+    const ask = { objectId, functionDeclaration: question, arguments: [{ objectId }], returnByValue: true };
+    return (await session.send('Runtime.callFunctionOn', ask)).result.value;
+  }
+
   /**
    * The window's keyboard comes to the page itself, and takes the focus out of its frames: this leads it back. False when
    * the page does not let it.

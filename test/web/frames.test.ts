@@ -55,4 +55,20 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
     expect(requests.filter(({ path }) => path.startsWith('/text/frames/'))).toHaveLength(5); // "first"
     await panes.close(id);
   });
+
+  test('a frame that has the focus and answers nothing keeps no click from the page around it', async () => {
+    const { origin, otherSite, pages, requests } = browser.site;
+    pages['/list'] = `<select style="display: block; width: 90px; height: 40px"><option>One<option>Two</select>
+      <script>onmessage = () => { for (;;); }</script>`;
+    pages['/around'] = controls(frame(`${otherSite}/list`, 50));
+    await panes.create({}, { id: 'stuck', webAccountId: null } as never);
+    await panes.navigate('stuck', `${origin}/around`);
+    await panes.click('stuck', 50, 75);
+    await expect(panes.type('stuck', 'Two')).rejects.toThrow('takes no text');
+
+    await panes.runIsolated('stuck', 'test', 'frames[0].postMessage(0, "*")');
+    await panes.click('stuck', 50, 20);
+    await expect.poll(() => requests.map(({ path }) => path)).toContain('/clicked/around');
+    await panes.close('stuck');
+  });
 });

@@ -149,8 +149,11 @@ export class PaneInput {
     const pane = this.#pane;
     if (pane.closed) return false;
     const page = pane.page();
-    const takes = await page.run(`${pageFunction('focus', 'takesText')}(${focused()}())`, HANDS_WORLD);
-    if (takes === 'nothing')
+    const takesText = pageFunction('focus', 'takesText');
+    const inFrame = await page.askFocusInFrame(takesText);
+    const takes = inFrame ?? (await page.run(`${takesText}(${focused()}())`, HANDS_WORLD));
+    // A list in a frame does not get our keys.
+    if (takes === 'nothing' || inFrame === 'keys')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
     if (takes === 'text') return this.#type(text, {});
     await pane.askHands(`aimAt(${focused()}())`);

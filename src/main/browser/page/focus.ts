@@ -10,10 +10,11 @@ export const focused = (): Element | null => {
  * for a button or a list: so this is asked first.
  */
 export const takesText = (box: Element | null): 'text' | 'keys' | 'nothing' => {
+  const { HTMLElement, HTMLInputElement, HTMLSelectElement } = box?.ownerDocument.defaultView ?? window; // a frame's own
   if (box instanceof HTMLSelectElement) return 'keys';
   if (box instanceof HTMLInputElement)
     return /^(text|search|url|tel|email|password|number)$/.test(box.type) ? 'text' : 'nothing';
-  if (!(box instanceof HTMLElement) || box.isContentEditable || document.designMode === 'on') return 'text';
+  if (!(box instanceof HTMLElement) || box.isContentEditable || box.ownerDocument.designMode === 'on') return 'text';
   // In these, and in elements that a page has made itself, the true focus can lie deeper than anyone can see.
   const isOpaque = /^(textarea|i?frame|object|embed)$|-/.test(box.localName) || Reflect.get(box, 'editContext');
   return isOpaque ? 'text' : 'nothing';
