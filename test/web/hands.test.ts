@@ -154,6 +154,24 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     },
   );
 
+  test('a bot presses no key in a frame, whose controls it does not see', async () => {
+    const { origin, otherSite, pages, requests } = browser.site;
+    pages['/pays'] = `<button onclick="fetch('/paid')">Pay now</button>
+      <script>onmessage = () => document.querySelector('button').focus()</script>`;
+    for (const site of [origin, otherSite]) {
+      await it.list(
+        '/order',
+        `<button onclick="frames[0].focus(); frames[0].postMessage(0, '*')">Continue</button><iframe src="${site}/pays"></iframe>`,
+      );
+      await act('Continue', 'click');
+      await expect.poll(() => it.inPage('document.activeElement.localName')).toBe('iframe');
+      const { stateToken } = await it.call('page_elements');
+      const pressed = await it.call('page_act', { stateToken, action: 'press', key: 'Enter' });
+      expect(pressed.message).toContain('NOT pressed');
+    }
+    expect(requests.map(({ path }) => path)).not.toContain('/paid');
+  });
+
   test('what the person has typed and not sent is not lost to a bot', async () => {
     const { origin } = browser.site;
     browser.site.pages['/other'] = '<title>Other</title>';

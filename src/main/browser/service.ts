@@ -249,6 +249,10 @@ export class BrowserPaneService implements PaneService {
   async press(paneId: string, key: Key): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.press(key))) ?? false;
   }
+  /** Whether a key would go there: a list of the page's controls holds none of a frame. */
+  async hasFocusInFrame(paneId: string): Promise<boolean> {
+    return (await this.#require(paneId).page().askFocusInFrame('() => true')) ?? false;
+  }
   async scroll(paneId: string, deltaY: number): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.scroll(deltaY))) ?? false;
   }

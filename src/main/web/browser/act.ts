@@ -140,7 +140,10 @@ export const perform = async (
       break;
     default:
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
-      if (input.action === 'press') await look();
+      if (input.action === 'press') {
+        await look();
+        if (await panes.hasFocusInFrame(paneId)) throw actionRefusal('in-frame');
+      }
       mayGoOn(visit);
       progress.sent = true;
       if (input.action === 'scroll') await panes.scroll(paneId, input.deltaY);

@@ -7,7 +7,10 @@ import type { StepRefusal } from '../page/contract.ts';
 /** The one refusal after which the page may have changed. */
 export class WebClickSentError extends WebSessionError {}
 
-const REFUSALS: Record<StepRefusal | 'single-line' | TypingRefusedError['reason'], [code: string, sentence: string]> = {
+const REFUSALS: Record<
+  StepRefusal | 'single-line' | 'in-frame' | TypingRefusedError['reason'],
+  [code: string, sentence: string]
+> = {
   'no-list': [CODES.STALE_PAGE, 'The page has moved on since you read it. Read it again before acting.'],
   'no-element': [CODES.NO_SUCH_ELEMENT, 'There is no element with that number in the list you were given.'],
   detached: [CODES.STALE_PAGE, 'That element is no longer on the page. Read the page again.'],
@@ -57,6 +60,10 @@ const REFUSALS: Record<StepRefusal | 'single-line' | TypingRefusedError['reason'
   'single-line': [
     CODES.NOT_ACTIONABLE,
     'That field holds a single line and your text has line breaks in it, so NOTHING was typed: a line break there would press Enter, which can send the form. Type it again without line breaks, or into a multi-line box (a text area or an editor).',
+  ],
+  'in-frame': [
+    CODES.NOT_ACTIONABLE,
+    'The focus is in a frame, of which you see no controls, so the key was NOT pressed. Click what the key is for first, or leave it to the user.',
   ],
   'focus-moved': [
     CODES.NOT_ACTIONABLE,
