@@ -17,7 +17,7 @@ const focused = () => pageFunction('focus', 'focused');
 export type Key = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
 
 export interface TypeOptions {
-  signal?: AbortSignal;
+  signal?: AbortSignal | undefined;
   /** After this time, a page that was frozen takes the text no more. */
   until?: number;
   /** The text is for a box of many lines. */
@@ -113,10 +113,12 @@ export class PaneInput {
     return true;
   }
 
-  /** False when the pane was closed meanwhile. Without options, nobody has seen to the focus yet. */
-  type(text: string, options?: TypeOptions): Promise<boolean> {
+  /** False when the pane was closed meanwhile. */
+  type(text: string, options: TypeOptions = {}): Promise<boolean> {
     this.#pane.watch = null;
-    const typing = this.#typing.then(() => (options ? this.#type(text, options) : this.#typeAtFocus(text)));
+    const typing = this.#typing.then(() =>
+      options.isAimed ? this.#type(text, options) : this.#typeAtFocus(text, options),
+    );
     this.#typing = typing.catch(() => {}); // its caller's
     return typing;
   }
@@ -145,7 +147,7 @@ export class PaneInput {
     return true;
   }
 
-  async #typeAtFocus(text: string): Promise<boolean> {
+  async #typeAtFocus(text: string, options: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     if (pane.closed) return false;
     const page = pane.page();
@@ -155,7 +157,7 @@ export class PaneInput {
     // A list in a frame does not get our keys.
     if (takes === 'nothing' || inFrame === 'keys')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
-    if (takes === 'text') return this.#type(text, {});
+    if (takes === 'text') return this.#type(text, options);
     await pane.askHands(`aimAt(${focused()}())`);
     await this.#typeKeys(text.replace(/\s+/g, ' ').trim());
     this.noteTyped(text);

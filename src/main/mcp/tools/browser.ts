@@ -30,7 +30,7 @@ export const browserTools = (kit: ToolKit) => {
   ) => {
     const { engine } = guardPane(ctx, paneId);
     const browser = engine === 'browser' && browserPanes();
-    if (browser) await personFirst(kit, ctx, browser, paneId);
+    if (browser) await personFirst(kit, ctx, browser, paneId)();
     let isDone = false;
     const wantsFile =
       browser && (await browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser))));
@@ -75,7 +75,7 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId, url }, ctx) {
         guardPane(ctx, paneId);
         const browser = browserPanes();
-        if (browser) await personFirst(kit, ctx, browser, paneId);
+        if (browser) await personFirst(kit, ctx, browser, paneId)();
         const result = (await browser?.asAgent(paneId, () => browser.navigate(paneId, url))) ?? {
           ok: false,
           message: 'no browser',
@@ -114,7 +114,8 @@ export const browserTools = (kit: ToolKit) => {
         'Types into the focused element, visibly, key by key. Click the element first. In a drop-down list, type how the option begins, then press Enter.',
       input: PaneOnly.extend({ text: z.string() }),
       destructive: true,
-      handler: ({ paneId, text }, ctx) => onPage(ctx, paneId, (browser) => browser.type(paneId, text)),
+      handler: ({ paneId, text }, ctx) =>
+        onPage(ctx, paneId, (browser) => browser.type(paneId, text, { signal: ctx.signal })),
     }),
 
     defineTool({

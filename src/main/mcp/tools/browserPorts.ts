@@ -18,7 +18,7 @@ export interface BrowserPanes {
   withoutFileDialog(paneId: string, step: () => Promise<void>): Promise<boolean>;
   /** These four answer false for a pane without a browser. */
   click(paneId: string, x: number, y: number): Promise<boolean>;
-  type(paneId: string, text: string): Promise<boolean>;
+  type(paneId: string, text: string, options?: { signal?: AbortSignal | undefined }): Promise<boolean>;
   press(paneId: string, key: BrowserKey): Promise<boolean>;
   /** Down, when positive. */
   scroll(paneId: string, deltaY: number): boolean | Promise<boolean>;

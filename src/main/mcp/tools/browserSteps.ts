@@ -81,9 +81,8 @@ export const browserStepTools = (kit: ToolKit) => {
       async handler({ paneId, goal }, ctx) {
         guardPane(ctx, paneId);
         const { browser, pilot } = await driving();
-        const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal, () =>
-          personFirst(kit, ctx, browser, paneId),
-        );
+        const mayAct = personFirst(kit, ctx, browser, paneId);
+        const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal, mayAct);
         const page = pageRead(probe);
         // After a move the numbers of the old elements mean nothing any more.
         if (!followed) return { ...page, ...(note && { note }), ...(refused && !moved && { refused }) };
@@ -122,7 +121,13 @@ export const browserStepTools = (kit: ToolKit) => {
       async handler({ paneId, mission, maxSteps }, ctx) {
         const { workspaceId } = guardPane(ctx, paneId);
         const { browser, pilot } = await driving();
-        const mayAct = () => personFirst(kit, ctx, browser, paneId);
+        let stoppedBy: Error | undefined;
+        const ready = personFirst(kit, ctx, browser, paneId);
+        const mayAct = () =>
+          ready().catch((error: Error) => {
+            stoppedBy = error; // the run tells only that it ended
+            throw error;
+          });
         const start = await browser.probe(paneId);
         if (!start) throw unreadable();
 
@@ -150,7 +155,8 @@ export const browserStepTools = (kit: ToolKit) => {
         const { outcome, finalProbe, refused, runId, steps, budget, ovix } = run;
         const page = { ...pageRead(finalProbe ?? start), outcome, ...(refused && { refused }) };
         if (first?.plan.kind === 'fallback') return { ...page, ...(first.plan.note && { note: first.plan.note }) };
-        return { ...page, automated: true, runId, mission, steps, budget, ovix };
+        const note = stoppedBy && { note: stoppedBy.message };
+        return { ...page, ...note, automated: true, runId, mission, steps, budget, ovix };
       },
     }),
   ];

@@ -171,8 +171,8 @@ test('a browser opens even when its page does not, but not without memory', asyn
   });
 });
 
-test('a browser is left alone when the mission was paused while the person typed there', async () => {
-  const { call, browser, snapshot } = browsing({ kind: 'click', index: 0 });
+test('a browser is left alone when the mission was paused while the call waited', async () => {
+  const { call, browser, pilot, snapshot } = browsing({ kind: 'click', index: 0 });
   browser.personTypes = () => true;
   browser.untilPersonRests = async () => {
     snapshot.missions[0]!.status = 'paused';
@@ -186,6 +186,14 @@ test('a browser is left alone when the mission was paused while the person typed
     snapshot.missions[0]!.status = 'running';
     expect(await call(`browser_${tool}`, { paneId: 'web', ...args })).toMatchObject({ code: 'MISSION_PAUSED' });
   }
+  browser.personTypes = () => false;
+  const { plan } = pilot;
+  pilot.plan = async () => {
+    snapshot.missions[0]!.status = 'paused';
+    return plan();
+  };
+  snapshot.missions[0]!.status = 'running';
+  expect(await call('browser_step', { paneId: 'web', goal: 'Prices' })).toMatchObject({ code: 'MISSION_PAUSED' });
   for (const act of [browser.click, browser.navigate, browser.activateVerified]) expect(act).not.toHaveBeenCalled();
 });
 
@@ -239,12 +247,14 @@ test('an automated run reports, unless nothing could be decided on its first pag
   onTestFinished(() => void vi.unstubAllEnvs());
   const report = { runId: 'r', steps: [], budget: {}, ovix: {} };
   const automate = async (_run: unknown, pane: AutomatedPane) => {
-    const { probe, refused } = await pane.step('Find the prices');
-    return { ...report, outcome: 'reached', finalProbe: probe, refused };
+    const step = await pane.step('Find the prices').catch(() => {});
+    if (!step) return { ...report, outcome: 'aborted' };
+    return { ...report, outcome: 'reached', finalProbe: step.probe, refused: step.refused };
   };
-  const run = (plan: Partial<BrowserPlan>) => {
-    const { call, pilot } = browsing(plan);
+  const run = (plan: Partial<BrowserPlan>, personRests = true) => {
+    const { call, pilot, browser } = browsing(plan);
     Object.assign(pilot, { automate });
+    Object.assign(browser, { personTypes: () => !personRests, untilPersonRests: async () => personRests });
     return call('browser_automate', { paneId: 'web', mission: 'Prices' });
   };
   const url = 'https://shop.test/end'; // the third page: the start, before the link, after it
@@ -258,4 +268,6 @@ test('an automated run reports, unless nothing could be decided on its first pag
   });
   const undecided = { ...READ, url: 'https://shop.test/prices', outcome: 'reached', note: 'Blocked.' };
   expect(await run({ note: 'Blocked.' })).toEqual(undecided);
+  const kept = { outcome: 'aborted', note: expect.stringContaining('The user is typing') };
+  expect(await run({ kind: 'click', index: 0 }, false)).toMatchObject(kept);
 });
