@@ -53,7 +53,8 @@ const pages: Record<string, string> = {
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
   '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
-    <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>`,
+    <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>
+    <a href="/slow" download ${at(0, 400)}>Save</a>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
 };
@@ -348,6 +349,9 @@ test('a file that comes late is the wish of whose click has asked for it', async
   await click('person', 320);
   giveAgents();
   await expect.poll(shown).toEqual(['saved report.txt', 'refused slow']);
+  await click('person', 420); // as the agent has asked them to
+  (await give('theirs.txt'))();
+  await expect.poll(shown).toEqual(['saved report.txt', 'saved theirs.txt']);
 });
 
 test('other users of the machine cannot read a screenshot', async () => {
