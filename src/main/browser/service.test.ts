@@ -182,6 +182,14 @@ test('the person is asked before they go back or close a page with text that is 
   }
 });
 
+test('a prompt leaves no page in which the person types, and none that it may not leave by then', async () => {
+  const id = await open('/cart');
+  onTestFinished(() => panes.close(id));
+  await typeAsPerson(views.at(-1)!, 'x');
+  expect(await panes.send(id, `${address}/form`, { mayBegin: () => panes.personTypes(id) })).toBe('takenBack');
+  expect(await panes.send(id, `${address}/form`)).toBe('taken');
+});
+
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
   const id = await open('/form');
   onTestFinished(() => panes.close(id));

@@ -120,9 +120,11 @@ export class BrowserPaneService implements PaneService {
     await Promise.allSettled(lost.map((pane) => pane.open(window)));
   }
 
-  async send(paneId: string, text: string, { byPerson = false }: SendOptions = {}): Promise<Delivery> {
+  async send(paneId: string, text: string, { byPerson = false, mayBegin }: SendOptions = {}): Promise<Delivery> {
     const navigate = () => this.navigate(paneId, text.trim());
-    return (await (byPerson ? navigate() : this.asAgent(paneId, navigate))).ok ? 'taken' : 'takenBack';
+    if (byPerson) return (await navigate()).ok ? 'taken' : 'takenBack';
+    const mayLeave = (await this.untilPersonRests(paneId)) && mayBegin?.() !== false;
+    return mayLeave && (await this.asAgent(paneId, navigate)).ok ? 'taken' : 'takenBack';
   }
   write(): void {}
   async interrupt(paneId: string): Promise<boolean> {
