@@ -111,11 +111,12 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const rows = ['Ana', 'Bob'].map((who) => `<tr><td>${who}<td><button>Edit</button><a href="#/${who}">See</a>`);
     const days = Array.from({ length: 30 }, (_, at) => `<button>${at + 1}</button>`).join('');
     const { click, log, steps } = await record(`<table>${rows.join('')}</table><a href="#/Bob">See</a><i>Help</i>
-      <b>June 2026</b><p>${days}`);
+      <b>June 2026</b><p>${days}</p><button id="time">10:30</button>`);
     const targets = ['tr button', 'tr + tr button', 'tr + tr a', 'table + a'];
-    for (const target of [...targets, 'p button']) await click(target);
+    for (const target of [...targets, '#time', 'p button']) await click(target);
     await steps();
-    expect(log.steps().map(({ target }) => target?.month)).toEqual([undefined, ...targets.map(() => ''), 'June 2026']);
+    const months = log.steps().map(({ target }) => target?.month);
+    expect(months).toEqual([undefined, ...targets.map(() => ''), '', 'June 2026']);
     const around = log.steps().flatMap(({ target }) => target?.around || []);
     expect(around).toEqual(targets.map(() => expect.stringMatching(/\w{4}/)));
     expect(new Set(around).size).toBe(3);

@@ -94,6 +94,8 @@ export const months = (page: Prelude) => {
     for (let [at, level] = [parentOf(element), 0]; at && level < MAX_LEVELS; at = parentOf(at), level++) {
       const first = firstDayIn(at);
       if (!first) continue;
+      // A time or a number of guests beside the calendar is no day of it.
+      if ([...get(at, 'children')].some(firstDayIn)) return '';
       if (!titles.has(first)) titles.set(first, titleOver(at, first));
       return titles.get(first)!;
     }
