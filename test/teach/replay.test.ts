@@ -133,8 +133,12 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       `<p>Total: ${sum}</p><div><button onclick="document.title += 'sent'">Confirm</button></div>`;
     show(total('3 places'));
     expect(await run(confirm)).toEqual([null, 'sent']);
-    show(total('€5,000'));
-    expect(await run(confirm)).toEqual(['destructive', '']);
+    for (const sum of ['€5,000', '<i>R$</i><b>50,00</b>']) {
+      show(total(sum));
+      expect(await run(confirm)).toEqual(['destructive', '']);
+    }
+    show(`<h1>Delete the order?</h1><div>${total('€50').replace('Confirm', 'Go ahead')}</div>`);
+    expect(await run(click('Go ahead', allowed))).toEqual(['destructive', '']);
 
     const day = (month?: string) =>
       click('', { ...allowed, target: { role: 'button', name: '15', around: '', ...(month && { month }) } });

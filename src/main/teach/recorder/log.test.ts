@@ -151,6 +151,8 @@ test.each([
   ['Cobrar R$ 50', [], 'cobrar'],
   ['Charge card', [], 'charge'],
   ['Charges', [], null],
+  ['Hire date', [], null],
+  ['Confirm booking', ['Total', 'EUR 50.00'], 'eur 50'],
   ['Confirm', ['Total: €5,000'], '€5'],
   ['Sim, continuar', ['Valor', '5.000,00 reais'], '5.000,00 reais'],
   ['Confirm and send', ['To Ana', '$5,000'], '$5'],

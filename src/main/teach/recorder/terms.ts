@@ -7,7 +7,8 @@ import type { RawTeachContext } from './events.ts';
 const wholeWords = (words: string, flags = '') =>
   new RegExp(`(?<![\\p{L}\\p{N}])(?:${words.split(/\s+/).join('|')})(?![\\p{L}\\p{N}])`, `u${flags}`);
 
-const SUM = '(?:(?:[a-z]{1,3}\\$|[$€£])\\s?\\d+|\\d[\\d.,]*\\s?(?:€|£|eur|usd|euros?|reais|dollars?|dolares))';
+const SUM =
+  '(?:(?:[a-z]{0,3}\\p{Sc}|eur|usd|gbp|brl)\\s?\\d+|\\d[\\d.,]*\\s?(?:\\p{Sc}|eur|usd|gbp|brl|euros?|reais|dollars?|dolares))';
 
 /** What dialogs and forms say of an action, beside what buttons say. Without accents: the text is folded first. */
 const TEACH_EXTRA_TERMS = wholeWords(`transfer(?:ir|ira|e|em|id[oa]s?|encias?|s|red|ring)? pix
@@ -25,10 +26,10 @@ const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfe
 const SUMS = wholeWords(SUM);
 /** So begins what is written on a button that moves money. Elsewhere, most of these say something else. */
 const PAYING_VERB =
-  /^\P{L}*(?:charge|hire|rent|lease|invest|deposit|sell|bid|bet|top up|cobrar|contratar|contrate|alugar|investir|depositar|vender)(?!\p{L})/u;
+  /^\P{L}*(?:charge|hire|rent|lease|invest|deposit|sell|bid|bet|top up|cobrar|contratar|contrate|alugar|investir|depositar|vender)(?!\p{L})(?!\P{L}+(?:date|code|type|history)(?!\p{L}))/u;
 /** With a sum above it, such an answer pays that sum. A bare "Send" also sends a letter about it. */
 const ANSWER =
-  /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e)(?!\p{L}))+\P{L}*$/u;
+  /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e|i|book(?:ing)?|reserv(?:e|ation|ar?))(?!\p{L}))+\P{L}*$/u;
 const TANGLED = ' (+ more)';
 /** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
 const HARMLESS = wholeWords(
@@ -61,7 +62,8 @@ export const payingTerm = (pressed: string, question: readonly string[]): string
   const label = webPlainText(pressed);
   const verb = PAYING_VERB.exec(label)?.[0];
   if (verb || !ANSWER.test(label)) return verb ?? null;
-  return [label, ...question.map(webPlainText)].map((text) => SUMS.exec(text)?.[0]).find(Boolean) ?? null;
+  // Together, as the sign of a currency can stand in a line of its own.
+  return SUMS.exec([label, ...question.map(webPlainText)].join(' '))?.[0] ?? null;
 };
 
 /** By the words of the control that is pressed, and of the question that it answers. */

@@ -41,21 +41,26 @@ export const surroundings = (before: Visibility) => {
       return count <= CHOICES && !before.isTextEntry(control);
     });
   };
-  const SUM = /[$€£]\s?\d[\d.,]{0,15}|\d[\d.,]{0,15}\s?(?:€|£|euros?\b|reais\b)/i;
-  /** Of a line that asks nothing, only a sum to pay counts: "Cancel any time" is written below many a price. */
-  const askedIn = (text: string | null) => (text?.includes('?') ? text : (SUM.exec(text ?? '')?.[0] ?? []));
-  /** Many a site asks on a page of its own: a form that only has buttons, or one alone, below its question. */
+  const SUM =
+    /(?:\p{Sc}|\b(?:eur|usd|gbp|brl))\s?\d[\d.,]{0,15}|\d[\d.,]{0,15}\s?(?:\p{Sc}|(?:eur|usd|gbp|brl|euros?|reais|dollars?)\b)/iu;
+  /**
+   * Many a site asks on a page of its own: a form that only has buttons, or one alone, below its question. Of what asks
+   * nothing, only a sum to pay counts: "Cancel any time" is written below many a price.
+   */
   const questionOf = (element: Element): string[] => {
     const form = before.formOf(element);
     if (form && before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
     let around = parentOf(form ?? element);
+    let sum: string[] = [];
     for (let level = 0; around && level < LEVELS; level++) {
-      if ((level > 0 || !form) && !isSmall(around)) return [];
-      const asked = [...saidIn(around)].flatMap(askedIn);
-      if (asked.length > 0) return asked;
+      if ((level > 0 || !form) && !isSmall(around)) break;
+      const said = [...saidIn(around)].map(norm);
+      sum = SUM.exec(said.join(' '))?.slice(0, 1) ?? []; // many a shop writes the currency in an element of its own
+      const asked = said.filter((text) => text.includes('?'));
+      if (asked.length > 0) return [...asked, ...sum];
       around = parentOf(around);
     }
-    return [];
+    return sum;
   };
   /** The words of the question that a press on it answers: those of its dialog, or of a page that only asks. */
   const questionAt = (element: Element): string[] => {
