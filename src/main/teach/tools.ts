@@ -54,7 +54,7 @@ const nextOf = ({ reason, atStep, term }: TeachRunResult, accountId: string): st
     case 'off-site':
       return `Step ${at} happened on another site while teaching. Continue from there yourself, if your task needs it, with the tools of that account.`;
     case 'select':
-      return `Step ${at} chooses something that a skill cannot repeat, such as a suggestion under a text box, a time, a colour or a file. Read the page with web_page_elements: if it can be typed or clicked there, do it yourself with web_page_act; otherwise ask the user. Then continue with the steps after it.`;
+      return `Step ${at} chooses something that a skill cannot repeat, such as a suggestion under a text box, a time, a colour or a file. Read the page with web_page_elements: if it can be typed or clicked there, do it yourself with web_page_act; otherwise ask the user. If it was a press in a frame that the page no longer shows, such as a cookie notice, nothing is left to do there; tell the user that they can remove that step from the skill. Then continue with the steps after it.`;
     case 'timeout':
     case 'aborted':
       return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else.`;

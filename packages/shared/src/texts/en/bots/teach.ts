@@ -106,7 +106,7 @@ export const teach = {
     },
     select: {
       label: 'handed to the bot',
-      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, and neither a drag nor a press in a frame can be repeated; the bot is told what you did.',
+      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, and neither a drag nor a press in a frame can be repeated; the bot is told what you did, and goes on from there by itself. Remove the step if it only closed a cookie notice or an advertisement.',
     },
     destructive: {
       label: 'asks first: {{term}}',

@@ -109,7 +109,7 @@ export const teach: Translation<typeof en> = {
     },
     select: {
       label: 'passado ao bot',
-      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, e arrastar ou clicar em um quadro não pode ser repetido; o bot fica sabendo o que você fez.',
+      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, e arrastar ou clicar em um quadro não pode ser repetido; o bot fica sabendo o que você fez e continua dali por conta própria. Remova o passo se ele só fechou um aviso de cookies ou um anúncio.',
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
