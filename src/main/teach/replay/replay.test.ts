@@ -291,6 +291,7 @@ describe("a bot's tools", () => {
   const signingIn = skillFile([
     typing('E-mail', 'email'),
     typing('Password'),
+    { kind: 'select' }, // in a frame, that they are no robot
     { kind: 'press' },
     click('Save', ALLOWED),
   ]);
@@ -315,7 +316,7 @@ describe("a bot's tools", () => {
   test('pass over the sign-in of an account that is signed in', async () => {
     const signedIn = site();
     const reply = await call('bot_skill_run', signedIn);
-    expect(reply).toMatchObject({ ok: true, status: 'done', stepsDone: 4, finalUrl: 'https://crm.example/' });
+    expect(reply).toMatchObject({ ok: true, status: 'done', stepsDone: 5, finalUrl: 'https://crm.example/' });
     expect(signedIn.acts).toEqual(['click Save']);
   });
 
@@ -323,7 +324,7 @@ describe("a bot's tools", () => {
     const signedOut = site(['E-mail', 'Password'].map((name) => ({ role: 'textbox', name })));
     const reply = await call('bot_skill_run', signedOut);
     expect(reply).toMatchObject({ ok: true, status: 'handoff', reason: 'redacted', atStep: 1 });
-    expect(reply.text).toContain('remaining steps:\n4. Click the button «Save»\nsuccess check');
+    expect(reply.text).toContain('remaining steps:\n5. Click the button «Save»\nsuccess check');
     expect(signedOut.acts).toEqual([]);
   });
 

@@ -8,6 +8,8 @@ export const isSecretStep = ({ kind, value }: TeachStep): boolean => kind === 't
 
 const isIdentifierStep = ({ kind, target }: TeachStep) =>
   kind === 'type' && target !== null && (target.inputType === 'email' || IDENTIFIER.test(target.name));
+/** Many a sign-in asks in a frame whether a person is there. */
+const isInFrame = ({ kind, target }: TeachStep) => kind === 'select' && target === null;
 const sendsForm = (step: TeachStep) => submits(step) || (step.kind === 'click' && step.navigates);
 
 /** From the position of each block's first step to that after its last. */
@@ -19,10 +21,12 @@ export const loginBlocks = (steps: readonly TeachStep[]): Map<number, number> =>
     const onItsPage = (step: TeachStep | undefined, test: (step: TeachStep) => boolean) =>
       step?.page === secret.page && test(step);
     let start = at;
-    while (start > end && onItsPage(steps[start - 1], isIdentifierStep)) start--;
+    while (start > end && onItsPage(steps[start - 1], (step) => isIdentifierStep(step) || isInFrame(step))) start--;
     end = at + 1;
     while (onItsPage(steps[end], isSecretStep)) end++;
-    if (end < steps.length && sendsForm(steps[end]!)) end++;
+    let next = end;
+    while (onItsPage(steps[next], isInFrame)) next++;
+    if (next < steps.length && sendsForm(steps[next]!)) end = next + 1;
     if (!steps.slice(start, end).some(({ offSite }) => offSite)) blocks.set(start, end);
   }
   return blocks;
