@@ -150,6 +150,8 @@ test.each([
   ['Contratar', [], 'contratar'],
   ['Cobrar R$ 50', [], 'cobrar'],
   ['Charge card', [], 'charge'],
+  ['Top-up', [], 'top-up'],
+  ['Enviar dinheiro', [], 'enviar dinheiro'],
   ['Charges', [], null],
   ['Hire date', [], null],
   ['Confirm booking', ['Total', 'EUR 50.00'], 'eur 50'],

@@ -26,7 +26,7 @@ const TEACH_MONEY_NOUNS = wholeWords(`(?:pagamento payment transferencia transfe
 const SUMS = wholeWords(SUM);
 /** So begins what is written on a button that moves money. Elsewhere, most of these say something else. */
 const PAYING_VERB =
-  /^\P{L}*(?:charge|hire|rent|lease|invest|deposit|sell|bid|bet|top up|cobrar|contratar|contrate|alugar|investir|depositar|vender)(?!\p{L})(?!\P{L}+(?:date|code|type|history)(?!\p{L}))/u;
+  /^\P{L}*(?:charge|hire|rent|lease|invest|deposit|sell|bid|bet|top[- ]up|send money|add funds|renew subscription|enviar dinheiro|liberar pagamento|adicionar (?:saldo|fundos)|renovar assinatura|cobrar|contratar|contrate|alugar|investir|depositar|vender)(?!\p{L})(?!\P{L}+(?:date|code|type|history)(?!\p{L}))/u;
 /** With a sum above it, such an answer pays that sum. A bare "Send" also sends a letter about it. */
 const ANSWER =
   /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e|i|book(?:ing)?|reserv(?:e|ation|ar?))(?!\p{L}))+\P{L}*$/u;
