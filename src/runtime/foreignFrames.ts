@@ -1,6 +1,9 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
+import type { Ready } from './frame.ts';
+import { STUCK_MS } from './hands.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
 
 interface Spot {
@@ -11,7 +14,7 @@ interface Spot {
 }
 
 /** An element, as the browser's protocol names it. */
-export interface Focused {
+interface Focused {
   session: Session;
   objectId: string;
 }
@@ -90,8 +93,37 @@ export class ForeignFrames {
     return inner ? this.spotAt(inner.x, inner.y, node.frameId) : { session, x, y }; // that is on its edge
   }
 
+  /** A frame that has the focus keeps it, although the window's keyboard comes to the page itself. */
+  async keepFocus(isForKeys: boolean): Promise<Ready | undefined> {
+    const focused = await this.#focused().catch((error: unknown) => {
+      if (isForKeys) throw error; // a click needs no focus
+    });
+    if (!focused) return undefined;
+    return async (isTaken) => {
+      const isBack = await this.#refocus(focused, isTaken).catch(ignoreGone);
+      if (!isBack && isForKeys)
+        throw new Error('The page has taken the focus out of its frame, so no key was pressed.');
+    };
+  }
+
+  /** What a function says of the element that has the focus in a frame; undefined while none has it there. */
+  async askFocused(question: string): Promise<any> {
+    const focused = await this.#focused();
+    if (!focused) return undefined;
+    const { session, objectId } = focused;
+    const ask = { objectId, functionDeclaration: question, arguments: [{ objectId }], returnByValue: true };
+    return (await session.send('Runtime.callFunctionOn', ask)).result.value;
+  }
+
+  async #focused(): Promise<Focused | undefined> {
+    const stuck = wait(STUCK_MS, 'stuck' as const, { ref: false });
+    const focused = await Promise.race([this.#focusedIn(this.#pageId), stuck]);
+    if (focused === 'stuck') throw new Error('What has the focus does not answer, so no key was pressed.');
+    return focused;
+  }
+
   /** What has the focus in a frame of the page, of whichever site. */
-  async focused(frameId = this.#pageId): Promise<Focused | undefined> {
+  async #focusedIn(frameId: string): Promise<Focused | undefined> {
     const session = this.#sessions.get(frameId);
     if (!session) return undefined;
     const contextId = await this.#worldIn(session, frameId);
@@ -99,21 +131,15 @@ export class ForeignFrames {
     const { objectId } = (await session.send('Runtime.evaluate', { expression, contextId })).result;
     if (!objectId) return undefined;
     const { node } = await session.send('DOM.describeNode', { objectId });
-    const isForeign = node.frameId !== undefined && this.#sessions.has(node.frameId);
-    return isForeign ? this.focused(node.frameId) : { session, objectId };
-  }
-
-  /** What a function says of the element. */
-  async ask({ session, objectId }: Focused, question: string): Promise<any> {
-    const ask = { objectId, functionDeclaration: question, arguments: [{ objectId }], returnByValue: true };
-    return (await session.send('Runtime.callFunctionOn', ask)).result.value;
+    const { frameId: inner } = node;
+    return inner && this.#sessions.has(inner) ? this.#focusedIn(inner) : { session, objectId };
   }
 
   /**
    * The window's keyboard comes to the page itself, and takes the focus out of its frames: this leads it back. False when
    * the page does not let it.
    */
-  async refocus({ session, objectId }: Focused, isTaken: boolean): Promise<boolean> {
+  async #refocus({ session, objectId }: Focused, isTaken: boolean): Promise<boolean> {
     const { result } = await session.send('Runtime.callFunctionOn', {
       objectId,
       functionDeclaration: pageFunction('focus', 'refocus'),

@@ -38,7 +38,7 @@ export class PageDownloads {
   }
 
   readonly mayBegin = (url: string): boolean => {
-    const asker = this.#view?.askerOf(url);
+    const asker = this.#view?.downloads.askerOf(url);
     if (asker === 'person' && this.#left-- > 0) return true;
     this.agentWants ||= asker === 'agent';
     this.#show({ id: 'refused', name: nameIn(url), state: 'refused', received: 0, total: 0, folder: '', opens: false });
@@ -47,14 +47,14 @@ export class PageDownloads {
 
   /** The page goes to an address that one of the two has chosen. */
   sentBy(hand: Writer): void {
-    if (this.#view) this.#view.hand = hand;
+    if (this.#view) this.#view.downloads.hand = hand;
     this.#left = Math.max(this.#left, MOST_PER_ADDRESS);
   }
 
   /** The agent hears that its address is a file. The browser may ask about that before or after. */
   agentKnows(): void {
     this.agentWants = false;
-    this.#view?.forgetHand();
+    this.#view?.downloads.forgetHand();
   }
 
   follow(view: View): void {
@@ -74,7 +74,7 @@ export class PageDownloads {
     const download = this.list.find((one) => one.id === id);
     const file = this.#files.get(id);
     if (!download) return;
-    if (action === 'cancel') return this.#view?.cancelDownload(id).catch(ignoreGone); // it has just ended
+    if (action === 'cancel') return this.#view?.downloads.cancel(id).catch(ignoreGone); // it has just ended
     if (action === 'dismiss') {
       this.list = this.list.filter((one) => one !== download);
       return this.#changed();

@@ -336,7 +336,7 @@ test('a file that comes late is the wish of whose click has asked for it', async
     const done =
       by === 'agent' ? panes.withoutFileDialog(id, () => panes.click(id, 50, y)) : clickAsPerson(view, 50, y);
     done.catch(() => {});
-    await expect.poll(() => view.hand).toBe(by);
+    await expect.poll(() => view.downloads.hand).toBe(by);
   };
   const shown = () => panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`);
   const give = async (name: string) => {
