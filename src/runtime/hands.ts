@@ -14,6 +14,7 @@ export const STUCK_MS = 3000;
 interface Listener {
   typed(): void;
   clicked(): void;
+  takenOver(): void;
   written(by: Writer): void;
   usedFrame(how: 'text' | 'press'): void;
 }
@@ -37,6 +38,7 @@ export class PageHands {
       if (payload === 'press in a frame') return this.#listener.usedFrame('press');
       if (payload === 'key') return this.#listener.typed();
       if (payload === 'click') return this.#listener.clicked();
+      if (payload === 'taken over') return this.#listener.takenOver();
       const by: Writer = payload === 'person' && !this.isInserting ? 'person' : 'agent';
       const contexts = this.#writtenIn.get(frame) ?? new Set();
       if (by === 'person') this.#writtenIn.set(frame, contexts.add(executionContextId));

@@ -55,6 +55,10 @@ const pages: Record<string, string> = {
   '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
     <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>
     <a href="/slow" download ${at(0, 400)}>Save</a>`,
+  '/eager': `<title>Eager</title><a href="/cart" download="unasked.txt"></a><input ${at(0, 0)}>
+    <p ${at(0, 100)} onpointerenter="save()">Point here</p><p style="height: 3000px"><script>
+    const save = () => document.querySelector('a').click();
+    onscroll = () => save()</script>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
 };
@@ -360,6 +364,17 @@ test('a file that comes late is the wish of whose click has asked for it', async
   await click('person', 420); // as the agent has asked them to
   (await give('theirs.txt'))();
   await expect.poll(shown).toEqual(['saved report.txt', 'saved theirs.txt']);
+});
+
+test('what a page begins to save where an agent only points or scrolls is not the person’s wish', async () => {
+  const id = await open('/eager');
+  onTestFinished(() => panes.close(id));
+  for (const step of [() => panes.click(id, 50, 120), () => panes.scroll(id, 300)]) {
+    await clickAsPerson(views.at(-1)!, 50, 20);
+    await step();
+    await expect.poll(() => panes.takeWantedFile(id)).toBe(true);
+  }
+  expect(panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`)).toEqual(['refused cart']);
 });
 
 test('other users of the machine cannot read a screenshot', async () => {

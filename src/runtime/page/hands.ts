@@ -1,6 +1,6 @@
 import type { Hands, PageCalls } from './contract.ts';
 
-type Touch = 'key' | 'click' | 'person' | 'agent' | 'text in a frame' | 'press in a frame';
+type Touch = 'key' | 'click' | 'taken over' | 'person' | 'agent' | 'text in a frame' | 'press in a frame';
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
 
@@ -305,6 +305,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   addEventListener('pageshow', ({ persisted }) => persisted && [...persons.keys()].some(isUnsent) && touch('person'));
 
   const take = () => {
+    touch('taken over');
     const field = focused();
     if (field && handsIn(field)?.take()) lender = { field, range: undefined };
     else if (touchedAt !== undefined) {
