@@ -23,8 +23,8 @@ interface Listener {
 export class PageHands {
   /** Text of ours goes to a frame that can't tell it from the person's. */
   isInserting = false;
-  /** The page, and frames in it, in which the person has typed. */
-  readonly #writtenIn = new Map<Session, Set<number>>();
+  /** The documents of the page and its frames in which the person was at a field, and whether they have changed it. */
+  readonly #usedByPerson = new Map<Session, Map<number, boolean>>();
   readonly #listener: Listener;
 
   constructor(listener: Listener) {
@@ -36,12 +36,14 @@ export class PageHands {
       if (name !== 'touched') return;
       if (payload === 'text in a frame') return this.#listener.usedFrame('text');
       if (payload === 'press in a frame') return this.#listener.usedFrame('press');
-      if (payload === 'key') return this.#listener.typed();
+      if (payload === 'key') {
+        this.#note(frame, executionContextId, false);
+        return this.#listener.typed();
+      }
       if (payload === 'click') return this.#listener.clicked();
       if (payload === 'taken over') return this.#listener.takenOver();
       const by: Writer = payload === 'person' && !this.isInserting ? 'person' : 'agent';
-      const contexts = this.#writtenIn.get(frame) ?? new Set();
-      if (by === 'person') this.#writtenIn.set(frame, contexts.add(executionContextId));
+      if (by === 'person') this.#note(frame, executionContextId, true);
       this.#listener.written(by);
     });
     return Promise.all([
@@ -57,13 +59,21 @@ export class PageHands {
 
   /** The page shows another document. */
   forget(): void {
-    this.#writtenIn.clear();
+    this.#usedByPerson.clear();
   }
 
-  /** Asks the page and its frames, as far as the person has typed there. Undefined when one is too busy to tell. */
-  ask(call: string, more: Promise<unknown>[] = []): Promise<unknown[] | undefined> {
-    const answers = [...this.#writtenIn].flatMap(
-      ([session, contexts]) => [...contexts].map((id) => session.evaluate(`evuHands.${call}`, id).catch(() => {})), // a frame that has gone
+  #note(frame: Session, contextId: number, hasWritten: boolean): void {
+    const documents = this.#usedByPerson.get(frame) ?? new Map<number, boolean>();
+    this.#usedByPerson.set(frame, documents.set(contextId, hasWritten || documents.get(contextId) === true));
+  }
+
+  /** Asks the page and its frames, as far as the person was at a field there. Undefined when one is too busy to tell. */
+  ask(call: string, { ifWritten = false, more = [] as Promise<unknown>[] } = {}): Promise<unknown[] | undefined> {
+    const answers = [...this.#usedByPerson].flatMap(([session, documents]) =>
+      [...documents].flatMap(
+        ([id, hasWritten]) =>
+          ifWritten && !hasWritten ? [] : session.evaluate(`evuHands.${call}`, id).catch(() => {}), // a frame that has gone
+      ),
     );
     return Promise.race([Promise.all([...answers, ...more]), wait(STUCK_MS, undefined, { ref: false })]);
   }

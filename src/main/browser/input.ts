@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { BoxInFocus } from './page/contract.ts';
+import type { Keys } from '../../runtime/page/contract.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';
@@ -38,7 +39,7 @@ const REFUSALS = {
   'focus-moved': 'The focus has moved to another field, so nothing was typed.',
   'not-taken': 'The text was handed to the page, which shows nothing of it.',
   'person-types':
-    'The user has moved the focus, or has text there that is not sent, so the key was not pressed. Click what it is for first.',
+    'The user has moved the focus, or has text there that is not sent, so no key was pressed and nothing typed. Click what it is for first.',
 };
 
 export class TypingRefusedError extends Error {
@@ -128,19 +129,26 @@ export class PaneInput {
     pane.watch = null;
     await this.#typing;
     if (pane.closed) return false;
-    if (await pane.page().hasFocusUnsent()) throw new TypingRefusedError('person-types');
-    const isFine: boolean | undefined = await pane.askHands('aimAtFocus()');
-    if (!isFine) throw new TypingRefusedError(isFine === false ? 'person-types' : 'focus-moved');
-    await pane.page().takeOver();
+    await this.#aimAtFocus('key');
     await pane.page().press(key);
     pane.appendLog(say('key', { key }));
     pane.recordAction('press', key);
     return true;
   }
 
+  /** Nobody has said which field it is for. */
+  async #aimAtFocus(kind: Keys): Promise<void> {
+    const pane = this.#pane;
+    if (await pane.page().keepsFocus(kind)) throw new TypingRefusedError('person-types');
+    const isFine: boolean | undefined = await pane.askHands(`aimAtFocus('${kind}')`);
+    if (!isFine) throw new TypingRefusedError(isFine === false ? 'person-types' : 'focus-moved');
+    await pane.page().takeOver();
+  }
+
   async scroll(deltaY: number): Promise<boolean> {
     const pane = this.#pane;
     const { width, height } = pane.bounds;
+    await pane.page().takeOver();
     await pane.page().wheel(Math.round(width / 2), Math.round(height / 2), deltaY);
     pane.appendLog(`→ scroll ${deltaY}`);
     pane.recordAction('scroll', `${deltaY}`);
@@ -157,8 +165,8 @@ export class PaneInput {
     // A list in a frame does not get our keys.
     if (takes === 'nothing' || inFrame === 'keys')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
+    await this.#aimAtFocus('text');
     if (takes === 'text') return this.#type(text, options);
-    await pane.askHands(`aimAt(${focused()}())`);
     await this.#typeKeys(text.replace(/\s+/g, ' ').trim());
     this.noteTyped(text);
     return true;
@@ -182,7 +190,7 @@ export class PaneInput {
     throw new TypingLostError(typed, total);
   }
 
-  async #type(text: string, { signal, until, manyLines, isAimed, onProgress }: TypeOptions): Promise<boolean> {
+  async #type(text: string, { signal, until, manyLines, onProgress }: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     let typed = 0;
     const advance = (by: number) => {
@@ -203,7 +211,6 @@ export class PaneInput {
 
     if (!goesOn()) return false;
     const page = pane.page();
-    if (!isAimed) await pane.askHands(`aimAt(${focused()}())`);
     const look = `evuHands.isAimed() && ${pageFunction('paste', 'linesOf')}(${focused()}())`;
     const box: BoxInFocus | false = await page.run(look, HANDS_WORLD);
     if (!box || (manyLines && box !== 'lines')) throw refuse('focus-moved');

@@ -52,6 +52,8 @@ const pages: Record<string, string> = {
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
+  '/notes': `<title>Notes</title><textarea ${at(0, 100)}></textarea>
+    <iframe srcdoc="<body contenteditable style='margin: 0; height: 40px'>" ${at(0, 200)}></iframe>`,
   '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
     <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>
     <a href="/slow" download ${at(0, 400)}>Save</a>`,
@@ -452,6 +454,27 @@ test('text is typed whole, and a line break never sends a form', async () => {
   expect(await inPage(id, 'document.title')).toBe('Form');
   await panes.press(id, 'Enter');
   await expect.poll(() => inPage(id, 'document.title')).toBe('sent');
+});
+
+test('an agent adds to what the person writes only where it has clicked', async () => {
+  const id = await open('/notes');
+  onTestFinished(() => panes.close(id));
+  const texts = `[document.querySelector('textarea').value, frames[0].document.body.innerText]`;
+  for (const [y, written] of [
+    [120, ['half!', '']],
+    [220, ['half!', 'half!']],
+  ] as const) {
+    await clickAsPerson(views.at(-1)!, 90, y);
+    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
+    await typeAsPerson(views.at(-1)!, 'half');
+    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
+    await panes.scroll(id, 10);
+    await expect(panes.press(id, 'Enter')).rejects.toThrow(TypingRefusedError);
+    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
+    await panes.click(id, 90, y);
+    await panes.type(id, '!');
+    await expect.poll(() => inPage(id, texts)).toEqual(written);
+  }
 });
 
 test('typed text goes to what has the focus, and not to the box that had it before', async () => {

@@ -14,6 +14,9 @@ export interface PageCalls {
   watchPage(): void;
 }
 
+/** What an agent sends to the field that has the focus. */
+export type Keys = 'text' | 'key';
+
 /** What a document knows of the hands that are on it, as `evuHands` in the world of that name. */
 export interface Hands {
   /**
@@ -25,16 +28,19 @@ export interface Hands {
   giveBack(): Element | undefined;
   /** Takes over, and lets the agent's keys go to this field alone. */
   aimAt(field: Element | null): void;
-  /** To what has the focus. False when the person has put it there, or has text there that is not sent. */
-  aimAtFocus(): boolean;
+  /** To what has the focus, unless that is kept. */
+  aimAtFocus(kind: Keys): boolean;
   /** Whether the agent's next key would arrive in its field. */
   isAimed(): boolean;
   /** How many of its keys have. Undefined in a document in which it has not aimed. */
   taken(): number | undefined;
   /** Whether the person has typed something that would be lost with the page. */
   holdsUnsent(): boolean;
-  /** Whether the next key would go to such text. */
-  hasFocusUnsent(): boolean;
+  /**
+   * Whether what has the focus is the person's alone: they have put it there, or have text there that is not sent. To such a
+   * text an agent can add where it has clicked, but none of its keys may change or send it.
+   */
+  keepsFocus(kind: Keys): boolean;
   /** Whether it is there to look for something. Nobody misses such a text. */
   isSearch(field: Element): boolean;
   /** Whether text that is not sent stands there. */

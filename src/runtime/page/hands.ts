@@ -87,8 +87,12 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   /** Where an agent's keys go. Once one of them would have gone elsewhere, none is let through any more. */
   let aim: { field: Element; taken: number; isLost: boolean } | undefined;
 
+  /** What an agent has clicked or aimed at, since the person did anything. */
+  let chosen: Element | undefined;
+
   const touchedByPerson = () => {
-    if (touchedAt === undefined) left = focused();
+    if (touchedAt === undefined) left = document.hasFocus() ? focused() : null;
+    chosen = undefined;
     [hand, touchedAt] = ['person', performance.now()];
   };
   const isAimed = (): boolean => {
@@ -175,9 +179,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const onPointer = (event: PointerEvent) => {
     if (!event.isTrusted) return;
     isTyping = false;
-    if (event.twist === agentsTwist) return void (hand = 'agent');
-    touch('click');
     const [at] = event.composedPath();
+    if (event.twist === agentsTwist) {
+      hand = 'agent';
+      chosen = at instanceof Element ? at : undefined;
+      return;
+    }
+    touch('click');
     if (at instanceof Element && takesText(at)) touch('key'); // they are about to
     touchedByPerson();
     lender = undefined;
@@ -327,12 +335,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     aimAt(field) {
       take();
       aim = field ? { field, taken: 0, isLost: false } : undefined;
+      chosen = field ?? undefined;
     },
-    aimAtFocus() {
-      const field = focused();
-      const isElsewhere = touchedAt !== undefined && field !== left && field !== get(document, 'body');
-      if (isElsewhere || (field && hands.isUnsent(field))) return false;
-      hands.aimAt(field);
+    aimAtFocus(kind) {
+      if (hands.keepsFocus(kind)) return false;
+      hands.aimAt(focused());
       return true;
     },
     isAimed,
@@ -341,9 +348,14 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
       return aim?.taken;
     },
     holdsUnsent: () => [...persons.keys()].some(isUnsent),
-    hasFocusUnsent() {
+    keepsFocus(kind) {
       const field = focused();
-      return document.hasFocus() && field !== null && hands.isUnsent(field);
+      if (!field || !document.hasFocus()) return false;
+      const isChosen = chosen !== undefined && contains(field, chosen);
+      const isLent = lender?.field === field && takesText(field) && !isChosen; // a frame tells for itself
+      const isPlaced = field !== left && (takesText(field) || field !== get(document, 'body'));
+      if (touchedAt === undefined ? isLent : isPlaced) return true;
+      return hands.isUnsent(field) && (kind === 'key' || !isChosen);
     },
     isSearch,
     isUnsent: (field) => nearby(persons, field).some(isUnsent),
