@@ -115,6 +115,11 @@ export class ForeignFrames {
     return (await session.send('Runtime.callFunctionOn', ask)).result.value;
   }
 
+  /** Gives the focus back to an element of a frame. False when the page does not let it. */
+  async refocus(session: Session, objectId: string): Promise<boolean> {
+    return this.#refocus({ session, objectId }, false);
+  }
+
   async #focused(): Promise<Focused | undefined> {
     const stuck = wait(STUCK_MS, 'stuck' as const, { ref: false });
     const focused = await Promise.race([this.#focusedIn(this.#pageId), stuck]);

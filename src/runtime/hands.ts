@@ -1,6 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 import { AGENTS_TWIST } from './keyboard.ts';
+import type { StrayKey } from './page/contract.ts';
 import { pageCall } from './pageScripts.ts';
 
 /** The world of the page's scripts that know whose hands are on it, see `page/hands.ts`. */
@@ -11,12 +13,19 @@ export type Writer = 'agent' | 'person';
 /** A page that is only busy answers by then. */
 export const STUCK_MS = 3000;
 
+/** How a document tells of a key that is for a frame of another site. */
+const STRAY = 'stray ';
+
 interface Listener {
   typed(): void;
   clicked(): void;
   takenOver(): void;
   written(by: Writer): void;
   usedFrame(how: 'text' | 'press'): void;
+  /** A call of `Hands` for the page's own document. */
+  tell(call: string): Promise<unknown>;
+  refocus(frame: Session, objectId: string): Promise<boolean>;
+  press(key: StrayKey): Promise<unknown>;
 }
 
 /** Hears from a page, and from each frame of another site in it, whose hands are there. */
@@ -26,18 +35,27 @@ export class PageHands {
   /** The documents of the page and its frames in which the person was at a field, and whether they have changed it. */
   readonly #usedByPerson = new Map<Session, Map<number, boolean>>();
   readonly #listener: Listener;
+  /** Where in a frame of another site the person was last. */
+  #away: { frame: Session; contextId: number } | undefined;
+  /** The page's own document knows that they are there now. */
+  #isAwayKnown = false;
+  #brought: Promise<unknown> = Promise.resolve();
+  #strays = 0;
 
   constructor(listener: Listener) {
     this.#listener = listener;
   }
 
-  watch(frame: Session): Promise<unknown> {
+  watch(frame: Session, isForeign: boolean): Promise<unknown> {
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'touched') return;
+      if (payload.startsWith(STRAY)) return this.#bring(JSON.parse(payload.slice(STRAY.length)));
+      if (!isForeign) this.#isAwayKnown = false;
       if (payload === 'text in a frame') return this.#listener.usedFrame('text');
       if (payload === 'press in a frame') return this.#listener.usedFrame('press');
       if (payload === 'key') {
         this.#note(frame, executionContextId, false);
+        if (isForeign) this.#noteAway(frame, executionContextId);
         return this.#listener.typed();
       }
       if (payload === 'click') return this.#listener.clicked();
@@ -60,6 +78,36 @@ export class PageHands {
   /** The page shows another document. */
   forget(): void {
     this.#usedByPerson.clear();
+    this.#away = undefined;
+    this.#isAwayKnown = false;
+  }
+
+  #noteAway(frame: Session, contextId: number): void {
+    this.#away = { frame, contextId };
+    if (this.#isAwayKnown) return;
+    this.#isAwayKnown = true;
+    this.#listener.tell('noteAway()').catch(ignoreGone);
+  }
+
+  /** One after the other, as they were pressed. */
+  #bring(key: StrayKey | null): void {
+    if (!this.#away) return;
+    const { frame, contextId } = this.#away;
+    const refocus = async () => {
+      const { result } = await frame.send('Runtime.evaluate', { expression: 'evuHands.comeBack()', contextId });
+      return result.objectId !== undefined && this.#listener.refocus(frame, result.objectId);
+    };
+    const bring = async () => {
+      const isBack = await refocus().catch(ignoreGone);
+      if (!isBack) await this.#listener.tell('release()'); // the frame has gone, or a dialog lies over it
+      if (key) await this.#listener.press(key);
+    };
+    this.#strays++;
+    this.#brought = this.#brought
+      .then(bring)
+      .catch(ignoreGone)
+      .then(() => --this.#strays === 0 && frame.evaluate('evuHands.release()', contextId))
+      .catch(ignoreGone);
   }
 
   #note(frame: Session, contextId: number, hasWritten: boolean): void {

@@ -4,6 +4,8 @@
  */
 export const AGENTS_KEY = { isKeypad: true };
 export const AGENTS_TWIST = 359;
+/** A key of the person's that we press again: as if it stood at the right, where no key has a twin but Shift and its like. */
+export const BROUGHT_KEY = { location: 2 };
 
 /** Keys as the browser's protocol wants them. */
 export const keys = {

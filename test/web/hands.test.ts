@@ -104,6 +104,33 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     ]);
   });
 
+  test('what the person types in a frame of another site stays there, and what a bot types does not go there', async () => {
+    const { pages, otherSite } = browser.site;
+    pages['/box'] = `<textarea style="position: fixed; inset: 0" onkeydown="event.key === 'Enter' && (value += '<')"
+      oninput="parent.postMessage(value, '*')"></textarea>`;
+    await it.list(
+      '/chat',
+      `<input aria-label="Subject"><iframe src="${otherSite}/box" style="position: fixed; left: 0; top: 200px"></iframe>
+      <script>heard = ''; written = ''; onmessage = ({ data }) => (written = data); onkeydown = ({ key }) => (heard += key)</script>`,
+    );
+    const written = () => it.inPageItself('written');
+    await it.clickThere(50, 240); // gives the page the keyboard, but leads into no such frame here
+    await it.typeThere('x');
+    await it.panes.click(it.panesOf(it.accountId)[0]!, 50, 240);
+    await it.typeThere('my w');
+    await expect.poll(written).toBe('my w');
+    for (const [bots, persons, all] of [
+      ['Hel', 'ord', 'my word'],
+      ['lo', 's\r', 'my words<\n'],
+    ]) {
+      await type('Subject', bots!);
+      await it.typeThere(persons!);
+      await expect.poll(written).toBe(all);
+    }
+    expect(await it.inPage('document.querySelector("input").value')).toBe('Hello');
+    expect(await it.inPageItself('heard')).toBe('xHello');
+  });
+
   test('what the person forbids while a bot waits for them, it does not do afterwards', async () => {
     const stop = new AbortController();
     it.turn.signal = stop.signal;

@@ -98,6 +98,8 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
       .panes.filter(({ webAccountId }) => webAccountId === id)
       .map((pane) => pane.id);
   const inPage = (script: string, id = accountId) => panes.runIsolated(panesOf(id)[0]!, 'test', script);
+  /** With the page's own variables. */
+  const inPageItself = (script: string) => views.at(-1)![0]!.run(script);
   /** The person types in the window that was opened last. */
   const typeThere = (text: string) => typeAsPerson(views.at(-1)![0]!, text);
   const clickThere = (x: number, y: number) => clickAsPerson(views.at(-1)![0]!, x, y);
@@ -127,6 +129,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     list,
     panesOf,
     inPage,
+    inPageItself,
     typeThere,
     clickThere,
     signIn,

@@ -17,6 +17,16 @@ export interface PageCalls {
 /** What an agent sends to the field that has the focus. */
 export type Keys = 'text' | 'key';
 
+/** A key of the person's that has to be pressed again in another frame, as the browser's protocol wants it. */
+export interface StrayKey {
+  key: string;
+  code: string;
+  windowsVirtualKeyCode: number;
+  modifiers: number;
+  isKeypad: boolean;
+  text?: string;
+}
+
 /** What a document knows of the hands that are on it, as `evuHands` in the world of that name. */
 export interface Hands {
   /**
@@ -26,6 +36,12 @@ export interface Hands {
   take(): boolean;
   /** The person's next key comes: gives the focus back to that text, and tells which it is. */
   giveBack(): Element | undefined;
+  /** The person types in a frame of another site, of which this document hears nothing. */
+  noteAway(): void;
+  /** For such a frame: gives the focus back to what the person typed, and lets their keys come in the order of the strays. */
+  comeBack(): Element | undefined;
+  /** No stray key is on its way any more. */
+  release(): void;
   /** Takes over, and lets the agent's keys go to this field alone. */
   aimAt(field: Element | null): void;
   /** To what has the focus, unless that is kept. */

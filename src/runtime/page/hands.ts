@@ -1,6 +1,14 @@
-import type { Hands, PageCalls } from './contract.ts';
+import type { Hands, PageCalls, StrayKey } from './contract.ts';
 
-type Touch = 'key' | 'click' | 'taken over' | 'person' | 'agent' | 'text in a frame' | 'press in a frame';
+type Touch =
+  | `stray ${string}`
+  | 'key'
+  | 'click'
+  | 'taken over'
+  | 'person'
+  | 'agent'
+  | 'text in a frame'
+  | 'press in a frame';
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
 
@@ -83,7 +91,9 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   /** Where the focus was when they did. */
   let left: Element | null = null;
   /** The person's field, from which an agent has taken the focus: their next key still belongs there. */
-  let lender: { field: Element; range: Range | undefined } | undefined;
+  let lender: { field: Element; range?: Range | undefined; isAway?: boolean } | undefined;
+  /** Whether they were last in a frame of another site. */
+  let isAway = false;
   /** Where an agent's keys go. Once one of them would have gone elsewhere, none is let through any more. */
   let aim: { field: Element; taken: number; isLost: boolean } | undefined;
 
@@ -93,7 +103,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const touchedByPerson = () => {
     if (touchedAt === undefined) left = document.hasFocus() ? focused() : null;
     chosen = undefined;
-    [hand, touchedAt] = ['person', performance.now()];
+    [hand, touchedAt, isAway] = ['person', performance.now(), false];
   };
   const isAimed = (): boolean => {
     const now = focused();
@@ -127,6 +137,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
+  /** The window's keyboard can have come to the page itself meanwhile. To anything else there, the person has moved on. */
+  const isStillAway = () => isAway && /^(i?frame|object|embed|body|html)$/.test(focused()?.localName ?? 'body');
   /** Those of a frame, which alone sees the keys that go there. */
   const handsIn = (frame: Element): Hands | undefined => {
     try {
@@ -155,16 +167,39 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const onComposition = (event: Event) => {
     if (event.isTrusted) typedByPerson();
   };
+  /**
+   * Only the app can lead a key into a frame of another site. Until that has taken one, all go this way. What a key writes
+   * is told by its second event: an accent can have come before it.
+   */
+  const sendAway = (event: KeyboardEvent) => {
+    event.stopImmediatePropagation();
+    const { key, code, keyCode, location, ctrlKey, altKey, metaKey, shiftKey } = event;
+    if (/^(Dead|Process|Unidentified)$/.test(key)) return touch('stray null');
+    const writes = !ctrlKey && !metaKey && (key === 'Enter' || /^.$/u.test(key));
+    if (writes && event.type === 'keydown') return;
+    event.preventDefault();
+    const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
+    const stray: StrayKey = { key, code, windowsVirtualKeyCode: keyCode, modifiers, isKeypad: location === 3 };
+    if (writes) stray.text = key === 'Enter' ? '\r' : key;
+    touch(`stray ${JSON.stringify(stray)}`);
+  };
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
     if (event.type === 'keydown') isTyping = false;
     if (event.location === 3 && !event.code.startsWith('Numpad')) return onAgentsKey(event); // see `AGENTS_KEY`
+    const isBrought = event.location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT; // see `BROUGHT_KEY`
+    const isOnItsWay = !isBrought && isStillAway();
+    if (event.type === 'keypress' && !isBrought && (lender?.isAway || isOnItsWay)) return sendAway(event);
     if (event.type !== 'keydown' || /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) return;
     typedByPerson();
+    isAway = isOnItsWay;
     const [own, now] = [lender, focused()];
-    lender = undefined;
     // Where a password is asked for, an agent has left the rest to them.
-    if (!own || own.field === now || (now instanceof HTMLInputElement && now.type === 'password')) return;
+    const isForPassword = now instanceof HTMLInputElement && now.type === 'password';
+    if (own?.isAway && isBrought) return;
+    if (isOnItsWay || (own?.isAway && (own.field === now || !isForPassword))) return sendAway(event);
+    lender = undefined;
+    if (!own || own.field === now || isForPassword) return;
     const field = restore(own);
     if (!field) return; // a dialog lies over it
     event.stopImmediatePropagation(); // what had the focus until now must not hear this key
@@ -242,8 +277,14 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const field = inner && (get(inner, 'activeElement') as HTMLElement | null);
     if (field && get(field, 'isContentEditable')) touch('text in a frame');
   });
+  const onFocus = (event: Event) => {
+    const [field] = event.composedPath();
+    lastFocused = field instanceof Element ? field : undefined;
+  };
   const onFocusGone = () => {
     const frame = focused();
+    if (lender?.isAway && touchedAt !== undefined && frame?.localName === 'iframe')
+      [lender, isAway] = [undefined, true];
     if (!frame || !Element.prototype.matches.call(frame, 'iframe[sandbox]:not([sandbox~=allow-scripts i])')) return;
     const inner = get(frame as HTMLIFrameElement, 'contentDocument');
     if (inner) silentFrames.observe(inner, { subtree: true, childList: true, characterData: true });
@@ -294,6 +335,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     addEventListener('input', onInput, { capture: true });
     addEventListener('beforeunload', onLeave);
     addEventListener('blur', onFocusGone);
+    addEventListener('focusin', onFocus, { capture: true });
     if (window !== top)
       for (const type of ['keydown', 'input', 'mousedown']) addEventListener(type, onFrame, { capture: true });
     for (const type of ['submit', 'formdata']) {
@@ -312,10 +354,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   noteOldTypes.observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true });
   addEventListener('pageshow', ({ persisted }) => persisted && [...persons.keys()].some(isUnsent) && touch('person'));
 
+  /** A frame of another site forgets it with the focus. */
+  let lastFocused: Element | undefined;
   const take = () => {
     touch('taken over');
-    const field = focused();
-    if (field && handsIn(field)?.take()) lender = { field, range: undefined };
+    const field = document.hasFocus() ? focused() : (lastFocused ?? focused());
+    if (isStillAway()) lender = { field: field ?? document.documentElement, isAway };
+    else if (field && handsIn(field)?.take()) lender = { field };
     else if (touchedAt !== undefined) {
       const isTheirs = field && takesText(field) && (isUnsent(field) || performance.now() - touchedAt < ABSENT_MS);
       const selection = getSelection();
@@ -323,7 +368,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
         field && !isControl(field) && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
       lender = isTheirs ? { field, range } : undefined;
     }
-    [hand, touchedAt, takenAt] = ['agent', undefined, performance.now()];
+    [hand, touchedAt, takenAt, isAway] = ['agent', undefined, performance.now(), false];
     return lender !== undefined;
   };
   const hands: Hands = {
@@ -331,6 +376,20 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     giveBack() {
       typedByPerson();
       return lender && restore(lender);
+    },
+    noteAway() {
+      touchedByPerson();
+      isAway = true;
+      if (!lender?.isAway || isStillAway()) lender = undefined; // else keys still come here
+    },
+    comeBack() {
+      take();
+      const field = hands.giveBack();
+      lender = field && { field, isAway: true };
+      return field;
+    },
+    release() {
+      [lender, isAway] = [undefined, false];
     },
     aimAt(field) {
       take();
