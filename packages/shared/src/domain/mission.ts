@@ -28,6 +28,10 @@ export const BUSY_MISSION: readonly MissionStatus[] = ['planning', 'running', 'm
 export const MISSION_LIVE_STATUSES: readonly MissionStatus[] = [...BUSY_MISSION, 'paused'];
 export const MISSION_ENDED: readonly MissionStatus[] = ['done', 'aborted', 'failed'];
 
+/** Nothing new may begin in it: the user has paused it, or it is over. */
+export const missionStopped = ({ status }: { status: MissionStatus }): boolean =>
+  status === 'paused' || MISSION_ENDED.includes(status);
+
 /** What a mission has used of one subscription window; one entry for each adapter and kind. */
 export const MissionUsageWindow = z.object({
   adapter: AdapterId,

@@ -1,6 +1,6 @@
 /** The plan of a mission, its name, what it has cost, and its end. */
 import { openBoardCards } from '@halvek/shared/domain/board';
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { missionStopped } from '@halvek/shared/domain/mission';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { TaskStatus } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
@@ -17,7 +17,7 @@ const noMission = (missionId: string) => fail('NO_MISSION', `Mission "${missionI
 const refusalToFinish = (state: ToolKit['state'], missionId: string) => {
   const { boardColumns, boardCards } = state.get();
   const mission = state.missions.findMission(missionId);
-  if (mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))) {
+  if (mission && missionStopped(mission)) {
     return fail('MISSION_PAUSED', `The mission is ${mission.status}, and stays so.`);
   }
   if (mission && !mission.skillReview && !mission.closeConfirmedAt) {

@@ -1,4 +1,4 @@
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { missionStopped } from '@halvek/shared/domain/mission';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import type { ToolCallContext } from '../tool.ts';
@@ -14,16 +14,16 @@ export const personFirst = (
   browser: BrowserPanes,
   paneId: string,
 ): (() => Promise<void>) => {
-  const statusNow = () => state.missions.findMission(ctx.missionId)?.status;
-  const statusBefore = statusNow();
+  const mission = () => state.missions.findMission(ctx.missionId);
+  const statusBefore = mission()?.status;
   return async () => {
     ctx.signal?.throwIfAborted();
     const rests = !browser.personTypes(paneId) || (await browser.untilPersonRests(paneId, ctx.signal));
     workspaceFor(ctx); // the mission may have been deleted
     guardPane(ctx, paneId);
-    const status = statusNow();
-    if (status && status !== statusBefore && (status === 'paused' || MISSION_ENDED.includes(status)))
-      throw new ToolRefusal('MISSION_PAUSED', `The mission is ${status} by now, so the page was left alone.`);
+    const now = mission();
+    if (now && now.status !== statusBefore && missionStopped(now))
+      throw new ToolRefusal('MISSION_PAUSED', `The mission is ${now.status} by now, so the page was left alone.`);
     if (!rests)
       throw new ToolRefusal('USER_TYPES', 'The user is typing in this page, so it was left alone. Try again later.');
   };

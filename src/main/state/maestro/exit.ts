@@ -1,4 +1,4 @@
-import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { type Mission, missionStopped } from '@halvek/shared/domain/mission';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 
@@ -14,7 +14,7 @@ export const respawnTimes = (earlier: readonly number[], now: number): number[] 
 
 /** Whether the mission still needs its maestro. */
 export const isOpen = (mission: Mission | undefined): mission is Mission =>
-  mission !== undefined && mission.status !== 'paused' && !MISSION_ENDED.includes(mission.status);
+  mission !== undefined && !missionStopped(mission);
 
 export const missionFailures = ({ state, now }: StateContext<'announceVoice' | 'missions' | 'notify' | 'watchdog'>) => {
   /** `finishedAt` is left alone by a maestro that never began. */
