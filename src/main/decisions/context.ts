@@ -4,7 +4,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import { findModelOption, type ModelOption, modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
 import { type Agent, resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import type { AdmissionVerdict } from '../machineMemory/admission.ts';
-import type { ReportStatus } from '../state/inbox/index.ts';
+import type { ReportStatus } from '../state/inbox/entry.ts';
 
 export type DecisionAgent = Pick<Agent, 'id' | 'name' | 'shortLabel' | 'adapter' | 'model' | 'description'>;
 

@@ -3,7 +3,7 @@ import type { AdapterId, Effort } from '@halvek/shared/domain/adapter';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import type { AdmissionVerdict } from '../machineMemory/admission.ts';
-import type { ReportStatus, SuggestedNextAction } from '../state/inbox/index.ts';
+import type { ReportStatus, SuggestedNextAction } from '../state/inbox/entry.ts';
 
 /** Gives the maestro a second opinion on a report. */
 export interface ReportJudge {

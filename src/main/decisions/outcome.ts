@@ -1,6 +1,6 @@
 /** What an executor's report shows, and what the maestro might do next. Advice only. */
 import type { ModelOption } from '@halvek/shared/domain/modelCatalog';
-import type { SuggestedNextAction } from '../state/inbox/index.ts';
+import type { SuggestedNextAction } from '../state/inbox/entry.ts';
 import { buildDecisionContext, type DecisionContext } from './context.ts';
 import type { JudgedReport, OutcomeEvaluation } from './contract.ts';
 import { answerStats, type MaestroDecisionEngine } from './engine.ts';

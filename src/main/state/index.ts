@@ -38,7 +38,7 @@ import { PaneError } from './core/errors.ts';
 import type {
   BotHarnessRepository,
   BotJourneyRepository,
-  MissionTalkRepository,
+  MissionLists,
   BotMessageRepository,
   RowStores,
   StateRepository,
@@ -92,7 +92,7 @@ export class AppState extends Engines {
   readonly botMessages: BotMessageRepository;
   readonly botHarnesses: BotHarnessRepository;
   readonly botJourneys: BotJourneyRepository;
-  readonly missionTalk: MissionTalkRepository;
+  readonly missionLists: MissionLists;
 
   readonly broadcast: Broadcast;
 
@@ -135,7 +135,7 @@ export class AppState extends Engines {
     this.botMessages = rows;
     this.botHarnesses = rows;
     this.botJourneys = rows;
-    this.missionTalk = rows;
+    this.missionLists = rows;
     this.#store = new Store(snapshot, broadcast, this.#saves, onMark);
     const ctx: WholeContext = {
       state: this,

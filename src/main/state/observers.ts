@@ -10,7 +10,7 @@ import type { Workspace } from '@halvek/shared/domain/workspace';
 import type { BoardCardPatch } from './board/index.ts';
 import type { ContextHooks } from './contextFeed/ports.ts';
 import type { StateContext } from './core/context.ts';
-import type { InboxEntry } from './inbox/index.ts';
+import type { InboxEntry } from './inbox/entry.ts';
 import type { PluginEvent } from './pluginHost/events.ts';
 
 type Uses =

@@ -3,7 +3,7 @@ import type { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
 import { BOARD_GATES, gateOf } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { missionStopped } from '@halvek/shared/domain/mission';
 import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { withoutDefaults } from '@halvek/shared/schema';
@@ -74,9 +74,10 @@ export const paneSendTool = (kit: ToolKit) => {
     const role = introduced.has(paneId) ? [] : await roleOfChecker(kit, pane, overlay?.hasRole ?? false);
     const background = [...role, overlay?.text, text].filter(Boolean).join('\n\n');
     // It may be paused or stopped while the prompt is put together, and while it is on its way.
-    const mission = state.missions.findMission(pane.missionId);
+    const missionId = ctx.missionId ?? pane.missionId; // a pane of the user's own has none
+    const mission = state.missions.findMission(missionId);
     const refusalOfMission = () =>
-      mission && (mission.status === 'paused' || MISSION_ENDED.includes(mission.status))
+      mission && missionStopped(mission)
         ? fail('MISSION_PAUSED', `The mission is ${mission.status}, so the pane was given nothing.`)
         : undefined;
     const options = { mayBegin: () => !refusalOfMission(), ...(background && { background }) };
@@ -91,10 +92,11 @@ export const paneSendTool = (kit: ToolKit) => {
     const refused = refusalOfMission();
     if (refused) return refused;
     kit.news.willWork(paneId, wish?.cardId);
-    const delivery = interrupt
-      ? await state.panes.sendToPane(paneId, prompt, options)
-      : await state.panes.sendInTurn(paneId, prompt, options, onTaken);
-    if (interrupt && delivery === 'taken') onTaken();
+    const isAtOnce = interrupt || missionId === null;
+    const delivery = isAtOnce
+      ? await state.panes.sendToPane(paneId, prompt, { ...options, mayInterrupt: interrupt === true })
+      : await state.panes.sendInTurn({ paneId, missionId }, prompt, options, onTaken);
+    if (isAtOnce && delivery === 'taken') onTaken();
     if (delivery === 'taken') return { ok: true, sent: true, ...compiled };
     if (typeof delivery === 'object') {
       const hint =

@@ -3,7 +3,7 @@ import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { JudgedReport } from '../../decisions/contract.ts';
-import type { SuggestedNextAction } from '../../state/inbox/index.ts';
+import type { SuggestedNextAction } from '../../state/inbox/entry.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { say } from '../texts.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';

@@ -4,6 +4,7 @@ import type { BotHarness } from '@halvek/shared/domain/bot/harness';
 import type { BotJourney, BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { ServiceCredentials } from '../settings/credentials.ts';
+import type { StoredReport } from '../inbox/entry.ts';
 import type { Said } from '../missions/conversation.ts';
 import type { Dirty } from './domains.ts';
 
@@ -17,13 +18,16 @@ export interface StateRepository {
   save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;
 }
 
-export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository & MissionTalkRepository;
+export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository & MissionLists;
 
-/** What the user and a mission's maestro have told each other. */
-export interface MissionTalkRepository {
+export interface MissionLists {
+  /** What the user and the mission's maestro have told each other. */
   getMissionTalk(missionId: string): Said[];
   putMissionTalk(missionId: string, said: readonly Said[]): void;
-  deleteMissionTalk(missionId: string): void;
+  /** What its executors and the app have reported to the maestro. */
+  getMissionReports(missionId: string): StoredReport[];
+  putMissionReports(missionId: string, reports: readonly StoredReport[]): void;
+  deleteMissionLists(missionId: string): void;
 }
 
 export interface BotMessageRepository {

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { maestroState } from '../maestro/fakeMaestro.ts';
+import { createMemoryRowStores } from '../repository/rowStores.ts';
 import { aCard, aColumn, aMission, aPane, testState } from '../testing.ts';
 import { finishedWith } from './index.ts';
 
@@ -17,6 +19,40 @@ test('reports wait for the maestro, the newest hundred of each mission', () => {
   expect(unread[0]).not.toHaveProperty('suggestedNextAction');
   expect(inbox.inboxUnread('m1')).toEqual([]);
   expect(inbox.inboxList('m1')).toHaveLength(100);
+});
+
+test('what nobody has read, and what has waited in line, is told to the maestro after a restart, once', async () => {
+  const missionLists = createMemoryRowStores();
+  const run = () => {
+    const pane = aPane({ missionId: 'm1', label: 'dev-1' });
+    const kit = maestroState({ missions: [aMission({ status: 'running' })], panes: [pane] });
+    Object.assign(kit.state, { missionLists });
+    return kit;
+  };
+  const first = run();
+  first.snapshot.missions[0]!.status = 'running';
+  first.snapshot.panes[0]!.status = 'idle';
+  const report = { missionId: 'm1', paneId: 'p1', status: 'done' } as const;
+  first.state.inbox.inboxPush({ ...report, summary: 'Read' });
+  first.state.inbox.inboxList('m1', { markRead: true });
+  first.state.inbox.inboxPush({ ...report, summary: 'Unread' });
+  const send = (prompt: string) =>
+    first.state.panes.sendInTurn({ paneId: 'p1', missionId: 'm1' }, prompt, {}, () => {});
+  first.panes.send = async () => 'busy';
+  const long = `Review it.${' Look well.'.repeat(100)}`;
+  expect([await send('Build it.'), await send(long)]).toEqual([{ place: 1 }, { place: 2 }]);
+  first.panes.send = async (_paneId, prompt) => (prompt === long ? 'busy' : 'taken');
+  await expect.poll(() => first.state.panes.waitingPrompts('p1')).toBe(1);
+  expect(first.state.inbox.inboxUnread('m1')).toHaveLength(1);
+
+  const second = run(); // the first was killed
+  await second.state.missions.resumeMission('m1');
+  expect(second.maestro.run.options.brief).toMatch(/2 report\(s\) wait in mission_inbox.*\n1 report\(s\) were read/);
+  expect(second.state.inbox.inboxList('m1', { unreadOnly: true, markRead: true })).toMatchObject([
+    { summary: 'Unread' },
+    { summary: expect.stringContaining(long), status: 'blocked' },
+  ]);
+  expect(run().state.inbox.inboxUnread('m1')).toEqual([]);
 });
 
 test('a report is noted on its card, unless that is on the board of another mission', () => {

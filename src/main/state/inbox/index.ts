@@ -3,36 +3,9 @@ import { activityKind, type BoardCard } from '@halvek/shared/domain/board';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
+import type { InboxEntry, ReportStatus, StoredReport, SuggestedNextAction } from './entry.ts';
 
-type Uses = 'board' | 'maestroPanes' | 'maestros' | 'observers' | 'panes';
-
-export type ReportStatus = 'progress' | 'done' | 'blocked' | 'failed';
-
-/** What an evaluation of the work advises the maestro to do next. */
-export interface SuggestedNextAction {
-  verdict: 'SUCCESS' | 'RETRY' | 'CHANGE_MODEL' | 'CHANGE_AGENT' | 'ESCALATE_TO_MAESTRO';
-  model: string | null;
-  agent: string | null;
-  confidence: number;
-  /** Why a change that would have been better is not possible. */
-  downgraded: 'no_other_model' | 'no_other_agent' | null;
-}
-
-/** A report of an executor that waits for the maestro. */
-export interface InboxEntry {
-  id: string;
-  missionId: string;
-  paneId: string;
-  paneLabel: string;
-  status: ReportStatus;
-  summary: string;
-  cardId: string | null;
-  /** What the maestro has to answer. */
-  needsDecision: string | null;
-  createdAt: number;
-  read: boolean;
-  suggestedNextAction?: SuggestedNextAction;
-}
+type Uses = 'board' | 'maestroPanes' | 'maestros' | 'missionLists' | 'missions' | 'observers' | 'panes';
 
 export interface InboxReport {
   missionId: string;
@@ -45,9 +18,13 @@ export interface InboxReport {
   suggestedNextAction?: SuggestedNextAction | undefined;
 }
 
-/** Reports of executors that wait for their maestro, and the way back to it. Kept in memory only. */
+/** Reports of executors that wait for their maestro, and the way back to it. */
 export interface Inbox {
-  inboxPush(report: InboxReport): InboxEntry;
+  /** It is stored when this returns. `reserveId`: it takes the place of that reserve. */
+  inboxPush(report: InboxReport, reserveId?: string): InboxEntry;
+  /** Keeps a report that is true only if the app ends before it is withdrawn or replaced. Returns its id. */
+  inboxReserve(report: InboxReport): string;
+  inboxWithdraw(missionId: string, reserveId: string): void;
   inboxUnread(missionId: string): InboxEntry[];
   /** Copies, oldest first, as they were before `markRead` took effect. */
   inboxList(missionId: string, options?: { unreadOnly?: boolean; markRead?: boolean }): InboxEntry[];
@@ -68,10 +45,52 @@ export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[
     .map(({ actor }) => actor);
 
 export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
-  const inboxes = new Map<string, InboxEntry[]>();
+  const inboxes = new Map<string, StoredReport[]>();
 
-  const entriesOf = (missionId: string, unreadOnly: boolean) =>
-    (inboxes.get(missionId) ?? []).filter(({ read }) => !unreadOnly || !read);
+  const allOf = (missionId: string): StoredReport[] => {
+    let all = inboxes.get(missionId);
+    if (!all) {
+      all = state.missionLists.getMissionReports(missionId);
+      for (const entry of all) delete entry.isReserve; // who would have withdrawn it has ended with the last run
+      inboxes.set(missionId, all);
+    }
+    return all;
+  };
+
+  const entriesOf = (missionId: string, unreadOnly: boolean): InboxEntry[] =>
+    allOf(missionId).filter(({ read, isReserve }) => !isReserve && !(unreadOnly && read));
+
+  const keep = (missionId: string, all: StoredReport[]) => {
+    inboxes.set(missionId, all);
+    if (!state.missions.findMission(missionId)) return; // deleted: nobody will read them
+    try {
+      state.missionLists.putMissionReports(missionId, all);
+    } catch (error) {
+      console.error(`[inbox] reports of mission ${missionId} are lost if the app ends before the next one:`, error);
+    }
+  };
+
+  const entryOf = ({
+    missionId,
+    paneId,
+    status,
+    summary,
+    cardId = null,
+    needsDecision = null,
+    suggestedNextAction,
+  }: InboxReport): InboxEntry => ({
+    id: randomUUID(),
+    missionId,
+    paneId,
+    paneLabel: state.panes.findPane(paneId)?.label ?? paneId,
+    status,
+    summary,
+    cardId,
+    needsDecision,
+    createdAt: now(),
+    read: false,
+    ...(suggestedNextAction && { suggestedNextAction }),
+  });
 
   const noteOnCard = ({ missionId, cardId, paneLabel, status, summary, createdAt: at }: InboxEntry) => {
     const card = state.board.findBoardCard(cardId);
@@ -82,25 +101,25 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   };
 
   return {
-    inboxPush({ missionId, paneId, status, summary, cardId = null, needsDecision = null, suggestedNextAction }) {
-      const at = now();
-      const entry: InboxEntry = {
-        id: randomUUID(),
-        missionId,
-        paneId,
-        paneLabel: state.panes.findPane(paneId)?.label ?? paneId,
-        status,
-        summary,
-        cardId,
-        needsDecision,
-        createdAt: at,
-        read: false,
-        ...(suggestedNextAction && { suggestedNextAction }),
-      };
+    inboxPush(report, reserveId) {
+      const entry = entryOf(report);
+      const { missionId } = entry;
+      const others = allOf(missionId).filter(({ id }) => id !== reserveId);
+      keep(missionId, [...others, entry].slice(-MAX_INBOX_PER_MISSION));
       state.observers.reported(entry);
-      inboxes.set(missionId, [...entriesOf(missionId, false), entry].slice(-MAX_INBOX_PER_MISSION));
       noteOnCard(entry);
       return entry;
+    },
+
+    inboxReserve(report) {
+      const entry = entryOf(report);
+      keep(entry.missionId, [...allOf(entry.missionId), { ...entry, isReserve: true }]);
+      return entry.id;
+    },
+
+    inboxWithdraw(missionId, reserveId) {
+      const others = allOf(missionId).filter(({ id }) => id !== reserveId);
+      keep(missionId, others);
     },
 
     inboxUnread: (missionId) => entriesOf(missionId, true).map((entry) => ({ ...entry })),
@@ -108,7 +127,10 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
     inboxList(missionId, { unreadOnly = false, markRead = false } = {}) {
       const entries = entriesOf(missionId, unreadOnly);
       const copies = entries.map((entry) => ({ ...entry }));
-      if (markRead) for (const entry of entries) entry.read = true;
+      if (markRead && entries.some(({ read }) => !read)) {
+        for (const entry of entries) entry.read = true;
+        keep(missionId, allOf(missionId));
+      }
       return copies;
     },
 

@@ -12,7 +12,7 @@ type Uses =
   | 'maestroPanes'
   | 'maestros'
   | 'missions'
-  | 'missionTalk'
+  | 'missionLists'
   | 'notify'
   | 'observers'
   | 'panes'
@@ -189,7 +189,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       const openCards = openBoardCards(missionId, boardColumns, boardCards);
       // Its questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
       // Many answer in a message, which leaves the card's question open.
-      const heardAt = state.missionTalk.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
+      const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
       const asksOnCard = openCards.some(({ questions }) =>
         questions.some(
           ({ status, askedBy, createdAt }) => status === 'open' && askedBy === 'maestro' && createdAt >= heardAt,

@@ -6,13 +6,14 @@ import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
 import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
-import { executorPaneAlive, externalKillText, resumeText, type Stop } from './resumeText.ts';
+import { executorPaneAlive, externalKillText, reportsText, resumeText, type Stop } from './resumeText.ts';
 
 type Uses =
   | 'contextEngine'
+  | 'inbox'
   | 'maestroPanes'
   | 'maestros'
-  | 'missionTalk'
+  | 'missionLists'
   | 'missions'
   | 'panes'
   | 'tasks'
@@ -41,6 +42,13 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     return isDelivered && openBoardCards(missionId, boardColumns, boardCards).length === 0;
   };
 
+  /** Whether somebody has said what the last maestro may not have answered, although its board is done. */
+  const isUnanswered = ({ id, closeConfirmedAt }: Mission) =>
+    (closeConfirmedAt === null && state.missionLists.getMissionTalk(id).at(-1)?.from === 'user') ||
+    state.inbox
+      .inboxUnread(id)
+      .some(({ status, needsDecision }) => needsDecision || status === 'blocked' || status === 'failed');
+
   const standingOf = (mission: Mission, stop: Stop) =>
     resumeText(mission, tasksOf(mission.id), {
       ...stop,
@@ -54,7 +62,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
   /** What only the maestros before know. `next` is told beside it. */
   const memoryOf = ({ id, workspaceId }: Mission, next: string | undefined) =>
     join(
-      conversationText(state.missionTalk.getMissionTalk(id), next),
+      conversationText(state.missionLists.getMissionTalk(id), next),
       state.contextEngine?.recycle.notes(workspaceId, id),
     );
 
@@ -65,7 +73,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
         userMessage,
         isReopened: userMessage !== undefined,
       }),
-      conversationText(state.missionTalk.getMissionTalk(missionId), userMessage),
+      conversationText(state.missionLists.getMissionTalk(missionId), userMessage),
     );
 
   const externalKillResumeContext = (missionId: string, code: number) =>
@@ -80,8 +88,8 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
 
   const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) => {
     try {
-      const said = state.missionTalk.getMissionTalk(missionId);
-      state.missionTalk.putMissionTalk(missionId, remember(said, { from, text, at: now() }));
+      const said = state.missionLists.getMissionTalk(missionId);
+      state.missionLists.putMissionTalk(missionId, remember(said, { from, text, at: now() }));
     } catch (error) {
       console.error(`[maestro] the next maestro of mission ${missionId} won't know what was said:`, error);
     }
@@ -123,13 +131,15 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       state.missions.missionChanged(mission);
       stop.unmerged = await state.missions.unmergedBranch(missionId);
       if (state.missions.findMission(missionId)?.status !== 'planning') return mission; // paused or deleted meanwhile
-      if (!stop.unmerged && message === undefined) return state.missions.finishMission(missionId);
+      if (!stop.unmerged && message === undefined && !isUnanswered(mission))
+        return state.missions.finishMission(missionId);
     }
     if (mission.maestro === 'mock') return state.missions.startMission(missionId);
     const standing = externalKill
       ? join(externalKillResumeContext(missionId, externalKill.code), message && `User message: ${message}`)
       : standingOf(mission, stop);
-    await state.maestros.runMaestroMission(mission, join(standing, memoryOf(mission, message)), true, told.length);
+    const resumed = join(standing, memoryOf(mission, message), reportsText(state.inbox.inboxList(missionId)));
+    await state.maestros.runMaestroMission(mission, resumed, true, told.length);
     if (state.maestros.liveMaestro(missionId)) {
       // Its pane is a new one. The message that has only just been written is shown there by whoever took it.
       const earlier = userMessage === undefined ? told : told.slice(0, -1);
@@ -151,7 +161,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     keepUnheard,
     rememberSaid,
     forgetSaid(missionId) {
-      state.missionTalk.deleteMissionTalk(missionId);
+      state.missionLists.deleteMissionLists(missionId);
     },
     nextTurnContext(missionId, next) {
       const mission = state.missions.requireMission(missionId);

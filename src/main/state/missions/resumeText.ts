@@ -3,6 +3,7 @@ import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
+import type { InboxEntry } from '../inbox/entry.ts';
 
 const KEEP_PLAN = 'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
 const GO_ON = 'Do not redo done tasks: check the real state with git_status/git_diff and continue.';
@@ -86,6 +87,18 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
     workLine(stop),
     openPanes(stop.executors),
     stop.isNextTurn ? '' : GO_ON,
+  );
+};
+
+/** The maestro before may have ended before it could act on what it had read. */
+export const reportsText = (reports: readonly Pick<InboxEntry, 'read'>[]): string => {
+  const read = reports.filter((report) => report.read).length;
+  const unread = reports.length - read;
+  return lines(
+    unread > 0 ? `${unread} report(s) wait in mission_inbox, which nobody has read yet.` : '',
+    read > 0
+      ? `${read} report(s) were read by the maestro before you, which may not have acted on the last ones: mission_inbox lists them with unreadOnly:false.`
+      : '',
   );
 };
 

@@ -44,10 +44,11 @@ export interface Panes {
   whyRefused(paneId: string): string | null;
   /**
    * Like `sendToPane`, but interrupts nothing: at a pane that works, the prompt waits in line, at this place counted from 1.
-   * `onTaken` is called once the agent has it. One that never gets there is reported to the maestro.
+   * `onTaken` is called once the agent has it. One that never gets there is reported to the maestro of `missionId`, also
+   * after a restart.
    */
   sendInTurn(
-    paneId: string,
+    to: { paneId: string; missionId: string },
     prompt: string,
     options: SendOptions,
     onTaken: () => void,

@@ -16,7 +16,7 @@ const atWork = async () => {
     return 'taken';
   };
   const onTaken = vi.fn<() => void>();
-  const send = (prompt: string) => kit.state.panes.sendInTurn('p1', prompt, {}, onTaken);
+  const send = (prompt: string) => kit.state.panes.sendInTurn({ paneId: 'p1', missionId: 'm1' }, prompt, {}, onTaken);
   const rest = () => kit.state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
   const becomes = (status: Mission['status']) =>
     kit.state.missions.missionChanged(Object.assign(kit.snapshot.missions[0]!, { status }));

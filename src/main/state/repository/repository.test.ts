@@ -124,12 +124,15 @@ test('a new file loads as the default state; a saved state comes back whole and 
   expect(repo.serviceCredentials).toEqual(open().serviceCredentials);
 });
 
-test('what was said in a mission outlives the app, until the mission is deleted', () => {
+test('what was said and reported in a mission outlives the app, until the mission is deleted', () => {
   const said = [{ from: 'user' as const, text: 'Stop' }];
+  const report = { id: 'r1', missionId: 'm1', paneId: 'p1', paneLabel: 'dev', cardId: null, needsDecision: null };
+  const reports = [{ ...report, status: 'done' as const, summary: 'Built', createdAt: 1, read: false }];
   open().putMissionTalk('m1', said);
-  expect(open().getMissionTalk('m1')).toEqual(said);
-  open().deleteMissionTalk('m1');
-  expect(open().getMissionTalk('m1')).toEqual([]);
+  open().putMissionReports('m1', reports);
+  expect([open().getMissionTalk('m1'), open().getMissionReports('m1')]).toEqual([said, reports]);
+  open().deleteMissionLists('m1');
+  expect([open().getMissionTalk('m1'), open().getMissionReports('m1')]).toEqual([[], []]);
 });
 
 test('a folder that is made for the state, and every file in it, is for its owner alone', () => {

@@ -3,15 +3,15 @@ import type { RowStores } from '../core/repository.ts';
 import { createHarnessRows } from './harness.ts';
 import { createJourneyRows } from './journeys.ts';
 import { createMessageRows } from './messages.ts';
-import { createMissionTalkRows } from './missionTalk.ts';
+import { createMissionLists } from './missionLists.ts';
 import { createTables } from './schema.ts';
 
-/** What bots say and learn, and what is said in missions. It is written row by row, at once, and never lies in the snapshot. */
+/** What bots say and learn, and what is said and reported in missions. It is written row by row, at once, and never lies in the snapshot. */
 export const createRowStores = (db: DatabaseSync): RowStores => ({
   ...createMessageRows(db),
   ...createHarnessRows(db),
   ...createJourneyRows(db),
-  ...createMissionTalkRows(db),
+  ...createMissionLists(db),
 });
 
 /** Row stores beside a repository without them: nothing outlives the process. */

@@ -26,6 +26,7 @@ const TABLES = `
     id TEXT PRIMARY KEY, mission_id TEXT NOT NULL, data TEXT NOT NULL, ord INTEGER NOT NULL
   );
   CREATE TABLE IF NOT EXISTS mission_talk (mission_id TEXT PRIMARY KEY, data TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS mission_reports (mission_id TEXT PRIMARY KEY, data TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS custom_squads (id TEXT PRIMARY KEY, data TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS memory (
     key TEXT PRIMARY KEY, value TEXT NOT NULL, scope TEXT NOT NULL, mission_id TEXT, updated_at INTEGER NOT NULL
