@@ -152,9 +152,18 @@ export class WorktreeService {
 
   /** Whether another mission than this one works on the branch, or has done so. */
   async isOthers(named: string, { mission, branch: own, taken }: Owner): Promise<boolean> {
-    const branch = await this.#nameOf(named).catch(() => named); // the merge tells what is wrong with it
+    const name = await this.#nameOf(named).catch(() => named); // the merge tells what is wrong with it
+    const [, pushed] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(await this.#refOf(named).catch(() => '')) ?? [];
+    const branch = pushed ?? name;
     const owner = await this.#ownerOf(branch);
-    return owner ? owner !== mission : branch !== own && taken.includes(branch);
+    const isOthers = owner ? owner !== mission : branch !== own && taken.includes(branch);
+    return isOthers && (pushed === undefined || (await this.#hasUnmergedOf(branch, named)));
+  }
+
+  /** Whether the two share work that the user's branch lacks. Somebody else may have pushed one of the same name. */
+  async #hasUnmergedOf(branch: string, remote: string): Promise<boolean> {
+    const shared = (await this.#git('merge-base', BRANCHES + branch, remote).catch(() => '')).trim();
+    return shared !== '' && !(await this.#succeeds('merge-base', '--is-ancestor', shared, 'HEAD'));
   }
 
   /** The mission that the branch was made for; `null` for one of the user's. */

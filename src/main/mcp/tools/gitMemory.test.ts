@@ -48,12 +48,17 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
   expect(missions.map(({ worktree }) => worktree)).toEqual(['mission/page', 'mission/page-2']);
   const refusal = { ok: false, message: expect.stringContaining('Yours is "mission/page-2"') };
   const checkedOut = `worktrees/${basename(first['path'])}/HEAD`;
-  for (const from of ['mission/page', 'heads/mission/page', 'refs/heads/mission/page', 'mission/page^!', checkedOut]) {
+  git('update-ref', 'refs/remotes/origin/mission/page', 'mission/page'); // as pushed
+  const names = ['mission/page', 'heads/mission/page', 'refs/heads/mission/page', 'mission/page^!', checkedOut];
+  for (const from of [...names, 'origin/mission/page']) {
     expect(await of('m2')('git_merge', { from })).toMatchObject(refusal);
   }
   for (const from of [first['head'], 'mission/page^0', 'main..mission/page']) {
     expect(await of('m2')('git_merge', { from })).toMatchObject({ message: `There is no branch "${from}".` });
   }
+  const somebodys = git('commit-tree', '-m', 'Another page', '-p', 'main', 'main^{tree}').trim();
+  git('update-ref', 'refs/remotes/fork/mission/page', somebodys);
+  expect(await of('m2')('git_merge', { from: 'fork/mission/page' })).toMatchObject({ ok: true });
   expect(await of('m2')('git_worktree_create', { branch: 'refs/heads/mission/page' })).toMatchObject({
     branch: 'mission/page-2',
   });
