@@ -89,8 +89,8 @@ No open questions remain on this card — act on the answer.`,
   expect(touched).toEqual(Array(3).fill(['m1', 'user']));
 });
 
-test('without a maestro the answer stays on the card; an empty one is refused', () => {
-  const { board, questions, card } = asked();
+test('without a maestro the answer waits for the next one, also on the card; an empty one is refused', () => {
+  const { state, board, questions, card } = asked();
   const answer = (questionId: string, text: string | null, ...attachmentIds: string[]) =>
     board.boardCardAnswer('card1', questionId, { text, attachmentIds });
   const { id } = questions[0]!;
@@ -99,4 +99,5 @@ test('without a maestro the answer stays on the card; an empty one is refused', 
   expect(card.questions[0]).toMatchObject({ status: 'open' });
   answer(id, 'Yes');
   expect(card.activity.at(-1)?.message).toMatch(/^answer recorded on the card; the maestro is not running/);
+  expect(state.missions.resumeContext('m1')).toMatch(/ {2}user: The client answered[^]*Answer: Yes/);
 });

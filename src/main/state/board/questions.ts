@@ -30,7 +30,7 @@ export const formatQuestionAnswer = (
 type Questions = Pick<Board, 'boardCardAsk' | 'boardCardAnswer' | 'boardCardSkipQuestion' | 'boardOpenQuestions'>;
 
 export const boardQuestions = (
-  ctx: StateContext<'announceVoice' | 'board' | 'inbox' | 'notify' | 'observers'>,
+  ctx: StateContext<'announceVoice' | 'board' | 'inbox' | 'missions' | 'notify' | 'observers'>,
 ): Questions => {
   const { state, store, now } = ctx;
 
@@ -39,6 +39,12 @@ export const boardQuestions = (
     card.activity.push({ at, actor, message });
     card.updatedAt = at;
     state.board.pushBoard([card.id]);
+  };
+
+  /** The next maestro hears it too: this one may not be there, or end before it has read it. */
+  const tellMaestros = (missionId: string, text: string) => {
+    state.missions.rememberSaid(missionId, 'board', text);
+    return state.inbox.tellMaestro(missionId, text);
   };
 
   return {
@@ -88,7 +94,7 @@ export const boardQuestions = (
       const files = attachments.length > 0 ? ` [${attachments.length} attachment(s)]` : '';
       changed(card, 'user', `answered "${question.text}": ${text ?? '(attachments only)'}${files}`);
 
-      const delivered = state.inbox.tellMaestro(card.missionId, formatQuestionAnswer(card, question, attachments));
+      const delivered = tellMaestros(card.missionId, formatQuestionAnswer(card, question, attachments));
       const message = delivered
         ? 'answer delivered to the maestro'
         : 'answer recorded on the card; the maestro is not running — it will see it on board_read';
@@ -104,7 +110,7 @@ export const boardQuestions = (
       question.status = 'skipped';
       question.answer = null;
       changed(card, 'user', `skipped "${question.text}"`);
-      state.inbox.tellMaestro(
+      tellMaestros(
         card.missionId,
         `The client SKIPPED a question on card "${card.title}" (cardId ${cardId}, questionId ${questionId}): "${question.text}". Decide without it or ask differently with board_card_ask.`,
       );

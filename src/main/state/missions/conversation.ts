@@ -3,7 +3,7 @@ import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 
 export const Said = z.object({
-  from: z.enum(['user', 'maestro']),
+  from: z.enum(['user', 'maestro', 'board']), // on the board, the user answers one question, and others may stay open
   text: z.string(),
   at: z.number().optional(), // earlier versions did not keep it
 });
@@ -19,7 +19,7 @@ export const remember = (said: readonly Said[], { from, text, at }: Said): Said[
   if (!line) return [...said];
   const isLong = from === 'maestro' && line.length > MAESTRO_LINE_LENGTH;
   const all = [...said, { from, text: isLong ? `${cutText(line, MAESTRO_LINE_LENGTH)}…` : line, at }];
-  const most = from === 'user' ? MOST_USER_LINES : MOST_MAESTRO_LINES;
+  const most = from === 'maestro' ? MOST_MAESTRO_LINES : MOST_USER_LINES;
   if (all.filter((one) => one.from === from).length <= most) return all;
   return all.toSpliced(
     all.findIndex((one) => one.from === from),
@@ -29,9 +29,9 @@ export const remember = (said: readonly Said[], { from, text, at }: Said): Said[
 
 /** Leaves out the last words of the user when `next` holds them: they are told there. */
 export const conversationText = (said: readonly Said[], next = ''): string => {
-  const isToldNext = ({ from, text }: Said) => from === 'user' && next.includes(text);
+  const isToldNext = ({ from, text }: Said) => from !== 'maestro' && next.includes(text);
   const told = said.slice(0, said.findLastIndex((one) => !isToldNext(one)) + 1);
   if (told.length === 0) return '';
-  const lines = told.map(({ from, text }) => `  ${from === 'user' ? 'user' : 'you'}: ${text}`);
+  const lines = told.map(({ from, text }) => `  ${from === 'maestro' ? 'you' : 'user'}: ${text}`);
   return ['Said since the brief, the newest last:', ...lines].join('\n');
 };

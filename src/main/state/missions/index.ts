@@ -3,6 +3,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
 import type { MaestroTurnState } from '../../maestro/contract.ts';
 import type { WholeContext } from '../core/context.ts';
+import type { Said } from './conversation.ts';
 import { createMissionEnd } from './end.ts';
 import { createLifecycle } from './lifecycle.ts';
 import { createMessages } from './messages.ts';
@@ -108,8 +109,8 @@ export interface MissionResume {
   workBesideBranch(missionId: string): Promise<string | null>;
   /** Messages of the user that a maestro did not hear any more: the next one begins with them. */
   keepUnheard(missionId: string, messages: readonly string[]): void;
-  /** For the maestros that follow; kept in memory only. */
-  rememberSaid(missionId: string, from: 'user' | 'maestro', text: string): void;
+  /** For the maestros that follow. */
+  rememberSaid(missionId: string, from: Said['from'], text: string): void;
   forgetSaid(missionId: string): void;
 }
 

@@ -43,11 +43,14 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
   };
 
   /** Whether somebody has said what the last maestro may not have answered, although its board is done. */
-  const isUnanswered = ({ id, closeConfirmedAt }: Mission) =>
-    (closeConfirmedAt === null && state.missionLists.getMissionTalk(id).at(-1)?.from === 'user') ||
-    state.inbox
-      .inboxUnread(id)
-      .some(({ status, needsDecision }) => needsDecision || status === 'blocked' || status === 'failed');
+  const isUnanswered = ({ id, closeConfirmedAt }: Mission) => {
+    const last = state.missionLists.getMissionTalk(id).at(-1);
+    const reports = state.inbox.inboxUnread(id);
+    return (
+      (closeConfirmedAt === null && last !== undefined && last.from !== 'maestro') ||
+      reports.some(({ status, needsDecision }) => needsDecision || status === 'blocked' || status === 'failed')
+    );
+  };
 
   const standingOf = (mission: Mission, stop: Stop) =>
     resumeText(mission, tasksOf(mission.id), {
