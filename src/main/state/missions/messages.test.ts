@@ -252,7 +252,7 @@ test('a maestro that has asked on a card is not told to go on before the answer,
 });
 
 test('a resume goes on where there is work, and ends a mission that is complete', async () => {
-  const resumed = async (status: MissionStatus, taskStatus: 'done' | 'running', column: string) => {
+  const resumed = async (status: MissionStatus, taskStatus: 'done' | 'running', column: string, said?: string) => {
     const { state, snapshot } = maestroState({
       missions: [aMission()],
       tasks: [aTask({ status: taskStatus, result: 'half' })],
@@ -260,12 +260,14 @@ test('a resume goes on where there is work, and ends a mission that is complete'
       boardCards: [aCard()],
     });
     snapshot.missions[0]!.status = status;
+    if (said) state.missions.rememberSaid('m1', 'user', said);
     const { status: after } = await state.missions.resumeMission('m1');
     return [after, snapshot.tasks[0]?.status];
   };
   expect(await resumed('done', 'done', 'Done')).toEqual(['done', 'done']);
   expect(await resumed('done', 'done', 'Dev')).toEqual(['running', 'done']);
   expect(await resumed('paused', 'done', 'Done')).toEqual(['done', 'done']);
+  expect(await resumed('paused', 'done', 'Done', 'A footer, too')).toEqual(['running', 'done']); // not answered yet
   expect(await resumed('failed', 'running', 'Dev')).toEqual(['running', 'pending']);
   expect(await resumed('draft', 'running', 'Dev')).toEqual(['draft', 'running']);
 });
