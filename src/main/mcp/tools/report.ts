@@ -1,4 +1,5 @@
 /** How an executor is heard: its reports wait for the maestro. */
+import { missionStopped } from '@halvek/shared/domain/mission';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { CATALOG } from '../../catalogue/catalogue.ts';
@@ -100,8 +101,9 @@ export const reportTools = (kit: ToolKit) => {
           const spoken = say(needsDecision ? 'needsDecisionSpoken' : 'stuckSpoken', { paneLabel, what });
           state.announceVoice(missionId, spoken, 'warn');
         }
-        if (state.missions.findMission(missionId)?.status === 'paused') {
-          const hint = 'The mission is paused. The maestro reads this when it goes on: end your turn, and wait for it.';
+        const mission = state.missions.findMission(missionId);
+        if (mission && missionStopped(mission)) {
+          const hint = `The mission is ${mission.status}. The maestro reads this when it goes on: end your turn, and wait for it.`;
           return { ok: true, reportId: entry.id, delivered: false, hint };
         }
         return {
