@@ -251,6 +251,13 @@ test('a maestro that has asked on a card is not told to go on before the answer,
   expect(awaitsUser()).toBe(false);
 });
 
+test('a maestro that follows learns that its question has to be asked again', async () => {
+  const { state, maestro } = maestroState({ missions: [aMission({ status: 'running' })] });
+  state.missions.rememberSaid('m1', 'maestro', 'Which colour?');
+  await state.missions.resumeMission('m1');
+  expect(maestro.run.options.brief).toMatch(/you: Which colour\?\n.*ask again with ask_user/);
+});
+
 test('a resume goes on where there is work, and ends a mission that is complete', async () => {
   const resumed = async (status: MissionStatus, taskStatus: 'done' | 'running', column: string, said?: string) => {
     const { state, snapshot } = maestroState({

@@ -19,6 +19,9 @@ type Uses =
   | 'tasks'
   | 'workspaces';
 
+const ASK_AGAIN =
+  'The user is no longer shown what they were asked and have not answered: ask again with ask_user if you still need to know.';
+
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store, now }: StateContext<Uses>): MissionResume => {
   const tasksOf = (missionId: string) => store.snapshot.tasks.filter((task) => task.missionId === missionId);
@@ -141,7 +144,13 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     const standing = externalKill
       ? join(externalKillResumeContext(missionId, externalKill.code), message && `User message: ${message}`)
       : standingOf(mission, stop);
-    const resumed = join(standing, memoryOf(mission, message), reportsText(state.inbox.inboxList(missionId)));
+    const spokeLast = message === undefined && state.missionLists.getMissionTalk(missionId).at(-1)?.from === 'maestro';
+    const resumed = join(
+      standing,
+      memoryOf(mission, message),
+      spokeLast && !state.missions.awaitsUser(missionId) ? ASK_AGAIN : '',
+      reportsText(state.inbox.inboxList(missionId)),
+    );
     await state.maestros.runMaestroMission(mission, resumed, true, told.length);
     if (state.maestros.liveMaestro(missionId)) {
       // Its pane is a new one. The message that has only just been written is shown there by whoever took it.
