@@ -144,7 +144,8 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     const standing = externalKill
       ? join(externalKillResumeContext(missionId, externalKill.code), message && `User message: ${message}`)
       : standingOf(mission, stop);
-    const spokeLast = message === undefined && state.missionLists.getMissionTalk(missionId).at(-1)?.from === 'maestro';
+    const inWords = state.missionLists.getMissionTalk(missionId).filter(({ from }) => from !== 'board');
+    const spokeLast = message === undefined && inWords.at(-1)?.from === 'maestro';
     const resumed = join(
       standing,
       memoryOf(mission, message),
