@@ -152,12 +152,11 @@ export class WorktreeService {
 
   /** Whether another mission than this one works on the branch, or has done so. */
   async isOthers(named: string, { mission, branch: own, taken }: Owner): Promise<boolean> {
-    const name = await this.#nameOf(named).catch(() => named); // the merge tells what is wrong with it
-    const [, pushed] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(await this.#refOf(named).catch(() => '')) ?? [];
-    const branch = pushed ?? name;
+    const ref = await this.#refOf(named).catch(() => BRANCHES + named); // the merge tells what is wrong with it
+    const [, isPushed, branch = named] = /^refs\/(?:heads|(remotes)\/[^/]+)\/(.+)$/.exec(ref) ?? [];
     const owner = await this.#ownerOf(branch);
     const isOthers = owner ? owner !== mission : branch !== own && taken.includes(branch);
-    return isOthers && (pushed === undefined || (await this.#hasUnmergedOf(branch, named)));
+    return isOthers && (!isPushed || (await this.#hasUnmergedOf(branch, ref)));
   }
 
   /** Whether the two share work that the user's branch lacks. Somebody else may have pushed one of the same name. */
@@ -389,13 +388,13 @@ export class WorktreeService {
 
   /** The plain name of a branch, by which alone its owner, folder and beginning are known. Git takes many more for it. */
   async #nameOf(from: string): Promise<string> {
-    assertSafeGitRef(from, 'from');
     const ref = await this.#refOf(from);
     return ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : from;
   }
 
   /** What is merged, so that git takes no tag of the same name. Of a bare commit, nobody knows whose work it is. */
   async #refOf(from: string): Promise<string> {
+    assertSafeGitRef(from, 'from');
     if (await this.#hasBranch(from)) return BRANCHES + from;
     const said = await this.#git('rev-parse', '--symbolic-full-name', from, '--').catch(() => '');
     const [, ref] = /^(refs\/.+)\n--\n$/.exec(said) ?? []; // a range has two

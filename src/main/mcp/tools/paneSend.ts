@@ -92,7 +92,7 @@ export const paneSendTool = (kit: ToolKit) => {
     const refused = refusalOfMission();
     if (refused) return refused;
     kit.news.willWork(paneId, wish?.cardId);
-    const isAtOnce = interrupt || missionId === null;
+    const isAtOnce = interrupt || missionId === null; // without a mission, nobody would hear of a prompt lost in line
     const delivery = isAtOnce
       ? await state.panes.sendToPane(paneId, prompt, { ...options, mayInterrupt: interrupt === true })
       : await state.panes.sendInTurn({ paneId, missionId }, prompt, options, onTaken);

@@ -47,7 +47,7 @@ test('what nobody has read, and what has waited in line, is told to the maestro 
 
   const second = run(); // the first was killed
   await second.state.missions.resumeMission('m1');
-  expect(second.maestro.run.options.brief).toMatch(/2 report\(s\) wait in mission_inbox.*\n1 report\(s\) were read/);
+  expect(second.maestro.run.options.brief).toMatch(/2 report\(s\) wait for you.*\n1 report\(s\) were read/);
   expect(second.state.inbox.inboxList('m1', { unreadOnly: true, markRead: true })).toMatchObject([
     { summary: 'Unread' },
     { summary: expect.stringContaining(long), status: 'blocked' },

@@ -37,6 +37,8 @@ export interface Inbox {
 /** Older reports are dropped, read or not. */
 export const MAX_INBOX_PER_MISSION = 100;
 
+const RETRY_MS = 10_000;
+
 /** The labels of the panes that have reported the end of their work on the card, since it was last moved. */
 export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[] =>
   activity
@@ -46,6 +48,8 @@ export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[
 
 export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   const inboxes = new Map<string, StoredReport[]>();
+  /** Missions whose reports are only in memory, as the disk may be full. */
+  const unsaved = new Set<string>();
 
   const allOf = (missionId: string): StoredReport[] => {
     let all = inboxes.get(missionId);
@@ -66,7 +70,14 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
     try {
       state.missionLists.putMissionReports(missionId, all);
     } catch (error) {
-      console.error(`[inbox] reports of mission ${missionId} are lost if the app ends before the next one:`, error);
+      console.error(`[inbox] reports of mission ${missionId} were not saved; trying again:`, error);
+      if (unsaved.has(missionId)) return;
+      unsaved.add(missionId);
+      const again = () => {
+        unsaved.delete(missionId);
+        keep(missionId, allOf(missionId));
+      };
+      setTimeout(again, RETRY_MS).unref();
     }
   };
 

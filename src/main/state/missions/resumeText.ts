@@ -95,7 +95,7 @@ export const reportsText = (reports: readonly Pick<InboxEntry, 'read'>[]): strin
   const read = reports.filter((report) => report.read).length;
   const unread = reports.length - read;
   return lines(
-    unread > 0 ? `${unread} report(s) wait in mission_inbox, which nobody has read yet.` : '',
+    unread > 0 ? `${unread} report(s) wait for you, which no maestro has read yet: pane_wait_any brings them.` : '',
     read > 0
       ? `${read} report(s) were read by the maestro before you, which may not have acted on the last ones: mission_inbox lists them with unreadOnly:false.`
       : '',
