@@ -96,7 +96,7 @@ export const paneLine = ({
       const pane = state.panes.findPane(paneId);
       if (!pane) return 'takenBack';
       const line = lines.get(paneId) ?? [];
-      const how = 'was not taken before the app ended';
+      const how = 'had not reached it, as far as is known, when the app ended';
       const reserveId = state.inbox.inboxReserve(lost(pane, { missionId, prompt }, how));
       line.push({ missionId, prompt, options, onTaken, reserveId });
       if (!lines.has(paneId)) {
