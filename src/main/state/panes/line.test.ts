@@ -4,8 +4,8 @@ import type { Delivery } from '../../panes/contract.ts';
 import { aMission, aPane, testState } from '../testing.ts';
 
 /** An agent that takes a prompt only at rest, and works until it is told to rest. */
-const atWork = async () => {
-  const kit = testState({ panes: [aPane({ missionId: 'm1' })] });
+const atWork = async (missionId: string | null = 'm1') => {
+  const kit = testState({ panes: [aPane({ missionId })] });
   kit.snapshot.missions.push(aMission({ status: 'running' }));
   const [pane] = kit.snapshot.panes;
   const heard: string[] = [];
@@ -41,12 +41,13 @@ test('prompts for a pane that works wait for their turn, and those of a paused m
   expect(state.inbox.inboxUnread('m1')).toEqual([]);
 });
 
-test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<unknown>]>([
+test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<unknown>, null?]>([
   ['the pane was closed', (state) => state.panes.closePane('p1')],
   ['the mission was stopped', (state) => state.missions.abortMission('m1', undefined, true)],
+  ['the mission was stopped', (state) => state.missions.abortMission('m1'), null], // a pane of the user's own
   ['the user has stopped the agent', (state) => state.panes.interruptPane('p1')],
-])('a prompt that never gets its turn is reported: %s', async (why, end) => {
-  const { state, heard, send } = await atWork();
+])('a prompt that never gets its turn is reported: %s', async (why, end, missionId) => {
+  const { state, heard, send } = await atWork(missionId);
   await send('one');
   await send('two');
   await end(state);
