@@ -70,10 +70,10 @@ export class BotService {
       records,
       tasks,
       asks,
-      onChange: ({ id, status, fromBotId }) => {
-        if (status === 'canceled') this.#dropSignIns(({ delegationId }) => delegationId === id);
-        this.#showPresence(fromBotId);
-      },
+      onChange: ({ fromBotId }) => this.#showPresence(fromBotId),
+      // Who is signing in just now goes on, unless they have stopped it themselves.
+      onCanceled: (id, isByPerson) =>
+        this.#dropSignIns(({ delegationId, status }) => delegationId === id && (isByPerson || status === 'pending')),
     });
     this.#options = options;
     this.#turns = turns;

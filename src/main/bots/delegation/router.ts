@@ -34,11 +34,15 @@ interface RouterOptions {
   tasks: BotTaskStarter;
   asks: DelegationAsks;
   onChange: (row: BotDelegation) => void;
+  onCanceled: (id: string, isByPerson: boolean) => void;
 }
 
-type Failure = Exclude<Ending, { status: 'completed' }>;
+type Failure = Exclude<Ending, { status: 'completed' }> & { isByPerson?: boolean };
 
-const canceled = (message: string, code: string = CODES.CANCELED): Failure => ({ status: 'canceled', code, message });
+const canceled = (message: string): Failure => ({ status: 'canceled', code: CODES.CANCELED, message });
+const canceledByPerson = (message: string, code: string = CODES.CANCELED): Failure => {
+  return { status: 'canceled', code, message, isByPerson: true };
+};
 const busy = (id: string, state: string) => new BotError(CODES.BUSY, `delegation ${id} ${state}`);
 const deepestFirst = (rows: BotDelegation[]) => rows.toSorted((a, b) => b.depth - a.depth);
 
@@ -48,6 +52,7 @@ export class BotRouter {
   readonly #tasks: BotTaskStarter;
   readonly #asks: DelegationAsks;
   readonly #ledger: Ledger;
+  readonly #onCanceled: RouterOptions['onCanceled'];
   /** For as long as any bot works for the run. */
   readonly #runs = new Map<
     string,
@@ -59,11 +64,12 @@ export class BotRouter {
     }
   >();
 
-  constructor({ records, tasks, asks, onChange }: RouterOptions) {
+  constructor({ records, tasks, asks, onChange, onCanceled }: RouterOptions) {
     this.#records = records;
     this.#tasks = tasks;
     this.#asks = asks;
     this.#ledger = new Ledger(records, onChange);
+    this.#onCanceled = onCanceled;
   }
 
   // What the turns report.
@@ -79,7 +85,7 @@ export class BotRouter {
 
   /** Gives the number of hops that it has stopped. */
   cancelRun(runId: string): number {
-    const stopped = canceled('the user stopped this request');
+    const stopped = canceledByPerson('the user stopped this request');
     const hops = this.#stopRun(runId, stopped);
     const broughtOn = [...(this.#runs.get(runId)?.answered ?? [])].flatMap((id) => this.#ledger.open(id) ?? []);
     for (const row of broughtOn) this.#cancelTree(row, stopped);
@@ -321,11 +327,11 @@ export class BotRouter {
   skipDelegation(id: string): BotDelegation {
     const row = this.#requireOpen(id);
     const name = this.#records.getBot(row.toBotId)?.name ?? 'that bot';
-    return this.#cancelTree(row, canceled(`the user asked you to answer without ${name}`, CODES.SKIPPED));
+    return this.#cancelTree(row, canceledByPerson(`the user asked you to answer without ${name}`, CODES.SKIPPED));
   }
 
   cancelDelegation(id: string): BotDelegation {
-    return this.#cancelTree(this.#requireOpen(id), canceled('the user stopped this task'));
+    return this.#cancelTree(this.#requireOpen(id), canceledByPerson('the user stopped this task'));
   }
 
   #requireOpen(id: string): BotDelegation {
@@ -393,6 +399,7 @@ export class BotRouter {
   /** Ends the row and its callee's turn. */
   #stop(row: BotDelegation, failure: Failure): BotDelegation {
     const ended = this.#ledger.settle(row, failure);
+    if (failure.status === 'canceled') this.#onCanceled(row.id, failure.isByPerson ?? false);
     this.#tasks.abort(row.id);
     return ended;
   }
@@ -406,7 +413,7 @@ export class BotRouter {
     const below = ({ id }: BotDelegation): BotDelegation[] =>
       rows.filter((row) => row.parentDelegationId === id).flatMap((row) => [row, ...below(row)]);
     for (const row of deepestFirst(below(root).filter(isOpen))) {
-      this.#stop(row, canceled('the task it was working for stopped'));
+      this.#stop(row, { ...canceled('the task it was working for stopped'), isByPerson: failure.isByPerson ?? false });
     }
     return this.#stop(root, failure);
   }

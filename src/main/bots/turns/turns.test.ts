@@ -196,6 +196,27 @@ test('Stop, and the end of a thread, take back the sign-ins that were asked for;
   expect(requests).toMatchObject([takenBack, takenBack, { status: 'pending' }]);
 });
 
+test.each([
+  ['fails', 'canceled', 'browser_open'],
+  ['is stopped', 'canceled', 'canceled'],
+])('when a request %s, the sign-ins for a colleague that helps with it end as: %s, and %s', async (how, ...ends) => {
+  const { hire, service, state } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const { runId, tell } = await ada.begin();
+  const delegationId = await ada.ask(bob);
+  await bob.nextTurn();
+  const [asked, underWay] = [1, 2].map((n) => {
+    const account = state.web.createWebAccount({ label: 'Club', site: `https://club${n}.example` }, { kind: 'user' });
+    const { id: botId, conversationId } = bob;
+    return state.web.createWebLoginRequest({ accountId: account.id, botId, conversationId, runId, delegationId }).id;
+  });
+  state.web.updateWebLoginRequest(underWay!, { status: 'browser_open' });
+  if (how === 'fails') tell({ kind: 'result', failure: 'Out of credit', text: '' });
+  else service.cancel(runId);
+  await service.runEnding(runId);
+  expect([asked, underWay].map((id) => state.web.getWebLoginRequest(id!)!.status)).toEqual(ends);
+});
+
 test('deleting a bot frees the one that waits for it', async () => {
   const afterBotDeleted = vi.fn<() => void>();
   const { hire, service } = testBots({ afterBotDeleted });
