@@ -82,10 +82,10 @@ const CALLS: Call[] = [
   ['M', 'desktop_screenshot'],
   ['M', 'desktop_click', { x: 10, y: 10 }],
   ['M', 'desktop_move', { x: 20, y: 20 }],
+  ['M', 'desktop_windows', {}, { expect: { windows: { 0: { id: 'notes' } }, front: 'notes' } }],
   ['M', 'desktop_type', { text: 'Hello' }],
   ['M', 'desktop_press', { combo: 'ctrl+s' }],
   ['M', 'desktop_scroll', { dy: 2 }],
-  ['M', 'desktop_windows', {}, { expect: { windows: { 0: { id: 'notes' } } } }],
   ['M', 'desktop_window_activate', { target: 'Calculator' }],
 
   [

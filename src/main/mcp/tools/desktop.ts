@@ -1,9 +1,10 @@
 /** The computer's own screen, mouse, keyboard and windows, for work that is not on the web. */
+import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { count, text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
-import { defineTool, fail } from '../tool.ts';
+import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 type DesktopFailure = { ok: false; code: string; message: string };
 type DesktopResult<Fields = object> = Promise<({ ok: true } & Fields) | DesktopFailure>;
@@ -15,12 +16,15 @@ export interface DesktopControl {
   screenshot(): DesktopResult<{ path: string }>;
   click(x: number, y: number, button: 'left' | 'middle' | 'right', double: boolean): DesktopResult;
   move(x: number, y: number): DesktopResult;
-  type(text: string, into?: string | null): DesktopResult;
-  press(combo: string, into?: string | null): DesktopResult;
+  type(text: string, into: string | null, goesOn: () => boolean): DesktopResult;
+  press(combo: string, into: string | null): DesktopResult;
   scroll(dx: number, dy: number): DesktopResult;
   windows(): DesktopResult<{ windows: { id: string; title: string }[] }>;
+  activeWindow(): DesktopResult<{ window: { id: string } | null }>;
   /** By the agent: the window that its keys are meant for. */
   lookedAt: Map<string, string | null>;
+  /** Waits until the person does not type. */
+  typingPauses(goesOn: () => boolean): DesktopResult<{ hasWaited: boolean }>;
   activateWindow(target: string, options: { byTitle: boolean; agent: string }): DesktopResult;
 }
 
@@ -34,11 +38,34 @@ export const desktopTools = ({ state, services }: ToolKit) => {
     return desktop ? act(desktop) : fail('NO_DESKTOP', 'Desktop control not initialized.');
   };
 
-  const sendKeys = (agent: string, send: (desktop: DesktopControl, into?: string | null) => DesktopResult) =>
+  /** Made as a call begins. Asked after a wait: the person may have stopped the mission meanwhile. */
+  const mayGoOn = ({ missionId, signal }: ToolCallContext) => {
+    const statusNow = () => state.missions.findMission(missionId)?.status;
+    const before = statusNow();
+    return () => {
+      const status = statusNow();
+      const isStopped = !status || status === 'paused' || MISSION_ENDED.includes(status);
+      return !signal?.aborted && (status === before || !isStopped);
+    };
+  };
+
+  /** What is clicked or brought to the front gets the keyboard, so the person finishes typing first. */
+  const afterTyping = (ctx: ToolCallContext, act: (desktop: DesktopControl, hasWaited: boolean) => DesktopResult) => {
+    const goesOn = mayGoOn(ctx);
+    return onDesktop(async (desktop) => {
+      const pause = await desktop.typingPauses(goesOn);
+      if (!goesOn()) return fail('MISSION_PAUSED', 'The mission was stopped meanwhile, so nothing was done.');
+      return pause.ok ? act(desktop, pause.hasWaited) : pause;
+    });
+  };
+
+  /** Only into the window that the maestro has turned to, or found in front, as the person may be at work in another. */
+  const sendKeys = (ctx: ToolCallContext, send: (desktop: DesktopControl, into: string | null) => DesktopResult) =>
     onDesktop(async (desktop) => {
-      const result = await send(desktop, desktop.lookedAt.get(agent));
+      const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null);
       if (result.ok || result.code !== 'OTHER_WINDOW') return result;
-      const next = 'Bring the window that the keys are for to the front with desktop_window_activate.';
+      const next =
+        'If the keys belong into that window, call desktop_windows first, and then again; otherwise bring yours to the front with desktop_window_activate.';
       return fail(result.code, `${result.message} ${next}`);
     });
 
@@ -77,8 +104,12 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       }),
       destructive: true,
       handler: ({ x, y, button, double }, ctx) =>
-        onDesktop((desktop) => {
-          desktop.lookedAt.delete(agentOf(ctx)); // it may give another window the focus, and a key too
+        afterTyping(ctx, async (desktop, hasWaited) => {
+          if (hasWaited) {
+            const message =
+              'The user was typing, and the screen may have changed since. Nothing was clicked: look again.';
+            return fail('DESKTOP_FAILED', message);
+          }
           return desktop.click(x, y, button, double);
         }),
     }),
@@ -95,25 +126,20 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       name: 'desktop_type',
       title: 'Type on the desktop',
       description:
-        'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. At most 2000 characters a call: split longer text.',
+        'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. Nothing is typed when that is another window than the one that you activated last, or that desktop_windows named as the one in front: the user may be at work in it. At most 2000 characters a call: split longer text.',
       input: z.object({ text: text(1, 2000) }),
       destructive: true,
-      handler: ({ text: typed }, ctx) => sendKeys(agentOf(ctx), (desktop, into) => desktop.type(typed, into)),
+      handler: ({ text: typed }, ctx) => sendKeys(ctx, (desktop, into) => desktop.type(typed, into, mayGoOn(ctx))),
     }),
 
     defineTool({
       name: 'desktop_press',
       title: 'Key or combo on the desktop',
       description:
-        'Presses a key or a combination, joined by "+": enter, ctrl+c, alt+tab, ctrl+alt+t, super. Modifiers: ctrl, alt, shift, super.',
+        'Presses a key or a combination, joined by "+": enter, ctrl+c, alt+tab, ctrl+alt+t, super. Modifiers: ctrl, alt, shift, super. It goes only where desktop_type would type: after one that opens another window, such as super, call desktop_windows before the next.',
       input: z.object({ combo: z.string().min(1) }),
       destructive: true,
-      handler: ({ combo }, ctx) =>
-        sendKeys(agentOf(ctx), async (desktop, into) => {
-          const result = await desktop.press(combo, into);
-          if (result.ok) desktop.lookedAt.delete(agentOf(ctx)); // as after a click; what was refused stays refused
-          return result;
-        }),
+      handler: ({ combo }, ctx) => sendKeys(ctx, (desktop, into) => desktop.press(combo, into)),
     }),
 
     defineTool({
@@ -127,9 +153,18 @@ export const desktopTools = ({ state, services }: ToolKit) => {
     defineTool({
       name: 'desktop_windows',
       title: 'List OS windows',
-      description: 'The visible windows with their ids and titles, as desktop_window_activate takes them.',
+      description:
+        'The visible windows with their ids and titles, as desktop_window_activate takes them, and the id of the one in front. Your next keys go into that one, as long as it stays there.',
       input: z.object({}),
-      handler: () => onDesktop((desktop) => desktop.windows()),
+      handler: (_args, ctx) =>
+        onDesktop(async (desktop) => {
+          const listed = await desktop.windows();
+          if (!listed.ok) return listed;
+          const active = await desktop.activeWindow();
+          const front = (active.ok && active.window?.id) || null;
+          desktop.lookedAt.set(agentOf(ctx), front);
+          return { ...listed, front };
+        }),
     }),
 
     defineTool({
@@ -138,7 +173,7 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       description: 'Brings a window to the front and gives it the focus.',
       input: z.object({ target: z.string().min(1).describe('The id of a window, or a part of its title') }),
       handler: ({ target }, ctx) =>
-        onDesktop((desktop) => desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) })),
+        afterTyping(ctx, (desktop) => desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) })),
     }),
   ];
 };

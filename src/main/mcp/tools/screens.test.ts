@@ -65,38 +65,68 @@ test('a screenshot lands on the card in progress that was touched last', async (
   expect(await call('desktop_screenshot')).toEqual({ ok: false, code: 'DESKTOP_PERMISSION', message: 'No.' });
 });
 
+/** A desktop with the window "notes" in front. What the person does: `front` is where they turn to, `types` how they type. */
+const aDesktop = () => {
+  const user = { front: 'notes', types: async () => false };
+  const lookedAt = new Map<string, string | null>();
+  const done = async () => ({ ok: true });
+  const keys = async (_: string, into: string | null) =>
+    into === user.front ? { ok: true } : { ok: false, code: 'OTHER_WINDOW', message: 'Not sent.' };
+  const desktop = {
+    lookedAt,
+    activeWindow: async () => ({ ok: true, window: { id: user.front } }),
+    typingPauses: async () => ({ ok: true, hasWaited: await user.types() }),
+    click: vi.fn<(...args: unknown[]) => Promise<unknown>>(done),
+    activateWindow: async (id: string, { agent }: { agent: string }) => {
+      lookedAt.set(agent, (user.front = id));
+      return done();
+    },
+    windows: async () => ({ ok: true, windows: [] }),
+    type: keys,
+    press: keys,
+  };
+  const harness = testTools(desktopTools, { missions: [aMission()] }, { desktop: () => desktop as never });
+  const mission = harness.state.missions.requireMission('m1');
+  mission.status = 'running'; // it is paused after a start of the app
+  return { user, desktop, mission, call: harness.call };
+};
+
 test('the desktop gets one left click, and no desktop is said so', async () => {
-  const click = vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue({ ok: true });
-  const { call } = testTools(desktopTools, {}, { desktop: () => ({ click, lookedAt: new Map() }) as never });
+  const { call, desktop } = aDesktop();
   await call('desktop_click', { x: 1, y: 2 });
-  expect(click).toHaveBeenCalledWith(1, 2, 'left', false);
+  expect(desktop.click).toHaveBeenCalledWith(1, 2, 'left', false);
   await expect(call('desktop_click', { x: -1, y: 2 })).rejects.toThrow('>=0');
   expect(await testTools(desktopTools).call('desktop_windows')).toMatchObject({ code: 'NO_DESKTOP' });
 });
 
-test('keys that follow the switch to a window are meant for that one, until a click or a key may lead elsewhere', async () => {
-  const lookedAt = new Map<string, string>();
-  const done = async () => ({ ok: true });
-  const activateWindow = async (id: string, { agent }: { agent: string }) => lookedAt.set(agent, id) && done();
-  const type = vi.fn<(...args: unknown[]) => Promise<unknown>>(done);
-  const press = vi.fn<(...args: unknown[]) => Promise<unknown>>(done);
-  const desktop = () => ({ lookedAt, activateWindow, type, press, click: done }) as never;
-  const { call } = testTools(desktopTools, {}, { desktop });
-  for (const between of ['desktop_click', 'desktop_press']) {
-    await call('desktop_window_activate', { target: '66' });
-    await call('desktop_type', { text: 'a' });
-    await call(between, { x: 1, y: 1, combo: 'enter' });
-    await call('desktop_type', { text: 'b' });
-  }
-  expect(type.mock.calls.map(([, into]) => into)).toEqual(['66', undefined, '66', undefined]);
-  await call('desktop_window_activate', { target: '66' });
-  press.mockResolvedValue({ ok: false, code: 'OTHER_WINDOW', message: 'No.' });
+test('keys go only into the window that the maestro has turned to, or found in front', async () => {
+  const { call, user, desktop } = aDesktop();
+  const type = async () => (await call('desktop_type', { text: 'a' })).ok;
+  expect(await type()).toBe(false); // it knows of none
+  await call('desktop_window_activate', { target: 'calc' });
+  expect([await type(), (await call('desktop_press', { combo: 'super' })).ok]).toEqual([true, true]);
+  user.front = 'menu'; // by that key, or by the person
   for (const _ of ['first', 'again']) {
     expect(await call('desktop_press', { combo: 'delete' })).toMatchObject({
-      message: expect.stringMatching(/activate/),
+      message: expect.stringMatching(/desktop_windows first/),
     });
   }
-  expect(press.mock.calls).toEqual(['enter', 'delete', 'delete'].map((combo) => [combo, '66']));
+  expect(await call('desktop_windows')).toMatchObject({ front: 'menu' });
+  expect(await type()).toBe(true);
+  desktop.click.mockImplementation(async () => ({ ok: !!(user.front = 'letter') }));
+  await call('desktop_click', { x: 1, y: 1 });
+  expect(await type()).toBe(false); // the person may have opened it since the picture was taken
+});
+
+test('a click and a change of window wait for the person, and are not made in a mission that they stop meanwhile', async () => {
+  const { call, user, desktop, mission } = aDesktop();
+  const click = () => call('desktop_click', { x: 1, y: 1 });
+  user.types = async () => true;
+  expect(await click()).toMatchObject({ message: expect.stringContaining('look again') });
+  expect(await call('desktop_window_activate', { target: 'calc' })).toEqual({ ok: true });
+  user.types = async () => !(mission.status = 'paused');
+  expect(await click()).toMatchObject({ code: 'MISSION_PAUSED' });
+  expect(desktop.click).not.toHaveBeenCalled();
 });
 
 const aPage = (url: string): PageProbe => ({
