@@ -1,4 +1,5 @@
 /** A bot uses a real program on a real display, and the person stops it. Pictures of the screen lie in dist/road. */
+import { spawn } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -73,11 +74,17 @@ test.skipIf(lacks('desktop'))(
     mark('seen');
     await barGoes();
 
-    // The strip opens anew and takes the keyboard, which the program must get back.
+    // The strip opens anew, and leaves the keyboard to the program.
     await app.evaluate(`${STRIP}?.close()`);
     await expect.poll(() => desktop.xdotool('getactivewindow'), soon).toContain(desktop.notesId);
+    const focus = spawn('xprop', ['-root', '-spy', '_NET_ACTIVE_WINDOW'], { env: { ...process.env, ...desktop.env } });
+    onTestFinished(() => void focus.kill());
+    let inFront = '';
+    focus.stdout.on('data', (line) => (inFront += line));
+    await until('the window in front', () => inFront);
     await send();
     await until('the first words', () => desktop.got.text.startsWith(`${NOTE}abcdefghi abcdefghi`));
+    expect(inFront.match(/0x\w+/g)!.map(Number)).toEqual([Number(desktop.notesId)]);
     const [x, y] = await app.waitFor(`{
     const strip = ${STRIP}, box = strip.document.querySelector('button')?.getBoundingClientRect();
     box && [strip.screenX + box.x + box.width / 2, strip.screenY + strip.outerHeight - strip.innerHeight + box.y + box.height / 2].map(Math.round);

@@ -113,6 +113,8 @@ export interface DesktopDriver {
   activeWindow?(): Promise<DesktopWindow | null>;
   /** The id is one that `listWindows` has just given. */
   activateWindow(id: string): Promise<void>;
+  /** Runs `open`, which opens a window of this size, keeps the keyboard from it, and gives its id; null if that failed. */
+  openUnfocused?(width: number, height: number, open: () => Promise<void>): Promise<string | null>;
   /** Returns when it is there. */
   moveWindow?(id: string, x: number, y: number): Promise<void>;
   /** Hides so many pixels at its top until the window goes, and returns then. */

@@ -186,6 +186,15 @@ export class DesktopControlService {
     });
   }
 
+  /** True when it has taken the keyboard from nobody. */
+  async openStrip(width: number, height: number, open: () => Promise<void>): Promise<boolean> {
+    this.stripId = null;
+    const driver = this.#driver;
+    if (driver.openUnfocused) this.stripId = await driver.openUnfocused(width, height, open);
+    else await open();
+    return this.stripId !== null;
+  }
+
   moveStrip(x: number, y: number) {
     return guard(async () => {
       if (this.stripId) await this.#driver.moveWindow?.(this.stripId, x, y);

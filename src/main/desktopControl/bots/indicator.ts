@@ -108,12 +108,11 @@ export class DesktopControlHud {
     await this.#options.service.moveStrip(Math.round(x * pixels), Math.round(y * pixels));
   }
 
-  /** False when the strip took the keyboard, as it does on opening, and that could not be given back. */
+  /** False when the strip took the keyboard, as it does where the desktop can't be told otherwise, and kept it. */
   async #open(): Promise<boolean> {
     const { getWindow, service } = this.#options;
     const window = getWindow();
     if (!window || (await window.hasStrip())) return true;
-    service.stripId = null;
     const [before, focused, displays] = await Promise.all([
       service.windows(Infinity),
       service.activeWindow(),
@@ -121,20 +120,22 @@ export class DesktopControlHud {
     ]);
     const display = primaryOf(displays);
     const { x, y, width } = display.workArea;
-    await window.openStrip(SIZE);
-    if (before.ok && focused.ok) {
+    const pixels = pixelsOf(display);
+    const open = () => window.openStrip(SIZE);
+    const isQuiet = await service.openStrip(Math.round(SIZE.width * pixels), Math.round(SIZE.height * pixels), open);
+    if (!isQuiet && before.ok && focused.ok) {
       const known = new Set(before.windows.map(({ id }) => id));
       if (focused.window) known.add(focused.window.id);
       service.stripId = await this.#newWindow(known);
     }
     const bounds = await window.stripBounds();
-    if (bounds) void service.trimStrip(Math.round((bounds.height - SIZE.height - GRIP) * pixelsOf(display)));
-    await this.#place(window, Math.round(x + (width - SIZE.width) / 2), y + MARGIN, pixelsOf(display));
+    if (bounds) void service.trimStrip(Math.round((bounds.height - SIZE.height - GRIP) * pixels));
+    await this.#place(window, Math.round(x + (width - SIZE.width) / 2), y + MARGIN, pixels);
     if (!before.ok || !focused.ok) return false;
     if (!service.stripId) return true;
     const now = await service.activeWindow();
-    if (now.ok && now.window) return true; // the person has turned to a window meanwhile
-    return focused.window !== null && (await service.activateWindow(focused.window.id)).ok;
+    if (now.ok && now.window) return true; // the person has turned to a window meanwhile, or never left theirs
+    return focused.window ? (await service.activateWindow(focused.window.id)).ok : isQuiet;
   }
 
   /** One with the main window's title: the new one that gets the focus, or any new one. The person may open others. */

@@ -1,5 +1,6 @@
 /** xdotool where there is an X display, ydotool and wtype on pure Wayland. No shell ever sees an agent's text. */
 import { stat } from 'node:fs/promises';
+import { PassThrough } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { resolveOnPath } from '../../../common/program.ts';
 import { run, type RunOptions, type RunResult } from '../../../common/run.ts';
@@ -30,6 +31,7 @@ const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
 const LAST_KEY_SCRIPT = fileURLToPath(new URL('./lastKey.py', import.meta.url));
 const LETTERS_SCRIPT = fileURLToPath(new URL('./letters.py', import.meta.url));
 const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
+const UNFOCUSED_SCRIPT = fileURLToPath(new URL('./unfocused.py', import.meta.url));
 const WINDOW_SCRIPT = fileURLToPath(new URL('./windowAt.py', import.meta.url));
 /** A timer's limit: 25 days. */
 const LONGEST_MS = 2 ** 31 - 1;
@@ -419,6 +421,18 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async activateWindow(id: string) {
     await this.#exec('xdotool', ['windowactivate', '--sync', id]);
+  }
+
+  async openUnfocused(width: number, height: number, open: () => Promise<void>) {
+    const input = new PassThrough(); // its end tells that the window is there
+    const ready = Promise.withResolvers<void>();
+    const watching = this.#run(systemPython(), ['-I', UNFOCUSED_SCRIPT, width, height], {
+      input,
+      onOutput: () => ready.resolve(),
+    });
+    await Promise.race([ready.promise, watching]); // without python3 or X it has ended by now
+    await open().finally(() => input.end());
+    return /^\d+$/m.exec((await watching).stdout)?.[0] ?? null;
   }
 
   async moveWindow(id: string, x: number, y: number) {
