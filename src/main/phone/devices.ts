@@ -1,7 +1,7 @@
 import type { RemoteDevice, RemoteLastEvent } from '@halvek/shared/ipc/remote';
 import { sanitizeDeviceName } from './deviceName.ts';
 import type { Pairings } from './pairing.ts';
-import type { RelayApi } from './relayApi.ts';
+import { NOT_CONFIGURED, type RelayApi } from './relayApi.ts';
 import { RemoteError } from './remoteError.ts';
 import type { Trust } from './rpc/router.ts';
 import { RemotePeerSession, type SessionOptions } from './rpc/session.ts';
@@ -181,9 +181,11 @@ export class Devices implements Trust {
 
   async #reportRemoval(id: string): Promise<void> {
     const { api, vault } = this.#options;
+    if (!api.isRegistered()) return; // another relay, which knows no phone of ours, or none
     try {
       await api.deleteDevice(id);
     } catch (error) {
+      if ((error as RemoteError).code === NOT_CONFIGURED) return;
       console.warn(`[remote] the relay is told of a removed phone later: ${(error as Error).message}`);
       clearTimeout(this.#removalTimer);
       if (!this.#isStopped) this.#removalTimer = setTimeout(() => this.#reportRemovals(), REMOVAL_RETRY_MS);

@@ -58,6 +58,32 @@ test('a phone that is removed while the relay is away is gone at once; the relay
   await until(() => desktop.relay.phones.size === 0);
 });
 
+test.each([
+  ['another relay', []],
+  ['no relay', []],
+  ['no access key', ['DELETE']], // with a token that has expired
+])('a phone was removed before there was %s: the relay is asked for %j, and that is all', async (now, requests) => {
+  jumpingClock();
+  const desktop = await testLink();
+  const { relay, link, options, log } = desktop;
+  const phone = await desktop.pair();
+  await relay.kill();
+  await link.revokeDevice(phone.id);
+  await desktop.restart(async () => {
+    await relay.start();
+    relay.requests.length = log.length = 0;
+    relay.expireToken();
+    if (now === 'no access key') desktop.repo.serviceCredentials.key = '';
+    else options.baseUrl = () => (now === 'no relay' ? null : `${relay.url}/another`);
+  });
+  for (let minutes = 0; minutes < 12; minutes++) {
+    await vi.advanceTimersByTimeAsync(60_000);
+    await fetch(relay.url, { method: 'HEAD' }); // whatever was sent has arrived
+  }
+  const asked = relay.requests.map((route) => route.split(' ')[0]).filter((method) => method !== 'HEAD');
+  expect([asked, log]).toEqual([requests, []]);
+});
+
 test('a phone with another nonce, and one that never says hello, are revoked with a warning', async () => {
   jumpingClock();
   const { link, relay, scan, notices } = await testLink();

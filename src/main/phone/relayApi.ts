@@ -64,8 +64,8 @@ export class RelayApi {
 
   /** The relay's address. Fails when there is none, or no key to register with: trying again would not help. */
   requireConfigured(): string {
-    const { baseUrl, packaged, credentials } = this.#options;
-    const { data: url } = RemoteApiBaseUrl.safeParse(baseUrl());
+    const { packaged, credentials } = this.#options;
+    const url = this.#url();
     if (!url) throw new RemoteError(NOT_CONFIGURED, 'No relay is set up: give its address in EVU_REMOTE_API_URL.');
     if (packaged && !/^(?:https:|http:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]|$))/.test(url)) {
       throw new RemoteError(NOT_CONFIGURED, 'The address of a relay on another machine must begin with https.');
@@ -99,10 +99,18 @@ export class RelayApi {
     });
   }
 
+  #url(): string | undefined {
+    return RemoteApiBaseUrl.safeParse(this.#options.baseUrl()).data;
+  }
+
+  /** Whether the relay at this address knows us; by default the one that is set up now. */
+  isRegistered(url = this.#url()): boolean {
+    const { registeredFor } = this.#options.vault.record;
+    return registeredFor?.serverUrl === url && registeredFor?.deviceId === this.#options.credentials().deviceId;
+  }
+
   #tokenFor(url: string): string | null {
-    const { desktopToken, registeredFor } = this.#options.vault.record;
-    const isOurs = registeredFor?.serverUrl === url && registeredFor.deviceId === this.#options.credentials().deviceId;
-    return isOurs ? desktopToken : null;
+    return this.isRegistered(url) ? this.#options.vault.record.desktopToken : null;
   }
 
   /** Only this one: a request beside ours may have fetched a good one meanwhile. */
