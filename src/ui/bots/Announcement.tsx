@@ -7,6 +7,12 @@ import { currentText, type Lookup } from './texts.ts';
 
 const nameOf = (botId: string) => useApp.getState().bots.find(({ id }) => id === botId)?.name ?? '';
 
+const ENDINGS = {
+  complete: 'bots.a11y.finished',
+  canceled: 'bots.a11y.stopped',
+  error: 'bots.chat.error.generic',
+} as const;
+
 const wordsFor = (delegation: BotDelegation, t: Lookup): string | undefined => {
   const names = { from: nameOf(delegation.fromBotId), to: nameOf(delegation.toBotId) };
   const blocked = blockedKind(delegation);
@@ -24,7 +30,7 @@ export function Announcement() {
   useEffect(() => {
     const said = new Map<string, string | undefined>();
     return evu.bots.onEvent((event) => {
-      if (event.type === 'run.finished') announce(currentText()('bots.a11y.finished', { name: nameOf(event.botId) }));
+      if (event.type === 'run.finished') announce(currentText()(ENDINGS[event.status], { name: nameOf(event.botId) }));
       if (!('delegation' in event)) return;
       const words = wordsFor(event.delegation, currentText());
       if (words && words !== said.get(event.delegation.id)) announce(words);

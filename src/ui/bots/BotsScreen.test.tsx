@@ -141,6 +141,7 @@ test('the countdown of a rate limit ends with its run', async () => {
   expect(screen.getByRole('alert').textContent).toContain('Retrying in');
   push({ type: 'run.finished', status: 'canceled' });
   expect(screen.getByRole('alert').textContent).not.toContain('Retrying in');
+  expect(screen.getByText('Atlas was stopped')).toBeTruthy(); // for a screen reader
 });
 
 test('an answer that began before the page did ends whole, and once', async () => {

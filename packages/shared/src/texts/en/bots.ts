@@ -418,6 +418,7 @@ export const bots = {
     blocked: 'A delegation was blocked: {{reason}}',
     hopActionFailed: "That action didn't go through.",
     finished: '{{name}} finished',
+    stopped: '{{name}} was stopped',
   },
   thinking: {
     verb: {

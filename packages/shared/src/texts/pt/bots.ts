@@ -420,6 +420,7 @@ export const bots: Translation<typeof en> = {
     blocked: 'Uma delegação foi bloqueada: {{reason}}',
     hopActionFailed: 'Essa ação não foi concluída.',
     finished: '{{name}} terminou',
+    stopped: '{{name}} foi interrompido',
   },
   thinking: {
     verb: {
