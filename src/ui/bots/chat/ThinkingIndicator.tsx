@@ -1,28 +1,14 @@
 import { useState } from 'react';
 import { useTicker } from '../../kit/index.ts';
 import { useBot } from '../store/roster.ts';
-import { type Lookup, useText } from '../texts.ts';
+import { useText } from '../texts.ts';
+import { toolWords } from '../toolWords.ts';
 import type { ThinkingPhase } from './thread.ts';
 
 const THINKING_GLYPHS = '·✢✳✶✻✽✻✶✳✢';
 const THINKING_VERBS = ['thinking', 'pondering', 'analyzing', 'working'] as const;
 const GLYPH_MS = 120;
 const VERB_MS = 2500;
-
-const USES = [
-  ['bots', /^bot_/],
-  ['search', /^(?:google_)?web_?(?:search|fetch)$/i],
-  ['site', /^web_/],
-  ['board', /^journey_/],
-  ['computer', /^computer_/],
-  ['picture', /^generate_image$/],
-] as const;
-
-/** Our own tools have names that only programs read. */
-const toolWords = (t: Lookup, tool: string): string => {
-  const use = USES.find(([, names]) => names.test(tool))?.[0];
-  return use ? t(`bots.thinking.using.${use}`) : t('bots.thinking.tool', { tool });
-};
 
 /** Closes a turn that is still running: what it waits for, and since when. */
 export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingPhase; startedAt: number | undefined }) {

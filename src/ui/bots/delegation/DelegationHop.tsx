@@ -12,11 +12,11 @@ import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
 import { useIsWaiting } from '../store/waits.ts';
 import { useText } from '../texts.ts';
+import { activityWords } from '../toolWords.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
 import { AllowAgain } from './AllowAgain.tsx';
 import { HopRow } from './HopRow.tsx';
 import {
-  activityWords,
   blockedKind,
   elapsedMs,
   failureReason,

@@ -1,7 +1,6 @@
 /** What cards and inspector read from the rows of delegations. A hop is one such row. */
 import { type BotDelegation, isBotDelegationTerminal, isRefusedAtCreation } from '@halvek/shared/domain/bot/delegation';
 import { own } from '@halvek/shared/values';
-import { textOr } from '../../texts.ts';
 import type { Lookup } from '../texts.ts';
 
 export const mergeDelegations = (
@@ -89,13 +88,6 @@ export const failureReason = (hop: BotDelegation, calleeExists: boolean) => {
   if (hop.status === 'expired' || code === 'bots/timeout') return 'timeout';
   if (!calleeExists || code === 'bots/not-found') return 'deleted';
   return code === 'bots/callee-unavailable' || code === 'bots/runtime-unavailable' ? 'unavailable' : 'error';
-};
-
-/** What a bot says that it does, or the tool that it uses: "web_page_read · url". Its talk with the asking bot is no work. */
-export const activityWords = (t: Lookup, line: string): string => {
-  const tool = /^(?:bot_task|web)_\w+/.exec(line)?.[0];
-  if (!tool) return line;
-  return tool.startsWith('bot_') ? '' : textOr(t, `webSessions.botRefusal.action.${tool}`, tool);
 };
 
 export const isLong = (text: string): boolean => text.length > 150 || text.split('\n').length > 3;
