@@ -424,7 +424,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async openUnfocused(width: number, height: number, open: () => Promise<void>) {
-    const input = new PassThrough(); // its end tells that the window is there
+    const input = new PassThrough();
     const ready = Promise.withResolvers<void>();
     const watching = this.#run(systemPython(), ['-I', UNFOCUSED_SCRIPT, width, height], {
       input,

@@ -1,6 +1,6 @@
 """
-Keeps the keyboard from the next window that opens in the size given, and prints its number. At the end of the input, when
-the window is there, it may have the keyboard like any other.
+Keeps the keyboard from the next window that is made in the size given, and prints its number. There is some time before the
+window is shown; only then does the window manager look at its hints. At the end of the input, no window is awaited any more.
 """
 import ctypes
 import select
@@ -23,14 +23,6 @@ display = ctypes.c_void_p(x11.XOpenDisplay(None) or sys.exit("no display"))
 size = [int(length) for length in sys.argv[1:3]]
 
 
-def let_take_keyboard(window, takes):
-    hints = x11.XGetWMHints(display, window) or x11.XAllocWMHints()
-    hints[0].flags |= INPUT_HINT
-    hints[0].input = takes
-    x11.XSetWMHints(display, window, hints)
-    x11.XSync(display, 0)
-
-
 def next_window():
     event = (ctypes.c_long * 24)()
     numbers = ctypes.cast(event, ctypes.POINTER(ctypes.c_int))
@@ -48,7 +40,9 @@ x11.XSelectInput(display, ctypes.c_ulong(x11.XDefaultRootWindow(display)), ctype
 x11.XSync(display, 0)
 print("ready", flush=True)
 window = next_window()
-let_take_keyboard(window, False)
-sys.stdin.read()
-let_take_keyboard(window, True)
+hints = x11.XGetWMHints(display, window) or x11.XAllocWMHints()
+hints[0].flags |= INPUT_HINT
+hints[0].input = False
+x11.XSetWMHints(display, window, hints)
+x11.XSync(display, 0)
 print(window.value)
