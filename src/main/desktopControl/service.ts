@@ -96,13 +96,14 @@ export class DesktopControlService {
    * What is clicked or brought to the front gets the keyboard, and with it the letters that the person types just then. So
    * this waits until they pause, and sends nothing: whoever had to wait has to look again.
    */
-  typingPauses(goesOn: () => boolean, maxWaitMs = TYPING_MAX_WAIT_MS) {
+  typingPauses(goesOn: () => boolean, maxWaitMs = TYPING_MAX_WAIT_MS, onWait = () => {}) {
     return guard(async () => {
       const end = Date.now() + maxWaitMs;
       for (let hasWaited = false; ; hasWaited = true) {
         const left = ((await this.#driver.typedAt?.()) ?? 0) + TYPING_PAUSE_MS - Date.now();
         if (left <= 0 || !goesOn()) return { hasWaited };
         if (Date.now() >= end) throw new DesktopError('DESKTOP_FAILED', IS_TYPING);
+        if (!hasWaited) onWait();
         await wait(left);
       }
     });

@@ -10,7 +10,7 @@ export interface DesktopRun {
   botId: string;
   /** 0 while the first action is under way. */
   count: number;
-  last: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok'> & { at: number };
+  last: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok' | 'waits'> & { at: number };
   /** The latest actions, oldest first. */
   trail: DesktopTrailEntry[];
   stopping: boolean;

@@ -7,11 +7,13 @@ export const { useText } = withTexts({ bots: { desktop: en } }, { bots: { deskto
 
 export const actionLine = (
   t: ReturnType<typeof useText>,
-  { action, target, via, ok }: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok'>,
+  { action, target, via, ok, waits }: Pick<DesktopStrip, 'action' | 'target' | 'via' | 'ok' | 'waits'>,
 ) =>
-  [
-    t(ok === null ? `bots.desktop.underWay.${action}` : `bots.desktop.action.${action}`),
-    target,
-    t(`bots.desktop.via.${via}`),
-    ...(ok === false ? [t('bots.desktop.notCompleted')] : []),
-  ].join(' · ');
+  waits
+    ? t('bots.desktop.waits')
+    : [
+        t(ok === null ? `bots.desktop.underWay.${action}` : `bots.desktop.action.${action}`),
+        target,
+        t(`bots.desktop.via.${via}`),
+        ...(ok === false ? [t('bots.desktop.notCompleted')] : []),
+      ].join(' · ');

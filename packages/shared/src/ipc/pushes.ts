@@ -45,6 +45,8 @@ export interface DesktopStrip extends Pick<
   botName: string;
   /** Null while the action is under way. */
   ok: boolean | null;
+  /** It begins when the person does not type. */
+  waits?: boolean;
 }
 
 /** The pushes that the UI can subscribe to. */

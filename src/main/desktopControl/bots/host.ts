@@ -1,5 +1,6 @@
 /** Admits a bot's call, and sees that the person learns of each action. */
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
+import type { DesktopStrip } from '@halvek/shared/ipc/pushes';
 import type { FindLiveTurn, LiveTurn } from '../../bots/contract.ts';
 import { neutralize } from '../../common/untrustedText.ts';
 import { fail } from '../../mcp/tool.ts';
@@ -114,31 +115,34 @@ export class AdmittedCall {
 
   #shown<T>(action: Action, target: string, work: (hasWaited: boolean) => Promise<T>): Promise<T | Refusal> {
     const needsFocus = action === 'type' || action === 'key';
-    return this.#host.hud.during<T | Refusal>(
-      this.#strip(action, target, null),
-      this.#turn.signal,
-      async (keptFocus) => {
-        const ready = await this.#ready(action); // may wait for the person, who can say Stop meanwhile
-        if (!ready.ok) {
-          this.#report(action, target, false);
-          return this.#regate() ?? fail(ready.code, ready.message);
-        }
-        const refusal = this.#regate();
-        if (refusal) return refusal;
-        if (keptFocus || !needsFocus) return work(ready.hasWaited);
+    const strip = this.#strip(action, target, null);
+    return this.#host.hud.during<T | Refusal>(strip, this.#turn.signal, async (keptFocus) => {
+      const ready = await this.#ready(strip); // may wait for the person, who can say Stop meanwhile
+      if (!ready.ok) {
         this.#report(action, target, false);
-        return FOCUS_LOST;
-      },
-    );
+        return this.#regate() ?? fail(ready.code, ready.message);
+      }
+      const refusal = this.#regate();
+      if (refusal) return refusal;
+      if (keptFocus || !needsFocus) return work(ready.hasWaited);
+      this.#report(action, target, false);
+      return FOCUS_LOST;
+    });
   }
 
-  async #ready(action: Action): Promise<DesktopResult<{ hasWaited: boolean }>> {
+  async #ready(strip: DesktopStrip): Promise<DesktopResult<{ hasWaited: boolean }>> {
+    const { action } = strip;
     const atOnce = { ok: true, hasWaited: false } as const;
     if (this.#regate()) return atOnce;
     const ready = INPUT_ACTIONS.includes(action) ? await this.#service.prepareInput() : atOnce;
     if (!ready.ok) return ready;
     const takesKeyboard = action === 'click' || action === 'activate';
-    return takesKeyboard ? this.#service.typingPauses(() => !this.#regate()) : atOnce;
+    if (!takesKeyboard) return atOnce;
+    const show = (shown: DesktopStrip) => this.#host.hud.update(shown, this.#turn.signal);
+    const onWait = () => show({ ...strip, waits: true });
+    const pause = await this.#service.typingPauses(() => !this.#regate(), undefined, onWait);
+    if (pause.ok && pause.hasWaited) show(strip);
+    return pause;
   }
 
   /** With a note, it was the step loop that decided. */

@@ -13,7 +13,7 @@ const setUp = () => {
   const bots = testBots();
   const driver = Object.assign(new FakeDesktopDriver(), { typingPiece: 2 });
   const service = new DesktopControlService(driver);
-  const strip = { isOpen: false, botName: '', y: 12 }; // with what is drawn into it
+  const strip = { isOpen: false, botName: '', y: 12, waits: false }; // with what is drawn into it
   const area = { x: 0, y: 0, width: 1280, height: 800 };
   const window = {
     displays: async () => [{ id: '1', primary: true, scale: 1, bounds: area, workArea: area }],
@@ -94,15 +94,17 @@ test.each([
   ['a point', { x: 100, y: 40 }, 1],
   ['a control', { element: 1 }, 2], // while its window was read
 ])('%s that was found before the person typed is not clicked: something else may be there', async (_, place, typed) => {
-  const { hire, driver, did } = setUp();
+  const { hire, driver, did, strip } = setUp();
   const ada = hire('Ada');
   await ada.begin();
   const { screenToken } = await ada.use('elements');
-  let looks = 0;
-  Object.assign(driver, { typedAt: async () => (++looks === typed ? Date.now() - 2990 : 0) });
+  const shown: unknown[] = [];
+  const typedAt = async () => (shown.push(strip.waits) === typed ? Date.now() - 2990 : 0);
+  Object.assign(driver, { typedAt });
   const click = () => ada.use('click', { ...place, screenToken });
   expect(await click()).toMatchObject({ message: expect.stringContaining('The user was typing') });
   expect(did('click')).toEqual([]);
+  expect(shown).toEqual([false, typed === 1]); // whether the strip says that it waits for the person
   expect(await click()).toEqual({ ok: true });
 });
 

@@ -35,4 +35,5 @@ export const desktop = {
     step: 'Taking an Ovix step',
   },
   notCompleted: 'not completed',
+  waits: 'Waiting until you pause typing',
 } as const;

@@ -38,4 +38,5 @@ export const desktop: Translation<typeof en> = {
     step: 'Dando um passo do Ovix',
   },
   notCompleted: 'não concluído',
+  waits: 'Esperando você parar de digitar',
 };
