@@ -1,5 +1,5 @@
 /** The computer's own screen, mouse, keyboard and windows, for work that is not on the web. */
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { missionStopped } from '@halvek/shared/domain/mission';
 import { count, text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
@@ -40,12 +40,11 @@ export const desktopTools = ({ state, services }: ToolKit) => {
 
   /** Made as a call begins. Asked after a wait: the person may have stopped the mission meanwhile. */
   const mayGoOn = ({ missionId, signal }: ToolCallContext) => {
-    const statusNow = () => state.missions.findMission(missionId)?.status;
-    const before = statusNow();
+    const mission = () => state.missions.findMission(missionId);
+    const before = mission()?.status;
     return () => {
-      const status = statusNow();
-      const isStopped = !status || status === 'paused' || MISSION_ENDED.includes(status);
-      return !signal?.aborted && (status === before || !isStopped);
+      const now = mission();
+      return !signal?.aborted && (now?.status === before || (now !== undefined && !missionStopped(now)));
     };
   };
 
