@@ -8,6 +8,7 @@ import { type Navigation, NoPageError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
+import { atMost } from '../common/atMost.ts';
 import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
@@ -39,6 +40,8 @@ interface PaneOptions {
   changed: () => void;
   /** For the person, wherever they are. */
   notify: (text: string) => void;
+  /** How long an agent waits for the page. Those who act for web accounts have a limit of their own. */
+  patienceMs: number;
 }
 
 /** One browser pane. It outlives its page: when the window was lost, `open` brings both back. */
@@ -171,7 +174,8 @@ export class BrowserPane {
       const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
       if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
       this.downloads.sentBy(by);
-      await this.page().load(url);
+      const loading = this.page().load(url);
+      await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
       return { ok: true, url };
     } catch (error) {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
@@ -183,6 +187,24 @@ export class BrowserPane {
       if (error instanceof NoPageError) this.downloads.agentKnows();
       return { ok: false, message: (error as Error).message };
     }
+  }
+
+  /** A document that has begun is what came of the address. Else the way there ends: nobody would look at what comes late. */
+  async #inTime(loading: Promise<void>): Promise<void> {
+    const { patienceMs } = this.#options;
+    await atMost(patienceMs, loading);
+    if (await this.answers(ACTIVATION_MS)) return;
+    await this.page().stop();
+    throw new Error(`Nothing came from there within ${patienceMs / 1000} s, so the page has stayed where it was.`);
+  }
+
+  /** Whether a step can be taken in the page. Not while it waits for its site to answer the last one, nor while it hangs. */
+  async answers(ms = this.#options.patienceMs): Promise<boolean> {
+    const answered = this.page()
+      .run('0', 'app')
+      .then(() => true)
+      .catch(() => true); // a step would tell why
+    return Promise.race([answered, wait(ms, false, { ref: false })]);
   }
 
   /** The browser asks no page whether to leave it that had no click and no key, and an agent's text comes without. */

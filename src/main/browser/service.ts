@@ -26,6 +26,7 @@ interface BrowserPaneOptions {
   vetting?: () => Promise<Vetting>;
   /** Without it, the pane of a web account gets no page. */
   accounts?: AccountPanes | undefined;
+  patienceMs?: number;
 }
 
 interface AccountPanes {
@@ -36,6 +37,10 @@ interface AccountPanes {
 }
 
 const NO_PANE = { ok: false, message: 'pane does not exist' } as const;
+const NO_ANSWER = {
+  ok: false,
+  message: 'The page does not answer: it hangs, or still waits for its site. Try again in a while, or open an address.',
+} as const;
 
 /** Real web pages in the grid, which the person uses and agents drive. A pane without a page is never an error. */
 export class BrowserPaneService implements PaneService {
@@ -44,12 +49,15 @@ export class BrowserPaneService implements PaneService {
   readonly #options: BrowserPaneOptions;
   readonly #panes = new Map<string, BrowserPane>();
   readonly #changed = new Set<string>();
+  /** How long an agent waits for a page. */
+  readonly patienceMs: number;
   #readsPids = false;
 
   constructor(sink: PaneSink, getWindow: () => Window | null, options: BrowserPaneOptions = {}) {
     this.#sink = sink;
     this.#getWindow = getWindow;
     this.#options = options;
+    this.patienceMs = options.patienceMs ?? 20_000;
   }
 
   // The engine of the panes
@@ -69,6 +77,7 @@ export class BrowserPaneService implements PaneService {
       annotationsDir: this.#options.annotationsDir,
       changed: () => this.#tell(paneId),
       notify: (text) => void this.#getWindow()?.notify('Halvek Evu', text).catch(ignoreGone),
+      patienceMs: this.patienceMs,
     });
     this.#panes.set(paneId, pane);
     const opening = record.webAccountId
@@ -218,11 +227,17 @@ export class BrowserPaneService implements PaneService {
 
   // What agents do
 
+  /** Whether a step can be taken in the page; waits for that, but not for long. */
+  async answers(paneId: string): Promise<boolean> {
+    return (await this.#asAgent(paneId, (pane) => pane.answers())) ?? true;
+  }
   /** Null when the page does not answer. */
   async probe(paneId: string): Promise<PageProbe | null> {
-    return (await this.#asAgent(paneId, probePage).catch(() => null)) ?? null;
+    const page = this.#asAgent(paneId, async (pane) => ((await pane.answers()) ? probePage(pane) : null));
+    return (await page.catch(() => null)) ?? null;
   }
   async read(paneId: string) {
+    if (!(await this.answers(paneId))) return NO_ANSWER;
     const page = await this.#asAgent(paneId, probePage);
     if (!page) return NO_PANE;
     const { title, url, text, clickables } = page;
@@ -316,6 +331,7 @@ export class BrowserPaneService implements PaneService {
   async screenshot(paneId: string): Promise<{ ok: true; path: string } | { ok: false; message: string }> {
     const pane = this.#panes.get(paneId);
     if (!pane) return NO_PANE;
+    if (!(await this.answers(paneId))) return NO_ANSWER;
     const picture = await pane.asAgent(() => pane.page().capture());
     const file = await createShotFile(paneId.slice(0, 8), picture);
     pane.appendLog(`📷 ${file}`);

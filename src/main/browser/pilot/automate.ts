@@ -53,9 +53,12 @@ export const runBrowserAutomate = async (
     refused: null,
   };
 
+  const requireTime = () => {
+    if (Date.now() - startedAt >= budget.wallClockMs) throw new Ending('exhausted');
+  };
   const requireBudget = () => {
-    if (run.budget.actionsUsed >= budget.maxActions || Date.now() - startedAt >= budget.wallClockMs)
-      throw new Ending('exhausted');
+    if (run.budget.actionsUsed >= budget.maxActions) throw new Ending('exhausted');
+    requireTime();
   };
   const countAsk = (upstreamMs: number | null | undefined) => {
     run.ovix.asks += 1;
@@ -107,7 +110,7 @@ export const runBrowserAutomate = async (
     const take = async (): Promise<BrowserStep> => {
       since = Date.now();
       run.budget.actionsUsed += 1;
-      const taken = await pane.step(step.goal);
+      const taken = await pane.step(step.goal, requireTime);
       countAsk(taken.plan.decision?.upstreamMs);
       run.ovix.model = taken.plan.decision?.model || run.ovix.model;
       run.finalProbe = taken.probe;
@@ -123,7 +126,7 @@ export const runBrowserAutomate = async (
       requireBudget();
       since = Date.now();
       run.budget.actionsUsed += 1;
-      await pane.scroll(SCROLL_DELTA);
+      await pane.scroll(SCROLL_DELTA, requireTime);
       await wait(settleMs());
       await look();
       write(taken, 'unknown', 'retry_same_step', true);

@@ -47,8 +47,9 @@ export interface BrowserRefusal {
 /** The one pane of an automated run. */
 export interface AutomatedPane {
   probe(): Promise<PageProbe | null>;
-  step(goal: string, signal?: AbortSignal): Promise<BrowserStep>;
-  scroll(deltaY: number): Promise<void>;
+  /** `requireTime` is asked right before the page is touched, as the person may keep it waiting: it throws when the run is over. */
+  step(goal: string, requireTime: () => void): Promise<BrowserStep>;
+  scroll(deltaY: number, requireTime: () => void): Promise<void>;
   /** Keeps an entry on what was done. */
   ledger(entry: object): void;
 }

@@ -1,4 +1,5 @@
 /** A real browser in the grid, in which the maestro tries web deliverables while the user watches. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
@@ -26,21 +27,41 @@ export const browserTools = (kit: ToolKit) => {
   const onPage = async (
     ctx: ToolCallContext,
     paneId: string,
-    act: (browser: BrowserPanes) => boolean | Promise<boolean>,
+    act: (browser: BrowserPanes, signal: AbortSignal) => boolean | Promise<boolean>,
   ) => {
     const { engine } = guardPane(ctx, paneId);
     const browser = engine === 'browser' && browserPanes();
-    if (browser) await personFirst(kit, ctx, browser, paneId)();
+    const noBrowser = () => fail('NO_BROWSER', 'Browser pane does not exist.');
+    if (!browser) return noBrowser();
+    const mayAct = personFirst(kit, ctx, browser, paneId);
+    if (!(await browser.answers(paneId))) {
+      return fail(
+        'PAGE_WAITS',
+        'The page hangs, or still waits for its site to answer an earlier step. NOTHING was done now. Try again in a while, or open another address.',
+      );
+    }
+    await mayAct();
     let isDone = false;
-    const wantsFile =
-      browser && (await browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser))));
+    const late = new AbortController();
+    const signal = AbortSignal.any([late.signal, ...(ctx.signal ? [ctx.signal] : [])]);
+    const step = browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser, signal)));
+    const wantsFile = await Promise.race([step, wait(browser.patienceMs, 'late' as const, { ref: false })]);
+    if (wantsFile === 'late') {
+      late.abort();
+      return isDone
+        ? {
+            ok: true,
+            note: 'That was done, and the site has not answered it yet. Do NOT repeat it; read the page later.',
+          }
+        : fail('PAGE_WAITS', 'The page hangs since this step began. Read it before you repeat anything.');
+    }
     if (wantsFile) {
       return fail(
         'WANTS_FILE',
         'The page asks for a file, which only the user can choose there. No dialog was opened.',
       );
     }
-    return isDone ? { ok: true, ...declined(paneId) } : fail('NO_BROWSER', 'Browser pane does not exist.');
+    return isDone ? { ok: true, ...declined(paneId) } : noBrowser();
   };
 
   return [
@@ -93,7 +114,9 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId }, ctx) {
         guardPane(ctx, paneId);
         const page = await browserPanes()?.read(paneId);
-        return page?.ok ? { ...page, ...declined(paneId) } : fail('READ_FAILED', 'Could not read the page.');
+        return page?.ok
+          ? { ...page, ...declined(paneId) }
+          : fail('READ_FAILED', page?.message ?? 'Could not read the page.');
       },
     }),
 
@@ -104,7 +127,8 @@ export const browserTools = (kit: ToolKit) => {
         'Moves the visible cursor to a point of the page and clicks there. The coordinates come from browser_read.',
       input: PaneOnly.extend({ x: z.int(), y: z.int() }),
       destructive: true,
-      handler: ({ paneId, x, y }, ctx) => onPage(ctx, paneId, (browser) => browser.click(paneId, x, y)),
+      handler: ({ paneId, x, y }, ctx) =>
+        onPage(ctx, paneId, (browser, signal) => browser.click(paneId, x, y, undefined, signal)),
     }),
 
     defineTool({
@@ -115,7 +139,7 @@ export const browserTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ text: z.string() }),
       destructive: true,
       handler: ({ paneId, text }, ctx) =>
-        onPage(ctx, paneId, (browser) => browser.type(paneId, text, { signal: ctx.signal })),
+        onPage(ctx, paneId, (browser, signal) => browser.type(paneId, text, { signal })),
     }),
 
     defineTool({

@@ -9,6 +9,10 @@ export interface BrowserPanes {
   untilPersonRests(paneId: string, signal?: AbortSignal): Promise<boolean>;
   /** Whatever the page asks meanwhile is declined, and the person's unsaved text is not lost. */
   asAgent<T>(paneId: string, steps: () => Promise<T>): Promise<T>;
+  /** How long a step waits for the page. */
+  readonly patienceMs: number;
+  /** Whether the page takes a step now: it waits for that, but no longer. */
+  answers(paneId: string): Promise<boolean>;
   read(paneId: string): Promise<PageRead | { ok: false; message: string }>;
   /** Whether the person would lose what they have typed there. */
   holdsText(paneId: string): Promise<boolean>;
@@ -17,7 +21,13 @@ export interface BrowserPanes {
   /** While the step runs, the page opens no dialog for files. True when it wanted to. */
   withoutFileDialog(paneId: string, step: () => Promise<void>): Promise<boolean>;
   /** These four answer false for a pane without a browser. */
-  click(paneId: string, x: number, y: number): Promise<boolean>;
+  click(
+    paneId: string,
+    x: number,
+    y: number,
+    isStillThere?: () => boolean | Promise<boolean>,
+    signal?: AbortSignal,
+  ): Promise<boolean>;
   type(paneId: string, text: string, options?: { signal?: AbortSignal | undefined }): Promise<boolean>;
   press(paneId: string, key: BrowserKey): Promise<boolean>;
   /** Down, when positive. */

@@ -82,7 +82,14 @@ export const browserStepTools = (kit: ToolKit) => {
         guardPane(ctx, paneId);
         const { browser, pilot } = await driving();
         const mayAct = personFirst(kit, ctx, browser, paneId);
-        const { plan, probe, followed, moved, refused, note } = await takeStep(browser, pilot, paneId, goal, mayAct);
+        const { plan, probe, followed, moved, refused, note } = await takeStep(
+          browser,
+          pilot,
+          paneId,
+          goal,
+          mayAct,
+          ctx.signal,
+        );
         const page = pageRead(probe);
         // After a move the numbers of the old elements mean nothing any more.
         if (!followed) return { ...page, ...(note && { note }), ...(refused && !moved && { refused }) };
@@ -123,11 +130,13 @@ export const browserStepTools = (kit: ToolKit) => {
         const { browser, pilot } = await driving();
         let stoppedBy: Error | undefined;
         const ready = personFirst(kit, ctx, browser, paneId);
-        const mayAct = () =>
-          ready().catch((error: Error) => {
+        const mayAct = async (requireTime: () => void) => {
+          await ready().catch((error: Error) => {
             stoppedBy = error; // the run tells only that it ended
             throw error;
           });
+          requireTime();
+        };
         const start = await browser.probe(paneId);
         if (!start) throw unreadable();
 
@@ -136,13 +145,13 @@ export const browserStepTools = (kit: ToolKit) => {
           { mission, maxSteps, start },
           {
             probe: () => browser.probe(paneId),
-            async step(goal, signal) {
-              const step = await takeStep(browser, pilot, paneId, goal, mayAct, signal);
+            async step(goal, requireTime) {
+              const step = await takeStep(browser, pilot, paneId, goal, () => mayAct(requireTime), ctx.signal);
               first ??= step;
               return step;
             },
-            async scroll(deltaY) {
-              await mayAct();
+            async scroll(deltaY, requireTime) {
+              await mayAct(requireTime);
               await browser.scroll(paneId, deltaY);
             },
             ledger(entry) {

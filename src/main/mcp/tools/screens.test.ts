@@ -155,6 +155,8 @@ const browsing = (
     actionHistory: () => [],
     personTypes: () => false,
     untilPersonRests: async () => true,
+    answers: async () => true,
+    patienceMs: 1000,
     asAgent: (_paneId: string, step: () => unknown) => step(),
     withoutFileDialog: async (_paneId: string, step: () => Promise<void>) => step().then(() => false),
     activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),
@@ -276,8 +278,12 @@ test('an automated run reports, unless nothing could be decided on its first pag
   vi.stubEnv('EVU_OVIX_BROWSER_AUTOMATE', '1');
   onTestFinished(() => void vi.unstubAllEnvs());
   const report = { runId: 'r', steps: [], budget: {}, ovix: {} };
+  let isOver = false;
+  const requireTime = () => {
+    if (isOver) throw new Error('over');
+  };
   const automate = async (_run: unknown, pane: AutomatedPane) => {
-    const step = await pane.step('Find the prices').catch(() => {});
+    const step = await pane.step('Find the prices', requireTime).catch(() => {});
     if (!step) return { ...report, outcome: 'aborted' };
     return { ...report, outcome: 'reached', finalProbe: step.probe, refused: step.refused };
   };
@@ -300,4 +306,6 @@ test('an automated run reports, unless nothing could be decided on its first pag
   expect(await run({ note: 'Blocked.' })).toEqual(undecided);
   const kept = { outcome: 'aborted', note: expect.stringContaining('The user is typing') };
   expect(await run({ kind: 'click', index: 0 }, false)).toMatchObject(kept);
+  isOver = true; // while the person typed
+  expect(await run({ kind: 'click', index: 0 })).toMatchObject({ outcome: 'aborted', url: 'https://shop.test/' });
 });
