@@ -35,6 +35,7 @@ export const wireWeb = ({
   hasDecisions,
   leaveAccount,
 }: WebOptions) => {
+  state.web.forgetShortSignIns();
   const expired = state.web.expireOpenWebLoginRequests();
   if (expired > 0) console.info(`[web-sessions] expired ${expired} login request(s) interrupted by a restart`);
 

@@ -104,6 +104,12 @@ export const webAccountRecords = ({ state, store, now }: StateContext<'web'>): W
       return replaceAccount(old, { ...old, ...definedOnly(fields) });
     },
 
+    forgetShortSignIns() {
+      for (const { id, status, durability } of snapshot.webAccounts)
+        if (status === 'active' && durability === 'session-only')
+          state.web.touchWebAccount(id, { status: 'unknown', durability: 'unknown' });
+    },
+
     pushWebAccounts: () => store.changed({ show: ['webAccounts', 'webAccountGrants'], save: { webAccounts: 'all' } }),
   };
 };

@@ -44,6 +44,8 @@ export interface WebAccountRecords {
     accountId: string,
     fields: Partial<Pick<WebAccount, 'lastUsedAt' | 'lastLoginAt' | 'status' | 'durability'>>,
   ): WebAccount;
+  /** After a start: what a site gave only until the app closes is most likely gone, so it must not be told as signed in. */
+  forgetShortSignIns(): void;
   /** Shows the accounts and their grants. */
   pushWebAccounts(): void;
 }
@@ -74,7 +76,7 @@ export interface WebLoginRequests {
     requestId: string,
     patch: { status?: WebLoginStatus; paneId?: string | null; resolvedBy?: WebLoginResolver; isUnread?: boolean },
   ): WebLoginRequest;
-  /** After a start: the windows and bots that waited are gone. Gives back how many did. */
+  /** After a start: the windows and bots that waited are gone. The bots hear of it. Gives back how many did. */
   expireOpenWebLoginRequests(): number;
   pushWebLoginRequests(): void;
 }

@@ -71,7 +71,8 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
     expireOpenWebLoginRequests() {
       const open = snapshot.webLoginRequests.filter(({ status }) => !isWebLoginTerminal(status));
       if (open.length === 0) return 0;
-      const ended = { status: 'expired', paneId: null, resolvedAt: now(), resolvedBy: 'system' } as const;
+      const by = { resolvedAt: now(), resolvedBy: 'system' } as const;
+      const ended = { status: 'expired', paneId: null, isUnread: true, ...by } as const;
       snapshot.webLoginRequests = snapshot.webLoginRequests.map((request) =>
         open.includes(request) ? { ...request, ...ended } : request,
       );

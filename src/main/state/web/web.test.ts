@@ -44,6 +44,19 @@ test('an account belongs to one site for good, and what does not fit is refused'
   await expectSaved();
 });
 
+test('after a start, a sign-in that ended with the app is not told as one that lasts', async () => {
+  const { state, expectSaved } = testFileState();
+  const { web } = state;
+  const statusAfterStart = (durability: 'durable' | 'session-only') => {
+    const { id } = web.createWebAccount({ label: durability, site: 'https://shop.example' }, byUser);
+    web.touchWebAccount(id, { status: 'active', durability });
+    web.forgetShortSignIns();
+    return web.getWebAccount(id)!.status;
+  };
+  expect([statusAfterStart('durable'), statusAfterStart('session-only')]).toEqual(['active', 'unknown']);
+  await expectSaved();
+});
+
 test('a login request ends once, and how it ended stays', async () => {
   const { state, expectSaved } = testFileState();
   const { web } = state;
@@ -71,7 +84,7 @@ test('a login request ends once, and how it ended stays', async () => {
   web.updateWebLoginRequest(ask('b1').id, { status: 'browser_open', paneId: 'p' });
   await expectSaved();
   expect([web.expireOpenWebLoginRequests(), web.expireOpenWebLoginRequests()]).toEqual([2, 0]);
-  const expired = { status: 'expired', paneId: null, resolvedAt: Date.now(), resolvedBy: 'system' };
+  const expired = { status: 'expired', paneId: null, isUnread: true, resolvedAt: Date.now(), resolvedBy: 'system' };
   expect(web.listWebLoginRequests({ status: 'expired' })).toMatchObject([expired, expired]);
   expect(web.getWebLoginRequest(request.id)?.status).toBe('confirmed');
   await expectSaved();
