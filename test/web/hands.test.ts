@@ -43,6 +43,23 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
 
     await it.inPage('document.querySelector("textarea").value = ""');
     await it.list(
+      '/kept',
+      `<textarea aria-label="Draft">Dear Eve</textarea>
+      <input aria-label="Leaves" value="555 0100" onfocus="setTimeout(() => document.querySelector('textarea').focus())">
+      <input aria-label="Locked" value="a secret" onbeforeinput="event.preventDefault()">
+      <input type="date" aria-label="Born" value="1980-01-02">`,
+    );
+    await type('Draft', ', bye');
+    await type('Leaves', '1', { replace: true });
+    await type('Locked', '1', { replace: true });
+    await type('Born', 'unknown');
+    expect(await shown()).toEqual(Array(4).fill('[text hidden]'));
+    await type('Draft', 'Hi', { replace: true });
+    await type('Draft', ' Eve');
+    await type('Born', '2001-02-03');
+    expect(await shown()).toEqual(['holds "Hi Eve"', '[text hidden]', '[text hidden]', 'holds "2001-02-03"']);
+
+    await it.list(
       '/opens',
       `<input aria-label="City"><button onclick="previousSibling.value += ' Paulo'">Complete</button>
       <input aria-label="Find a chat" oninput="this.after(box.content)"><template id="box"><p contenteditable>A draft</p></template>`,

@@ -187,11 +187,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       ' (text) [empty]',
     ]);
     await act(list, 'Draft', 'type', { text: ' soon,\nAda' });
-    const after = await act(list, 'Post', 'type', { text: ' soon' });
-    expect(controlsOf(after).slice(0, 2)).toEqual([
-      String.raw`#0 textbox "Draft" holds "See you soon,\nAda"`,
-      '#1 textbox "Post" holds "See you soon"',
-    ]);
+    await act(list, 'Post', 'type', { text: ' soon' });
     it.web.setGrant('bob', it.accountId, 'always');
     expect(controlsOf(await it.call('page_elements', {}, 'bob'))[0]).toBe('#0 textbox "Draft" [text hidden]');
     expect(

@@ -58,8 +58,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
       handed.isTaken === true ||
       textOf(field) !== handed.text ||
       !Element.prototype.checkVisibility.call(field, { visibilityProperty: true }));
-  /** The fields of which all text is one bot's; with that text, once the page is done with it. */
-  const bots = new Map<Element, { botId: string; letters?: string }>();
+  /**
+   * The fields of which all text is one bot's; with that text, once the page is done with it, and what it was to replace: as
+   * long as that stands there, the bot has typed nothing.
+   */
+  const bots = new Map<Element, { botId: string; letters?: string; replaced?: string | undefined }>();
   const typedInto = new WeakSet<Element>();
   const nearby = <T>(fields: Map<Element, T>, field: Element) =>
     [...fields.keys()].filter((other) => contains(other, field) || contains(field, other));
@@ -419,20 +422,23 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     isSearch,
     isUnsent: (field) => nearby(persons, field).some(isUnsent),
     hasTakenTyping: (field) => typedInto.has(field),
-    own(field, botId, replaces) {
-      const isEmpty = replaces || textOf(field).trim() === '';
-      const isMixed = isPersons(field) || nearby(bots, field).some((other) => bots.get(other)!.botId !== botId);
-      if (!isEmpty && isMixed) return void bots.delete(field);
+    own(field, botId, standing) {
+      const isEmpty = standing === 'replaced' || textOf(field).trim() === '';
+      const isOwn = hands.botOf(field) === botId;
+      const isOthers = isPersons(field) || nearby(bots, field).some((other) => bots.get(other)!.botId !== botId);
+      if (!isEmpty && (isOthers || (standing === 'kept' && !isOwn))) return void bots.delete(field);
       if (isEmpty) for (const own of nearby(persons, field)) persons.delete(own);
       for (const old of bots.keys()) if (!get(old, 'isConnected')) bots.delete(old);
-      bots.set(field, { botId });
+      const isToGo = standing === 'replaced' && !isOwn;
+      bots.set(field, { botId, replaced: isToGo ? letters(textOf(field)) : undefined });
     },
     botOf(field) {
       const own = bots.get(field);
       if (!own) return undefined;
       const now = letters(textOf(field));
+      const isUntouched = own.letters === undefined && now !== '' && now === own.replaced;
       const isCompleted = own.letters !== '' && now.startsWith(own.letters ?? now); // "São" by "São Paulo"
-      if (isCompleted || own.letters === now) own.letters = now;
+      if (!isUntouched && (isCompleted || own.letters === now)) own.letters = now;
       else bots.delete(field);
       return bots.get(field)?.botId;
     },

@@ -30,7 +30,7 @@ export const scan = (
   Object.assign(world, { __evuWebElements: kept, __evuTypist: undefined });
   // Some editors make a box of its own for each paragraph.
   const isOfTypist = (element: Element) => typist && !earlier.has(element) && page.isEditingHost(element);
-  for (const element of kept) if (isOfTypist(element)) hands.own(element, typist!, false);
+  for (const element of kept) if (isOfTypist(element)) hands.own(element, typist!, 'typed');
 
   const active = get(document, 'activeElement');
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));

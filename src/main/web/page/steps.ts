@@ -95,7 +95,7 @@ export const steps = (page: Prelude): Steps => {
 
     own: (index, botId, replaces) =>
       on<object>(index, 'detached', (element) => {
-        hands.own(element, botId, replaces);
+        hands.own(element, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept');
         // What stands in an editor that opens beside another field, such as a search, is somebody's draft.
         Object.assign(globalThis, { __evuTypist: page.isEditingHost(element) ? botId : undefined });
         return { ok: true };
