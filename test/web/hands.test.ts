@@ -198,6 +198,31 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     },
   );
 
+  test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {
+    const { panes, accountId } = it;
+    await it.list(
+      '/confirms',
+      `<button style="position: fixed; inset: 0" onclick="document.title += confirm('Delete it?') ? 'deleted' : 'kept'">Delete</button>`,
+    );
+    const [paneId] = it.panesOf(accountId) as [string];
+    const question = () => panes.annotateState(paneId).question;
+    const personPresses = async () => {
+      it.clickThere(50, 50).catch(() => {});
+      await expect.poll(question).not.toBeNull();
+    };
+    const answer = (accept: boolean) => panes.answerPage(paneId, question()!.id, accept);
+
+    await personPresses();
+    await panes.asAgent(paneId, async () => {});
+    const looking = it.call('page_elements');
+    await answer(true);
+    expect((await looking).page).toContain('[title] deleted');
+    await panes.asAgent(paneId, personPresses);
+    await answer(true);
+    await expect.poll(() => it.inPage('document.title')).toBe('deleteddeleted');
+    expect(await act('Delete', 'click')).toMatchObject({ message: expect.stringContaining('CANCELLED') });
+  });
+
   test('a bot presses no key in a frame, whose controls it does not see', async () => {
     const { origin, otherSite, pages, requests } = browser.site;
     pages['/pays'] = `<button onclick="fetch('/paid')">Pay now</button>

@@ -24,6 +24,8 @@ const MAX_ACTION_HISTORY = 10;
 const MAX_LOG = 200_000;
 /** A page that hangs has nothing to say. */
 const ACTIVATION_MS = 500;
+/** What a page asks so soon after a click or key of the person's comes of that. */
+const PRESS_COUNTS_MS = 5000;
 /** What is no larger than this is not seen. */
 const MIN_SIZE = 10;
 
@@ -75,6 +77,9 @@ export class BrowserPane {
   #writer: Writer | undefined;
   /** When the person has last pressed a key in the page. */
   #lastKeyAt = -Infinity;
+  #lastPressAt = -Infinity;
+  /** When the page began to ask what a step of the person's has led to. */
+  #asksPersonSince: number | undefined;
   /** The person closes its window. */
   #isLeaving = false;
   /** The person was asked whether to leave, and would not. */
@@ -213,6 +218,7 @@ export class BrowserPane {
   }
 
   async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
+    this.#lastPressAt = performance.now(); // the page may ask on
     if (this.question?.id === questionId && this.question.kind === 'leave') this.#hasStayed = !accept;
     await this.page().answer(questionId, accept, text);
   }
@@ -247,12 +253,15 @@ export class BrowserPane {
   }
 
   /**
-   * Runs a step of an agent, which never waits for the person: whatever the page asks is declined at once. It leaves no
-   * page with unsaved text of the person's, and if it is `careful`, none with the agent's own.
+   * Runs a step of an agent, which never waits for the person: whatever the page asks is declined at once, but for what it
+   * `asksPerson`. It leaves no page with unsaved text of the person's, and if it is `careful`, none with the agent's own.
    */
   async asAgent<T>(step: () => Promise<T>, careful = false): Promise<T> {
-    if (this.question?.kind === 'leave') void this.answer(this.question.id, false); // the person can go once more
-    else if (this.question) this.#decline(this.question);
+    const { question } = this;
+    if (question && !this.asksPerson) {
+      if (question.kind === 'leave') void this.answer(question.id, false); // the person can go once more
+      else this.#decline(question);
+    }
     this.#agentSteps += 1;
     if (careful) this.#carefulSteps += 1;
     try {
@@ -266,15 +275,19 @@ export class BrowserPane {
   get isAgentAtWork(): boolean {
     return this.#agentSteps > 0;
   }
+  /** Whether the person has to answer the page, which stands still until then. They get a while for it. */
+  get asksPerson(): boolean {
+    return this.#asksPersonSince !== undefined && performance.now() - this.#asksPersonSince < TYPING_MAX_WAIT_MS;
+  }
   get personTypes(): boolean {
-    return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS;
+    return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS || this.asksPerson;
   }
 
   /** Waits for a pause in the person's typing. False when there is none until `end`. */
   async untilPersonRests(signal?: AbortSignal, end = performance.now() + TYPING_MAX_WAIT_MS): Promise<boolean> {
     while (this.personTypes) {
       if (performance.now() > end) return false;
-      await wait(Math.max(1, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()), undefined, { signal });
+      await wait(Math.max(50, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()), undefined, { signal });
     }
     return true;
   }
@@ -347,14 +360,18 @@ export class BrowserPane {
       if (by === 'person') this.#writer = by;
       else this.#writer ??= by;
     });
-    view.on('typed', () => (this.#lastKeyAt = performance.now()));
+    view.on('typed', () => (this.#lastKeyAt = this.#lastPressAt = performance.now()));
     // A window that becomes active by that click can keep the keyboard for its title bar.
     view.on('clicked', () => {
+      this.#lastPressAt = performance.now();
       if (this.ownWindow) view.focus().catch(ignoreGone);
     });
     view.on('history', changed);
     view.on('question', () => {
-      if (this.question && this.#agentSteps > 0 && !this.#isLeaving) this.#decline(this.question);
+      const now = performance.now();
+      const isPersons = this.question && view.downloads.hand === 'person' && now - this.#lastPressAt < PRESS_COUNTS_MS;
+      this.#asksPersonSince = isPersons ? now : undefined;
+      if (this.question && this.#agentSteps > 0 && !this.#isLeaving && !isPersons) this.#decline(this.question);
       else changed();
       // A taskbar closes minimised windows too.
       if (this.question && this.#isLeaving) this.ownWindow?.window.raise().catch(ignoreGone);

@@ -39,7 +39,8 @@ interface AccountPanes {
 const NO_PANE = { ok: false, message: 'pane does not exist' } as const;
 const NO_ANSWER = {
   ok: false,
-  message: 'The page does not answer: it hangs, or still waits for its site. Try again in a while, or open an address.',
+  message:
+    'The page does not answer: it hangs, asks the user something, or still waits for its site. Try again in a while, or open an address.',
 } as const;
 
 /** Real web pages in the grid, which the person uses and agents drive. A pane without a page is never an error. */
@@ -289,8 +290,13 @@ export class BrowserPaneService implements PaneService {
   async untilPersonRests(paneId: string, signal?: AbortSignal, end?: number): Promise<boolean> {
     return (await this.#panes.get(paneId)?.untilPersonRests(signal, end)) ?? true;
   }
+  /** Or answers what the page asks them. */
   personTypes(paneId: string): boolean {
     return this.#panes.get(paneId)?.personTypes ?? false;
+  }
+  /** Until they have answered, the page can't even be looked at. */
+  asksPerson(paneId: string): boolean {
+    return this.#panes.get(paneId)?.asksPerson ?? false;
   }
   async withoutFileDialog(paneId: string, step: () => Promise<unknown>): Promise<boolean> {
     const pane = this.#require(paneId);

@@ -37,7 +37,7 @@ export const browserTools = (kit: ToolKit) => {
     if (!(await browser.answers(paneId))) {
       return fail(
         'PAGE_WAITS',
-        'The page hangs, or still waits for its site to answer an earlier step. NOTHING was done now. Try again in a while, or open another address.',
+        'The page hangs, asks the user something, or still waits for its site to answer an earlier step. NOTHING was done now. Try again in a while, or open another address.',
       );
     }
     await mayAct();

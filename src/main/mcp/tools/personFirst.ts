@@ -25,6 +25,9 @@ export const personFirst = (
     if (now && now.status !== statusBefore && missionStopped(now))
       throw new ToolRefusal('MISSION_PAUSED', `The mission is ${now.status} by now, so the page was left alone.`);
     if (!rests)
-      throw new ToolRefusal('USER_TYPES', 'The user is typing in this page, so it was left alone. Try again later.');
+      throw new ToolRefusal(
+        'USER_TYPES',
+        'The user is typing in this page, or answers what it asks, so it was left alone. Try again later.',
+      );
   };
 };

@@ -145,6 +145,8 @@ export class EmbeddedWebBrowser {
       ...how
     }: { url?: string | undefined; gallery?: number; places?: boolean; leaveUnsaved?: boolean | undefined } = {},
   ): Promise<WebPageScan> {
+    if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.asksPerson(paneId)))
+      throw new PersonTypesError();
     // Before the page is left: its next one may give a file by itself, each time that it is opened.
     if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.takeWantedFile(paneId))) throw downloadWanted();
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });

@@ -131,7 +131,7 @@ export class PersonTypesError extends WebSessionError {
   constructor() {
     super(
       CODES.BUSY,
-      'The user is typing in this account’s window, so NOTHING was done there.',
+      'The user is typing in this account’s window, or answers what its page asks, so NOTHING was done there.',
       'Wait for them: tell them in the conversation what you are about to do, or try again later. Reading pages with web_page_read does not disturb them.',
     );
   }
