@@ -52,6 +52,14 @@ describe.skipIf(lacks('certificates'))('decided steps', () => {
     expect(await step('/one')).toMatchObject({ stepCount: 2, stoppedBecause: 'stuck' });
     decide();
     expect(await step('/one')).toMatchObject({ stepCount: 0, stoppedBecause: 'no_decision' });
+    browser.site.pages['/asks'] = `<script>onclick = () => confirm('Leave the club?')</script><a href="/two">Next</a>`;
+    browser.site.pages['/first'] = '<a href="/asks">Next</a>';
+    decide(always(clicks(0)));
+    const { stoppedBecause, note } = await step('/first');
+    expect([stoppedBecause, note]).toEqual([
+      'act_refused',
+      expect.stringMatching(/The click WAS sent.*Do NOT repeat it/),
+    ]);
   });
 
   test('what could do harm is never offered to the service', async () => {

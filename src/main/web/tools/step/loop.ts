@@ -1,9 +1,11 @@
 import { numberFromEnv, SCROLL_DELTA, stepConfig } from '../../../browser/pilot/frame.ts';
 import { DomainError } from '../../../common/domainError.ts';
 import type { OvixPort } from '../../../ovix/port.ts';
+import { WebSessionError } from '../../../state/core/errors.ts';
 import { webStateToken } from '../../elementWindows.ts';
 import type { WebListing } from '../../toolPort.ts';
 import { elementsResult, type WebCall } from '../caller.ts';
+import { safeWebMessage } from '../fence.ts';
 import { buildWebStepAsk, offerableIn, planWebStep, webOptionText } from './plan.ts';
 
 const WEB_STEP_MAX_STEPS = 10;
@@ -79,9 +81,11 @@ export const runWebStepLoop = async (
     } catch (error) {
       if (steps.length === 0) throw error;
       const code = error instanceof DomainError ? error.code : 'unknown';
+      const next = (error instanceof WebSessionError && error.next) || '';
+      // Some refusals come after the click.
       return stop(
         'act_refused',
-        `Halvek Evu took ${steps.length} step(s) towards the goal and the next one was refused (${code}). The page below is where the browser actually is — decide from it.`,
+        `Halvek Evu took ${steps.length} step(s) towards the goal, and the next one failed (${code}): ${safeWebMessage((error as Error).message)} ${next} The page below is from before that step: read it again, and decide from what it is now.`,
       );
     }
     const changed = looks(page) !== before;
