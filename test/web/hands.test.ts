@@ -124,16 +124,17 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
   test('what the person types in a frame of another site stays there, and what a bot types does not go there', async () => {
     const { pages, otherSite } = browser.site;
     pages['/box'] = `<textarea style="position: fixed; inset: 0" onkeydown="event.key === 'Enter' && (value += '<')"
-      oninput="parent.postMessage(value, '*')"></textarea>`;
+      onfocus="parent.postMessage('here', '*')" oninput="parent.postMessage(value, '*')"></textarea>`;
     await it.list(
       '/chat',
       `<input aria-label="Subject"><iframe src="${otherSite}/box" style="position: fixed; left: 0; top: 200px"></iframe>
       <script>heard = ''; written = ''; onmessage = ({ data }) => (written = data); onkeydown = ({ key }) => (heard += key)</script>`,
     );
     const written = () => it.inPageItself('written');
-    await it.clickThere(50, 240); // gives the page the keyboard, but leads into no such frame here
-    await it.typeThere('x');
+    await it.clickThere(50, 240); // does not always lead into such a frame here
+    await it.typeThere(''); // from here on, the window's keyboard is in the page
     await it.panes.click(it.panesOf(it.accountId)[0]!, 50, 240);
+    await expect.poll(written).toBe('here');
     await it.typeThere('my w');
     await expect.poll(written).toBe('my w');
     for (const [bots, persons, all] of [
@@ -145,7 +146,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
       await expect.poll(written).toBe(all);
     }
     expect(await it.inPage('document.querySelector("input").value')).toBe('Hello');
-    expect(await it.inPageItself('heard')).toBe('xHello');
+    expect(await it.inPageItself('heard')).toBe('Hello');
   });
 
   test('what the person forbids while a bot waits for them, it does not do afterwards', async () => {
@@ -178,25 +179,26 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await it.inPage('document.title')).toBe('');
   });
 
-  test.each(['this.hidden = true', "fetch('/other')"])(
-    'a form that a script of the page refuses is not sent, until %s',
-    async (takes) => {
-      const { origin } = browser.site;
-      browser.site.pages['/other'] = '<title>Other</title>';
-      await it.list(
-        '/script',
-        `<form onsubmit="event.preventDefault(); if (this.elements[1].value) ${takes}">
-      <input aria-label="Subject"><input aria-label="Day"><button>Create</button></form>`,
-      );
-      await personTypes('input', 'Relatório de março');
-      const leave = () => it.call('page_elements', { url: `${origin}/other` });
+  test('a form that a script of the page refuses, or hides for the next step, is not sent until it is', async () => {
+    const { origin } = browser.site;
+    browser.site.pages['/other'] = '<title>Other</title>';
+    await it.list(
+      '/script',
+      `<form onsubmit="event.preventDefault(); const [, day] = this.elements;
+        if (day.value === 'Monday') this.firstElementChild.hidden = true; else if (day.value) fetch('/other')">
+      <p><input aria-label="Subject"></p><input aria-label="Day"><button>Create</button></form>`,
+    );
+    await personTypes('input', 'Relatório de março');
+    const leave = () => it.call('page_elements', { url: `${origin}/other` });
+    for (const day of ['', 'Monday']) {
+      if (day) await type('Day', day);
       await act('Create', 'click');
       expect(await leave()).toMatchObject({ code: 'web/unsaved-text' });
-      await type('Day', 'Monday');
-      await act('Create', 'click');
-      expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
-    },
-  );
+    }
+    await type('Day', 'Tuesday');
+    await act('Create', 'click');
+    expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
+  });
 
   test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {
     const { panes, accountId } = it;

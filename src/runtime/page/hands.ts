@@ -51,13 +51,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     submit?: Event;
   }
   const persons = new Map<Element, PersonsText>();
-  /** A script can refuse a form, as "A date is missing". One that takes it sends something, or does away with the text. */
+  /**
+   * A script can refuse a form, as "A date is missing", or hide it for the next step. One that takes it sends something, or
+   * does away with the text.
+   */
   const isSent = (field: Element, { handed, submit }: PersonsText) =>
     handed !== undefined &&
-    (submit?.defaultPrevented === false ||
-      handed.isTaken === true ||
-      textOf(field) !== handed.text ||
-      !Element.prototype.checkVisibility.call(field, { visibilityProperty: true }));
+    (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text);
   /**
    * The fields of which all text is one bot's; with that text, once the page is done with it, and what it was to replace: as
    * long as that stands there, the bot has typed nothing.
