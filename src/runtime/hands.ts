@@ -21,7 +21,7 @@ interface Listener {
   clicked(): void;
   takenOver(): void;
   written(by: Writer): void;
-  usedFrame(how: 'text' | 'press'): void;
+  usedFrame(how: 'text' | 'press', place: number): void;
   /** A call of `Hands` for the page's own document. */
   tell(call: string): Promise<unknown>;
   refocus(frame: Session, objectId: string): Promise<boolean>;
@@ -51,8 +51,8 @@ export class PageHands {
       if (name !== 'touched') return;
       if (payload.startsWith(STRAY)) return this.#bring(JSON.parse(payload.slice(STRAY.length)));
       if (!isForeign) this.#isAwayKnown = false;
-      if (payload === 'text in a frame') return this.#listener.usedFrame('text');
-      if (payload === 'press in a frame') return this.#listener.usedFrame('press');
+      const inFrame = /^(text|press) in frame (-?\d+)$/.exec(payload);
+      if (inFrame) return this.#listener.usedFrame(inFrame[1] as 'text' | 'press', Number(inFrame[2]));
       if (payload === 'key') {
         this.#note(frame, executionContextId, false);
         if (isForeign) this.#noteAway(frame, executionContextId);

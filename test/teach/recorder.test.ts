@@ -288,6 +288,38 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(frames.flatMap(([, step]) => [...(step ? [step] : []), 'click Next sends']));
   });
 
+  test('a frame is named, and one that is closed before the task begins is told from one that answers a step', async () => {
+    const { site } = browser;
+    const foreign = site.origin.replace('localhost', '127.0.0.1');
+    site.pages['/notice'] = `<body style="margin: 0"><button style="width: 90px; height: 50px"
+      onclick="parent.postMessage(0, '*')">Got it</button>`;
+    const { view, log } =
+      await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }</style>
+      <iframe title="Cookies" src="${foreign}/notice"></iframe>
+      <iframe title="Film" src="/notice" style="left: 100px"></iframe>
+      <button style="top: 300px">Buy</button><iframe title="Payment" src="/notice" style="left: 200px"></iframe>
+      <script>onmessage = ({ source }) => { for (const frame of document.querySelectorAll('iframe'))
+        if (frame.contentWindow === source && frame.title !== 'Film') setTimeout(() => frame.remove(), 300); }</script>`);
+    const frames = () =>
+      log.steps().flatMap(({ frame }) => (frame ? `${frame.name}${frame.isGone ? ' gone' : ''}` : []));
+    /** Until it counts: the mouse finds a frame only once that has been drawn. */
+    const press = (x: number, seen: string) =>
+      vi.waitUntil(
+        async () => {
+          if (!frames().includes(seen)) await clickAsPerson(view, x, 15);
+          return frames().includes(seen);
+        },
+        { ...soon, interval: 1000 },
+      );
+    await press(15, 'Cookies gone');
+    await press(115, 'Film');
+    await clickAsPerson(view, 15, 310);
+    await press(215, 'Payment');
+    await vi.waitUntil(() => view.run('document.querySelectorAll("iframe").length === 1'), soon);
+    await view.run('new Promise((done) => setTimeout(done, 300))'); // longer than the recorder looks away
+    expect(frames()).toEqual(['Cookies gone', 'Film', 'Payment']);
+  });
+
   test('a text that was dragged into a box is not lost', async () => {
     const { view, click, steps } = await record('<input aria-label="City"><button>Save</button>');
     const page = await view.debug();

@@ -1,5 +1,6 @@
 import type { Hands, PageCalls, StrayKey } from './contract.ts';
 
+/** Frames are told by the place that they, or those around them, have among the page's own (`window[0]`). */
 type Touch =
   | `stray ${string}`
   | 'key'
@@ -7,8 +8,7 @@ type Touch =
   | 'taken over'
   | 'person'
   | 'agent'
-  | 'text in a frame'
-  | 'press in a frame';
+  | `${'text' | 'press'} in frame ${number}`;
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
 
@@ -258,6 +258,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
 
   /** What is pressed without a change to any field. */
   const PRESSED = 'a[href],button,summary,input,[role=button],[role=link],[role=option],[role=tab],[role^=menuitem]';
+  const touchFrame = (how: 'text' | 'press', inner: Window | null = window) => {
+    let outer = inner;
+    while (outer && outer.parent !== outer && outer.parent !== top) outer = outer.parent;
+    let place = top!.length - 1;
+    while (place >= 0 && top![place] !== outer) place--;
+    touch(`${how} in frame ${place}`);
+  };
   /** What the person does in a frame: whoever follows their steps in the page hears nothing else of it. */
   const onFrame = (event: Event) => {
     const [at] = event.composedPath();
@@ -265,20 +272,20 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     if (event instanceof KeyboardEvent) {
       // Some editors take the key, and write by themselves.
       const isText = /^.$/u.test(event.key) && !event.ctrlKey && !event.metaKey && takesText(at);
-      if (isText) touch('text in a frame');
-    } else if (event.type === 'input') touch(takesText(at) ? 'text in a frame' : 'press in a frame');
+      if (isText) touchFrame('text');
+    } else if (event.type === 'input') touchFrame(takesText(at) ? 'text' : 'press');
     else if (
       !takesText(at) &&
       (Element.prototype.closest.call(at, PRESSED) || getComputedStyle(at).cursor === 'pointer')
     )
-      touch('press in a frame');
+      touchFrame('press');
   };
 
   /** Where a frame may run no scripts, ours hear nothing either. Some editors are such frames. */
   const silentFrames = new MutationObserver(([change]) => {
     const inner = change!.target.ownerDocument;
     const field = inner && (get(inner, 'activeElement') as HTMLElement | null);
-    if (field && get(field, 'isContentEditable')) touch('text in a frame');
+    if (field && get(field, 'isContentEditable')) touchFrame('text', inner.defaultView);
   });
   const onFocus = (event: Event) => {
     const [field] = event.composedPath();

@@ -44,10 +44,14 @@ const clickPhrase = (target: TeachTarget | null): string => {
   return target.checked ? `Select ${phrase} (click it only if it is not selected)` : `Click ${phrase}`;
 };
 
+const framePhrase = ({ frame }: TeachStep): string =>
+  frame?.name ? `the frame «${frame.name}»` : 'a frame of the page';
+
 /** What typing does to the text that the field may hold. `value` is empty where the person emptied the field. */
-export const typePhrase = ({ edit, joint, target }: TeachStep, value: string): string => {
+export const typePhrase = (step: TeachStep, value: string): string => {
+  const { edit, joint, target } = step;
   const field = targetPhrase(target);
-  if (!target) return 'The person writes into a frame of the page, where no bot can type';
+  if (!target) return `The person writes into ${framePhrase(step)}, where no bot can type`;
   if (edit === 'changed') return `The person changes a part of the text in ${field} (a skill cannot repeat that)`;
   if (!value) return `Empty ${field}`;
   if (edit === 'replaced') return `Replace the whole text in ${field} with ${value}`;
@@ -70,7 +74,10 @@ const stepPhrase = (step: TeachStep): string => {
         : typePhrase(step, valuePhrase(step));
     case 'select':
       if (step.value) return `Choose ${valuePhrase(step)} in ${phrase}`;
-      return `The person drags ${phrase} or uses a shortcut${step.target ? ' there' : ', or presses something in a frame'} (a skill cannot repeat that)`;
+      if (step.frame?.isGone)
+        return `The person closes ${framePhrase(step)} (passed over where the page does not show it)`;
+      if (step.frame) return `The person presses something in ${framePhrase(step)}, where no bot has hands`;
+      return `The person drags ${phrase} or uses a shortcut there (a skill cannot repeat that)`;
     case 'press':
       return `Press ${step.key ?? 'Enter'}${step.target ? ` in ${phrase}` : ''}`;
     case 'scroll':

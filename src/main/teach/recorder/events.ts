@@ -74,7 +74,9 @@ export const RawPageEvent = z.discriminatedUnion('t', [
   }),
   z.object({ t: z.literal('key'), key: WebActionKey, target: anyTarget, context, act }),
   z.object({ t: z.literal('scroll'), dy: z.number() }),
-  z.object({ t: z.literal('frame'), how: z.enum(['text', 'press']) }), // within a frame, where no bot has hands
+  z.object({ t: z.literal('frame'), how: z.enum(['text', 'press']), place: z.int(), use: z.int() }), // in a frame, where no bot has hands
+  z.object({ t: z.literal('frameName'), use: z.int(), name: pageText }), // told later, if at all: the page may have gone on
+  z.object({ t: z.literal('frameGone'), use: z.int() }), // soon after that press
 ]);
 export type RawPageEvent = z.infer<typeof RawPageEvent>;
 

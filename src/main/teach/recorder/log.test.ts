@@ -74,7 +74,7 @@ test('a click that loads the same address anew navigates; a change within the pa
 test('what is written in a frame is one step, and loses no text that was typed before it', () => {
   const { log, tell } = started();
   log.personInput(0, 'key');
-  for (let keys = 0; keys < 3; keys++) tell({ t: 'frame', how: 'text' });
+  for (let keys = 0; keys < 3; keys++) tell({ t: 'frame', how: 'text', place: 0, use: keys });
   tell({ t: 'type', target: { role: 'textbox', name: 'Subject' }, chars: 5 }); // from a busy page
   expect(log.steps().map(({ target }) => target?.name)).toEqual([undefined, undefined, 'Subject']);
 });

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { BOT_TEACH_MAX_STEPS, type TeachParam } from '@halvek/shared/domain/teach/skill';
-import { TeachStep, type TeachTarget, type TeachValue } from '@halvek/shared/domain/teach/step';
+import { isOnTheWay, TeachStep, type TeachTarget, type TeachValue } from '@halvek/shared/domain/teach/step';
 import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
 import type { RequestChannel } from '../../../runtime/watch.ts';
@@ -48,6 +48,10 @@ export class TeachLog {
   #keyedSinceStep = false;
   #scrollInputAt = -Infinity;
   #isDragging = false;
+  /** The steps in frames, with the place of each frame and the number of the last press or key there. */
+  readonly #framed: { step: TeachStep; place: number; lastUse: number }[] = [];
+  /** When the page last sent something to the account's site. */
+  #wroteAt = -Infinity;
 
   constructor(site: string, startUrl?: string) {
     this.#site = site;
@@ -79,7 +83,8 @@ export class TeachLog {
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
     else if (event.t === 'select') this.#selected(where, event);
-    else if (event.t === 'frame') this.#usedFrame(where, event.how);
+    else if (event.t === 'frame') this.#usedFrame(where, event);
+    else if (event.t === 'frameName' || event.t === 'frameGone') this.#toldOfFrame(event);
     else this.#acted(where, event);
   }
 
@@ -102,7 +107,9 @@ export class TeachLog {
 
   /** A request of the page for which `isWrite` holds. */
   write(at: number, url: string, channel: RequestChannel): void {
-    this.#sends.wrote({ at, any: channel === 'http' && isSameTeachSite(url, this.#site) }, this.#list);
+    const any = channel === 'http' && isSameTeachSite(url, this.#site);
+    if (any) this.#wroteAt = at;
+    this.#sends.wrote({ at, any }, this.#list);
   }
 
   #scrolled(where: Where, dy: number): void {
@@ -148,14 +155,35 @@ export class TeachLog {
   }
 
   /** Told as it happens, though a text that was typed before it may still be on its way. */
-  #usedFrame(where: Where, how: 'text' | 'press'): void {
+  #usedFrame(where: Where, { how, place, use }: EventOf<'frame'>): void {
     const kind = how === 'text' ? 'type' : 'select';
-    const last = this.#list.at(-1);
-    if (last?.kind === kind && !last.target && last.page === where.page) return;
+    const [last, framed] = [this.#list.at(-1), this.#framed.at(-1)];
+    if (last && last === framed?.step && last.kind === kind && last.page === where.page && framed.place === place) {
+      framed.lastUse = use;
+      last.frame!.isGone = false;
+      return;
+    }
     const hasKeyed = this.#keyedSinceStep;
-    this.#add({ ...where, kind, ...(how === 'text' && { edit: 'changed' }) });
+    const frame = { name: '', isGone: false };
+    const step = this.#add({ ...where, kind, frame, ...(how === 'text' && { edit: 'changed' }) });
     this.#keyedSinceStep = hasKeyed;
+    if (step) this.#framed.push({ step, place, lastUse: use });
     if (how === 'text') this.#typedYet = true;
+  }
+
+  #toldOfFrame(event: EventOf<'frameName' | 'frameGone'>): void {
+    const framed = this.#framed.find(({ lastUse }) => lastUse >= event.use);
+    if (!framed) return;
+    const { step, lastUse } = framed;
+    const frame = step.frame!;
+    if (event.t === 'frameName') {
+      frame.name = this.#clean(event.name);
+      return;
+    }
+    framed.place = -1; // by now another one's
+    // A payment's dialog goes away, too. But it has come as the answer to a step, and the site hears of it.
+    const isAsked = !this.#list.slice(0, this.#list.indexOf(step)).every(isOnTheWay) || this.#wroteAt >= step.at;
+    frame.isGone = step.kind === 'select' && frame.name !== '' && lastUse === event.use && !isAsked;
   }
 
   #typed(where: Where, event: EventOf<'type'>): void {

@@ -22,3 +22,4 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
 
 export const addDigestsScript = (digests: string[]): string => `recorder.addDigests(${JSON.stringify(digests)})`;
 export const FLUSH_SCRIPT = 'recorder.flush()';
+export const usedFrameScript = (place: number, use: number): string => `recorder.usedFrame(${place}, ${use})`;

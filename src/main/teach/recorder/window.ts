@@ -6,7 +6,7 @@ import { type FramedPage, openAccountWindow, type OpenWindow } from '../../brows
 import { PageDownloads } from '../../browser/downloads.ts';
 import { profileOf } from '../../browser/profiles.ts';
 import { parseRecorderMessage, type PersonInputKind, type StampedPageEvent } from './events.ts';
-import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript } from './script.ts';
+import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript, usedFrameScript } from './script.ts';
 
 /** The page may hang. */
 const LAST_WORD_MS = 500;
@@ -100,7 +100,11 @@ const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: Te
     onNavigate(Date.now(), url, !sameDocument);
     if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
   });
-  view.on('usedFrame', (how) => onPage({ at: Date.now(), url: view.url, event: { t: 'frame', how } }));
+  let uses = 0;
+  view.on('usedFrame', (how, place) => {
+    onPage({ at: Date.now(), url: view.url, event: { t: 'frame', how, place, use: ++uses } });
+    view.run(usedFrameScript(place, uses), TEACH_WORLD).catch(ignore);
+  });
   return watch(view, {
     world: TEACH_WORLD,
     script: teachRecordScript(echo().key),

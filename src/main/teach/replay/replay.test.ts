@@ -30,7 +30,14 @@ const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null 
 /** Every call takes `callMs`; `refusals` meet the first acts; what is `late` comes with the third look. */
 const site = (
   controls = FORM,
-  { refusals = [] as string[], callMs = 100, truncated = false, late = [] as Control[], reloadsAt = 0 } = {},
+  {
+    refusals = [] as string[],
+    callMs = 100,
+    truncated = false,
+    late = [] as Control[],
+    reloadsAt = 0,
+    frameNames = [] as string[],
+  } = {},
 ) => {
   const acts: string[] = [];
   const manners: object[] = [];
@@ -50,7 +57,7 @@ const site = (
     return {
       ...WebPageElements.parse(page),
       window,
-      scan: { document: Number(looks >= reloadsAt), elements, fields: [], places, focusedIndex, truncated },
+      scan: { document: Number(looks >= reloadsAt), elements, fields: [], places, frameNames, focusedIndex, truncated },
     };
   };
   const executor = new TeachExecutor({
@@ -192,6 +199,16 @@ test.each([
   const { reason } = await run(skillFile([step]), { who: 'Ana' });
   expect(reason).toBe(manner ? null : 'held-text');
   expect(manners).toMatchObject(manner ? [manner] : []);
+});
+
+test('a cookie notice that was closed while teaching is passed over, unless it shows again or there is no other task', async () => {
+  const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };
+  const open: StepFields = { kind: 'navigate', url: 'https://crm.example/' };
+  const task = skillFile([open, close, click('Save', ALLOWED)]);
+  expect(await site().run(task)).toMatchObject({ status: 'done', passedOver: [2] });
+  const handedBack = { reason: 'select', atStep: 2, passedOver: [] };
+  expect(await site(FORM, { frameNames: ['Cookies'] }).run(task)).toMatchObject(handedBack);
+  expect(await site().run(skillFile([open, close]))).toMatchObject(handedBack);
 });
 
 test('values: passed, from the example, skipped, or without a parameter', async () => {

@@ -4,7 +4,7 @@ import {
   BOT_TEACH_RUN_MAX_MS,
   type TaughtSkillFile,
 } from '@halvek/shared/domain/teach/skill';
-import { isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+import { isOnTheWay, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
@@ -22,7 +22,7 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
 type Page = WebPageElements & {
-  scan: Pick<WebPageScan, 'document' | 'elements' | 'fields' | 'places' | 'focusedIndex' | 'truncated'>;
+  scan: Pick<WebPageScan, 'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated'>;
 };
 
 /** What a replay needs of the web tool port. */
@@ -86,6 +86,8 @@ export class Replay {
   readonly #caller: WebCaller;
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
+  /** Steps with nothing left to do, counted from 1. */
+  readonly #passedOver: number[] = [];
   /** The position of the step that is under way. */
   #at = 0;
   #page: Page | undefined;
@@ -111,12 +113,16 @@ export class Replay {
         await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
         this.#at = blockEnd ?? this.#at + 1;
       }
-      return resultOf(file, this.#at, null, this.#page);
+      return this.#result(null);
     } catch (error) {
-      return resultOf(file, this.#at, handBackFor(error), this.#page);
+      return this.#result(handBackFor(error));
     } finally {
       this.#ended.abort();
     }
+  }
+
+  #result(stop: HandBack | null): TeachRunResult {
+    return { ...resultOf(this.#request.file, this.#at, stop, this.#page), passedOver: this.#passedOver };
   }
 
   /** An act on a page that has changed was not done, so the step can be judged anew. Suggestions often come late. */
@@ -194,6 +200,7 @@ export class Replay {
   }
 
   async #choose(step: TeachStep): Promise<void> {
+    if (await this.#isGone(step)) return void this.#passedOver.push(this.#at + 1);
     if (step.target?.role !== 'select') throw new HandBack('select'); // such as a suggestion, or a colour
     const text = this.#valueFor(step);
     if (text === null) return;
@@ -205,6 +212,13 @@ export class Replay {
     const { finalUrl: url, scan } = this.#page!;
     this.#unsent = { at: this.#at, ...this.#unsent, url, document: scan.document };
     this.#bound.push(text);
+  }
+
+  /** A cookie notice that was closed while teaching seldom comes again. In a task of nothing else, the press was the task. */
+  async #isGone({ frame }: TeachStep): Promise<boolean> {
+    if (!frame?.isGone || this.#request.file.steps.every(isOnTheWay)) return false;
+    for await (const { scan } of this.#looksHere()) if (scan.frameNames.includes(frame.name)) return false;
+    return true;
   }
 
   /** The key goes to whatever has the focus. A click into a box is no step, so the run itself sees to that. */
@@ -302,13 +316,18 @@ export class Replay {
     return null;
   }
 
-  /** The page as it is, then as it settles, then further down. */
-  async *#looks(): AsyncGenerator<Page> {
+  /** The page as it is, then as it settles. */
+  async *#looksHere(): AsyncGenerator<Page> {
     yield this.#current();
     for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
     }
+  }
+
+  /** The same, then further down. */
+  async *#looks(): AsyncGenerator<Page> {
+    yield* this.#looksHere();
     for (let round = 0; round < SCROLL_ROUNDS && this.#page?.scan.truncated; round++)
       yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
   }

@@ -8,6 +8,8 @@ export interface TeachRunResult {
   total: number;
   /** Counted from 1. */
   atStep: number | null;
+  /** Presses in frames that have not come again, counted likewise. */
+  passedOver: number[];
   reason: TeachReplayRefusal | null;
   /** Code and message of a refusal by the web tools; the message may also be the replay's own. */
   code: string | null;
@@ -50,6 +52,7 @@ export const resultOf = (
     stepsDone,
     total: steps.length,
     atStep: stepsDone < steps.length ? stepsDone + 1 : null,
+    passedOver: [],
     reason: stop?.reason ?? null,
     code: null,
     message: null,

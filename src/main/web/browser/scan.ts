@@ -57,6 +57,8 @@ const Scan = z.object({
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */
   places: z.array(z.object({ same: z.int(), around: z.string() })),
+  /** For them, too: of all pages within the page, however small. */
+  frameNames: z.array(z.string()),
   truncated: z.boolean(),
   focusedIndex: z.int().transform((index) => (index < 0 ? null : index)),
   media: z.array(Media).transform((media) => media.filter(({ imageUrl }) => isHttps(imageUrl))),

@@ -33,6 +33,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const isFrame = (element: Element) => /^(i?frame|embed|object)$/.test(tag(element));
   /** null where the browser shows another site's document, or none that we could read. */
   const documentIn = (frame: Element): Document | null => get(frame as HTMLIFrameElement, 'contentDocument') ?? null;
+  const windowIn = (frame: Element): Window | null => get(frame as HTMLIFrameElement, 'contentWindow') ?? null;
   const norm = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim();
 
   const remembered = <T>(answer: (element: Element) => T) => {
@@ -214,6 +215,13 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
         norm(unheardText(element)) ||
         neighbourText(element, authoredText),
     );
+  /** By its title, or the site that it shows. Empty where neither tells it from others. */
+  const frameName = (frame: Element): string =>
+    clampName(
+      norm(attr(frame, 'title')) ||
+        norm(attr(frame, 'aria-label')) ||
+        (URL.parse(attr(frame, 'src') ?? '', document.baseURI)?.host ?? ''),
+    );
   let labelled: Set<Element | null> | undefined;
   /** The name of a link or button that has nothing but its words, as most do: found much faster. Else undefined. */
   const plainNameOf = (element: Element): string | undefined => {
@@ -296,6 +304,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isText,
     isElement,
     isFrame,
+    frameName,
+    windowIn,
     documentIn,
     norm,
     flatten,

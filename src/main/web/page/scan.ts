@@ -12,6 +12,7 @@ export const scan = (
 ) => {
   const { get } = page;
   const [MIN_FRAME, MAX_FRAMES, MAX_FIXED] = [5000, 10, 300];
+  const FRAMES = 'iframe,frame,embed,object';
   const found = page
     .candidateElements()
     .values()
@@ -82,7 +83,7 @@ export const scan = (
       const month = monthOf(kept[index]!, name);
       return month ? [{ index, month }] : [];
     }),
-    frames: page.all(document, 'iframe,frame,embed,object').flatMap(frameAt).slice(0, MAX_FRAMES),
+    frames: page.all(document, FRAMES).flatMap(frameAt).slice(0, MAX_FRAMES),
     captions: elements.flatMap(({ index, role, name }) => {
       // A list that the page draws itself is called what is chosen in it.
       const isUnnamed = !name || (role === 'select' && !(kept[index] instanceof HTMLSelectElement));
@@ -109,6 +110,7 @@ export const scan = (
       return isPlain ? [{ index, url: element.href }] : [];
     }),
     places: places ? page.placesOf(kept) : [],
+    frameNames: places ? page.all(document, FRAMES).filter(page.showsFrame).map(page.frameName) : [],
     truncated: found.length > max,
     focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,
     // Beside the records: a carousel that swaps its picture must not make a list stale.

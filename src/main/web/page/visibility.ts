@@ -31,6 +31,9 @@ export const visibility = (before: Elements) => {
     return isMarked ? [...(get(element as HTMLInputElement, 'labels') ?? [])].find(isShown) : undefined;
   };
   const visible = (element: Element) => handleOf(element) !== undefined;
+  const showsFrame = (frame: Element): boolean =>
+    isShown(frame) &&
+    Element.prototype.checkVisibility.call(frame, { opacityProperty: true, visibilityProperty: true });
   const inView = (element: Element): boolean => {
     const { left, top, right, bottom } = boxOf(handleOf(element) ?? element);
     return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
@@ -167,6 +170,7 @@ export const visibility = (before: Elements) => {
     INTERACTIVE,
     handleOf,
     visible,
+    showsFrame,
     composedParent,
     isHit,
     clipped,

@@ -11,7 +11,7 @@ import {
 import type { ReactNode } from 'react';
 import { Badge } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
-import { deedOf, isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
+import { deedOf, isFramed, isSecret, shortPath, stepHints, targetLabel } from './steps.ts';
 
 const ICON = {
   navigate: Globe,
@@ -69,7 +69,8 @@ function StepSummary({ step }: { step: TeachStep }) {
         </span>
       )}
       {target && <span className="dim">{t(`bots.teach.step.role.${target.role}`)}</span>}
-      {!target && kind === 'select' && <span className="dim">{t('bots.teach.step.page')}</span>}
+      {isFramed(step) && <span className="dim">{t('bots.teach.step.frame')}</span>}
+      {!target && !isFramed(step) && kind === 'select' && <span className="dim">{t('bots.teach.step.page')}</span>}
       {label && <span className="ink">«{label}»</span>}
       {kind === 'navigate' && (
         <span className="font-mono text-11" title={step.url ?? undefined}>

@@ -9,6 +9,10 @@ import {
 export const isSecret = ({ value, target }: TeachStep): boolean =>
   value?.kind === 'redacted' || target?.credential === true;
 
+/** Older recordings don't name the frame. */
+export const isFramed = ({ frame, kind, target }: TeachStep): boolean =>
+  frame !== undefined || (kind === 'type' && target === null);
+
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
   const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
@@ -18,8 +22,9 @@ export const stepHints = (step: TeachStep) => {
     [
       isSecret(step) && 'redacted',
       step.offSite && 'offSite',
-      step.kind === 'select' && step.target?.role !== 'select' && 'select',
-      step.edit === 'changed' && 'changed',
+      isFramed(step) && (step.frame?.isGone ? 'frameGone' : 'framed'),
+      !isFramed(step) && step.kind === 'select' && step.target?.role !== 'select' && 'select',
+      !isFramed(step) && step.edit === 'changed' && 'changed',
       isIrreversible && step.kind !== 'type' && 'destructive',
       isTeachSendStep(step) && !isAllowed && 'confirm',
     ] as const
@@ -36,8 +41,10 @@ export const deedOf = (step: TeachStep) => {
   return `kind.${step.kind === 'select' && !step.value ? 'byHand' : step.kind}` as const;
 };
 
-export const targetLabel = ({ target }: TeachStep): string =>
-  target ? [(target.name || target.label || target.nearby).trim(), target.month].filter(Boolean).join(', ') : '';
+export const targetLabel = ({ target, frame }: TeachStep): string =>
+  target
+    ? [(target.name || target.label || target.nearby).trim(), target.month].filter(Boolean).join(', ')
+    : (frame?.name ?? '');
 
 /** Where a step that opens a page leads. */
 export const shortPath = ({ url, page }: TeachStep): string => {

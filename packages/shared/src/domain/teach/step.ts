@@ -61,6 +61,13 @@ export const TeachEdit = z.enum([
 ]);
 export type TeachEdit = z.infer<typeof TeachEdit>;
 
+/** A page within the page, in which the step was done. No bot has hands there. */
+export const TeachFrame = z.object({
+  name: targetText,
+  /** It stood there before the person did anything, and went away with this press, as a cookie notice does. */
+  isGone: z.boolean().default(false),
+});
+
 export const BOT_TEACH_PAGE_MAX = 300;
 
 export const TeachStep = z.object({
@@ -83,6 +90,7 @@ export const TeachStep = z.object({
   joint: text(20).optional(), // stands between the old text and the added one: a line break, the mark of a list
   takenAt: text(1).optional(), // the page took the text out of the field, at this sign if there was one: it became a label
   presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
+  frame: TeachFrame.optional(),
 });
 export type TeachStep = z.infer<typeof TeachStep>;
 
@@ -122,3 +130,7 @@ export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructi
 /** Whether a step enters a text that the skill may keep. A secret never is one. */
 export const canFixStep = ({ kind, value, target }: Pick<TeachStep, 'kind' | 'value' | 'target'>): boolean =>
   (kind === 'type' || kind === 'select') && value !== null && value.kind !== 'redacted' && !target?.credential;
+
+/** Whether a step only leads to where the task begins. */
+export const isOnTheWay = ({ kind, frame }: Pick<TeachStep, 'kind' | 'frame'>): boolean =>
+  kind === 'navigate' || kind === 'scroll' || frame?.isGone === true;

@@ -80,7 +80,7 @@ export const teach = {
       added: 'Add to the end of',
       changed: 'Change the text of',
       emptied: 'Empty',
-      framed: 'Write in a frame of the page',
+      framed: 'Write',
     },
     role: {
       link: 'link',
@@ -92,6 +92,7 @@ export const teach = {
       other: 'element',
     },
     page: 'in the page',
+    frame: 'in a frame',
     param: '‹{{name}}›',
     redacted: '••• (the person signs in)',
   },
@@ -106,7 +107,7 @@ export const teach = {
     },
     select: {
       label: 'handed to the bot',
-      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, and neither a drag nor a press in a frame can be repeated; the bot is told what you did, and goes on from there by itself. Remove the step if it only closed a cookie notice or an advertisement.',
+      tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, nor a drag repeated; the bot is told what you did, and goes on from there by itself.',
     },
     destructive: {
       label: 'asks first: {{term}}',
@@ -114,7 +115,15 @@ export const teach = {
     },
     changed: {
       label: 'you change the text',
-      tip: 'You changed a part of the text in this field, or wrote in a frame, where no bot can type. The skill stops here and you do this step.',
+      tip: 'You changed a part of the text in this field. The skill stops here and you do this step.',
+    },
+    framed: {
+      label: 'you do this step',
+      tip: 'A frame is a page within the page, in which no bot can type or press. The skill stops here and you do this step. Remove it if the task does not need it, such as a press on an advertisement.',
+    },
+    frameGone: {
+      label: 'only if it shows again',
+      tip: 'You closed this before you began, like a cookie notice. The skill passes over it while the page does not show it. If it shows again, the skill stops here and you close it.',
     },
     confirm: {
       label: 'you send or confirm',

@@ -83,7 +83,7 @@ export const teach: Translation<typeof en> = {
       added: 'Acrescentar ao fim de',
       changed: 'Alterar o texto de',
       emptied: 'Esvaziar',
-      framed: 'Escrever em um quadro da página',
+      framed: 'Escrever',
     },
     role: {
       link: 'link',
@@ -95,6 +95,7 @@ export const teach: Translation<typeof en> = {
       other: 'elemento',
     },
     page: 'na página',
+    frame: 'em um quadro',
     param: '‹{{name}}›',
     redacted: '••• (a pessoa faz login)',
   },
@@ -109,7 +110,7 @@ export const teach: Translation<typeof en> = {
     },
     select: {
       label: 'passado ao bot',
-      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, e arrastar ou clicar em um quadro não pode ser repetido; o bot fica sabendo o que você fez e continua dali por conta própria. Remova o passo se ele só fechou um aviso de cookies ou um anúncio.',
+      tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, nem arrastar pode ser repetido; o bot fica sabendo o que você fez e continua dali por conta própria.',
     },
     destructive: {
       label: 'pergunta antes: {{term}}',
@@ -117,7 +118,15 @@ export const teach: Translation<typeof en> = {
     },
     changed: {
       label: 'você altera o texto',
-      tip: 'Você alterou uma parte do texto deste campo, ou escreveu em um quadro, onde nenhum bot consegue digitar. A skill para aqui e você faz este passo.',
+      tip: 'Você alterou uma parte do texto deste campo. A skill para aqui e você faz este passo.',
+    },
+    framed: {
+      label: 'você faz este passo',
+      tip: 'Um quadro é uma página dentro da página, onde nenhum bot consegue digitar nem clicar. A skill para aqui e você faz este passo. Remova-o se a tarefa não precisa dele, como um clique em um anúncio.',
+    },
+    frameGone: {
+      label: 'só se aparecer de novo',
+      tip: 'Você fechou isto antes de começar, como um aviso de cookies. A skill pula este passo enquanto a página não mostrar o quadro. Se ele aparecer de novo, a skill para aqui e você o fecha.',
     },
     confirm: {
       label: 'você envia ou confirma',
