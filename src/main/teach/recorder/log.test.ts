@@ -162,6 +162,11 @@ test.each([
   ['OK', ['Publish it?'], null],
   ['Add to cart', ['Total: €50'], null],
   ['Save', ['Price: US$ 50'], null],
+  ['Yes', ['Archive invoice 12 (€1,050)?'], null],
+  ['Sim', ['Arquivar a fatura 12 (R$ 50)?'], null],
+  ['Yes', ['Archive invoice 12 (€50)?', 'Fee: €2'], '€2'],
+  ['Yes', ['Archive 9 photos for €5?'], '€5'],
+  ['Yes', ['Archive invoice 12 and settle €50?'], '€50'],
 ])('%j below %j pays by the term %s', (pressed, question, term) => expect(payingTerm(pressed, question)).toBe(term));
 
 test('the 201st step is refused, and that is told', () => {

@@ -30,6 +30,8 @@ const PAYING_VERB =
 /** With a sum above it, such an answer pays that sum. A bare "Send" also sends a letter about it. */
 const ANSWER =
   /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e|i|book(?:ing)?|reserv(?:e|ation|ar?))(?!\p{L}))+\P{L}*$/u;
+/** Moves no money, whatever sum it names; unless it is "for" that sum, or "and" something else follows. */
+const FREE_QUESTION = /^(?:archive|arquivar)(?: (?!(?:and|then|for|e|por|depois)\b)(?:[^\s?!:;,]|,(?=\d))+)+\?$/;
 const TANGLED = ' (+ more)';
 /** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
 const HARMLESS = wholeWords(
@@ -63,7 +65,8 @@ export const payingTerm = (pressed: string, question: readonly string[]): string
   const verb = PAYING_VERB.exec(label)?.[0];
   if (verb || !ANSWER.test(label)) return verb ?? null;
   // Together, as the sign of a currency can stand in a line of its own.
-  return SUMS.exec([label, ...question.map(webPlainText)].join(' '))?.[0] ?? null;
+  const lines = question.map(webPlainText).filter((line) => !FREE_QUESTION.test(line.trim()));
+  return SUMS.exec([label, ...lines].join(' '))?.[0] ?? null;
 };
 
 /** By the words of the control that is pressed, and of the question that it answers. */
