@@ -345,6 +345,21 @@ describe("a bot's tools", () => {
     expect(signedOut.acts).toEqual([]);
   });
 
+  test.each([
+    [
+      'web/grant-required',
+      'Ask the user with web_login_request (account "crm") and wait with web_login_wait. Then continue from step 5',
+    ],
+    [
+      'web/actions-not-allowed',
+      'turn on "Let bots act here" for it in Web accounts, and say what you would do there. Then',
+    ],
+    ['web/turn-limit', 'You cannot go on by hand either: tell the user.'],
+    ['web/unsaved-text', 'Continue from step 5 yourself'],
+  ])('say what to do after %s', async (code, advice) => {
+    expect((await call('bot_skill_run', site(FORM, { refusals: [code] }))).next).toContain(advice);
+  });
+
   test('tell a failure as one', async () => {
     const replies = [
       await call('bot_skill_run', site(FORM, { refusals: ['web/turn-limit'] })),

@@ -80,6 +80,9 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   const distinct = [...new Map(namesakes.map((one) => [places[one.index]!.same, one])).values()];
   const { around = isOneOfSeveral(target) ? null : '' } = target;
   if (around === null) return namesakes.length > 1 ? onlyOne(distinct) : 'ambiguous-target';
+  // Many a long form has its button above and below, and one of them is of another kind.
+  if (around === '?' && distinct.length === target.exactTwins && target.role === 'button')
+    return onlyOne(distinct.filter(({ inputType, name }) => inputType === target.inputType && name === target.name));
   return onlyOne(distinct.filter(({ index }) => around !== '?' && places[index]!.around === around));
 };
 

@@ -1,7 +1,9 @@
 import type { TeachRecording } from '@halvek/shared/domain/teach/recording';
+import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { Check, GraduationCap, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, LoadingLines, Problem } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
 import { ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { TaughtSkillPanel } from './TaughtSkillPanel.tsx';
@@ -17,14 +19,14 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
   const { data, error, loading, change, reload } = useTeachRecording();
   const [starting, setStarting] = useState<StartForm | null>(null);
   const [openSkill, setOpenSkill] = useState<string | null>(null);
-  const [savedName, setSavedName] = useState<string | null>(null);
+  const [saved, setSaved] = useState<TaughtSkill | null>(null);
   const recording = data?.recording;
   const show = (next: TeachRecording | null) => {
     change({ isAvailable: true, recording: next });
     if (next) reload(); // its next state may have been pushed before this answer came
   };
   const start = (form: StartForm) => {
-    setSavedName(null);
+    setSaved(null);
     setStarting(form);
   };
   const leave = async ({ id, description, accountId, startUrl }: TeachRecording, how: Leaving) => {
@@ -46,9 +48,9 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
           recording={recording}
           draft={recording.draft}
           onLeave={(how) => leave(recording, how)}
-          onSaved={({ name }) => {
+          onSaved={(skill) => {
             show(null);
-            setSavedName(name);
+            setSaved(skill);
           }}
         />
       );
@@ -69,12 +71,7 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
         <div className="page">
           <div className="page-column form grid-cols-[minmax(0,1fr)]">
             <p className="dim">{t('bots.teach.subtitle')}</p>
-            {savedName && (
-              <p className="banner rounded-md" role="status">
-                <Check className="icon accent" />
-                {t('bots.teach.savedNotice', { name: savedName })}
-              </p>
-            )}
+            {saved && <SavedNotice skill={saved} />}
             <Problem>{error?.message}</Problem>
             {loading ? <LoadingLines /> : <TaughtSkillsList onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />}
           </div>
@@ -96,6 +93,22 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
         />
       )}
     </>
+  );
+}
+
+/** With what is left to do before a bot can run it. */
+function SavedNotice({ skill: { name, botIds, accountId } }: { skill: TaughtSkill }) {
+  const t = useText();
+  const bot = useApp((state) => state.bots).find(({ id }) => botIds.includes(id))?.name;
+  const account = useApp((state) => state.webAccounts).find(({ id }) => id === accountId);
+  return (
+    <p className="banner rounded-md" role="status">
+      <Check className="icon accent" />
+      <span>
+        {bot ? t('bots.teach.saved.ask', { name, bot }) : t('bots.teach.saved.pickBots', { name })}
+        {account?.actionsAllowed === false && ` ${t('bots.teach.saved.letAct', { account: account.label })}`}
+      </span>
+    </p>
   );
 }
 

@@ -6,7 +6,11 @@ export const teach = {
   entryLive: 'Recording…',
   back: 'Back to bots',
   cancel: 'Cancel',
-  savedNotice: 'Skill “{{name}}” saved. Pick the bots that may use it below.',
+  saved: {
+    ask: 'Skill “{{name}}” saved. Now ask {{bot}} for the task in a conversation.',
+    pickBots: 'Skill “{{name}}” saved. No bot may use it yet: pick its bots under “Edit”.',
+    letAct: 'Before that, turn on “Let bots act here” for the account {{account}} in Web accounts.',
+  },
   error: {
     generic: 'Something went wrong.',
     busy: 'Another recording is already running. Stop or cancel it first.',
@@ -142,7 +146,7 @@ export const teach = {
     successCheck: 'How to tell it worked',
     successCheckHint: 'A sign the bot can look for on the page at the end.',
     params: 'Parameters',
-    paramsHint: 'Values a bot fills in each time it runs the skill. Every text you typed became one.',
+    paramsHint: 'Values a bot fills in each time it runs the skill. Every text you typed or chose became one.',
     paramsEmpty: 'This skill has no parameters; it does the same thing every time.',
     paramUnused: 'no step uses it',
     paramRequired: 'Required',

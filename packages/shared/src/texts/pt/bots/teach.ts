@@ -9,7 +9,11 @@ export const teach: Translation<typeof en> = {
   entryLive: 'Gravando…',
   back: 'Voltar aos bots',
   cancel: 'Cancelar',
-  savedNotice: 'Skill “{{name}}” salva. Escolha abaixo os bots que podem usá-la.',
+  saved: {
+    ask: 'Skill “{{name}}” salva. Agora peça a tarefa a {{bot}} em uma conversa.',
+    pickBots: 'Skill “{{name}}” salva. Nenhum bot pode usá-la ainda: escolha os bots em “Editar”.',
+    letAct: 'Antes, ligue “Deixar os bots agirem aqui” na conta {{account}}, em Contas web.',
+  },
   error: {
     generic: 'Algo deu errado.',
     busy: 'Já existe uma gravação em andamento. Pare ou cancele ela primeiro.',
@@ -146,7 +150,8 @@ export const teach: Translation<typeof en> = {
     successCheck: 'Como saber que funcionou',
     successCheckHint: 'Um sinal que o bot pode procurar na página no final.',
     params: 'Parâmetros',
-    paramsHint: 'Valores que o bot preenche cada vez que executa a skill. Cada texto que você digitou virou um.',
+    paramsHint:
+      'Valores que o bot preenche cada vez que executa a skill. Cada texto que você digitou ou escolheu virou um.',
     paramsEmpty: 'Esta skill não tem parâmetros; ela faz a mesma coisa sempre.',
     paramUnused: 'nenhum passo usa',
     paramRequired: 'Obrigatório',
