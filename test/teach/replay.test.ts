@@ -62,6 +62,29 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await it.inPage('document.title')).toBe('rita');
   });
 
+  test('a cookie notice in a frame stops a run only while the page shows it', async () => {
+    const url = `${browser.site.origin}/notice`;
+    const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };
+    const file = skillFile([{ kind: 'navigate', url }, close, typing('Day', 'day')], {
+      accountId: it.accountId,
+      params: [{ name: 'day' }],
+    });
+    const run = {
+      file,
+      params: { day: 'Sunday' },
+      ctx: { botId: 'ada', ...it.turn },
+      signal: new AbortController().signal,
+    };
+    const frame = (style: string) => `<iframe title="Cookies" srcdoc="<button>OK</button>" style="${style}"></iframe>`;
+    for (const [style, result] of [
+      ['height: 30px', { reason: 'select', atStep: 2 }],
+      ['display: none', { status: 'done', passedOver: [2] }],
+    ] as const) {
+      browser.site.pages['/notice'] = `<input aria-label="Day">${frame(style)}`;
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject(result);
+    }
+  });
+
   test('another option is chosen from a list, but nothing where several may belong together', async () => {
     const url = `${browser.site.origin}/club`;
     const options = '<option>Choir<option>Chess<option>Rowing</select>';

@@ -85,7 +85,7 @@ const nextOf = (
     default: {
       const param = paramOf(steps[at - 1]!);
       return param !== null && code === WEB.NOT_ACTIONABLE && steps[at - 1]!.kind === 'select' && !hasSent
-        ? `Step ${at} chooses in a list that has no option "{{${param}}}" of exactly the text that you passed. Find the option that is meant with web_page_elements (account "${accountId}"; \`query\` searches a long list), and run this skill again with its text for \`${param}\`: it has sent nothing yet.`
+        ? `Step ${at} chooses in a list, which has no option of exactly the text that you passed as \`${param}\`. Find the option that is meant with web_page_elements (account "${accountId}"; \`query\` searches a long list), and run this skill again with its text, or with a day as 2027-01-31: nothing was sent yet.`
         : `C${byHand}`;
     }
   }

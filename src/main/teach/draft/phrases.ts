@@ -20,11 +20,8 @@ export const NO_NAME = '(no name)';
 export const targetPhrase = (target: TeachTarget | null): string => {
   if (!target) return 'the page';
   const { role, name, label, nearby, ordinal, month } = target;
-  const which = month
-    ? ` of ${month}`
-    : ordinal > 0
-      ? ` (#${ordinal + 1} ${name ? 'with that' : 'without a'} name)`
-      : '';
+  const isNumbered = ordinal > 0 && (name || !(label || nearby)); // by its place among those of its name
+  const which = month ? ` of ${month}` : isNumbered ? ` (#${ordinal + 1} with that name)` : '';
   return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
 };
 

@@ -40,6 +40,24 @@ test.each<[Named, Named[], number | string]>([
   [EDIT_B, ['Edit'], 'ambiguous-target'],
   ['Edit', [EDIT_A, EDIT_B], 'ambiguous-target'],
   [{ name: 'Edit', around: '?' }, [{ name: 'Edit', around: '?' }, EDIT_A], 'ambiguous-target'],
+  // Above and below a form, as a button of another kind
+  [
+    { name: 'Save', around: '?', inputType: 'submit', exactTwins: 2 },
+    [
+      { name: 'Save', around: '?' },
+      { name: 'Save', inputType: 'submit', around: 'x' },
+    ],
+    1,
+  ],
+  [
+    { name: 'Save', around: '?', inputType: 'submit', exactTwins: 2 },
+    [
+      { name: 'Save', around: '?' },
+      { name: 'Save', inputType: 'submit' },
+      { name: 'Save', around: 'y' },
+    ],
+    'ambiguous-target',
+  ],
   // Links to one address
   ['Edit', ['Edit', { name: 'Edit', same: 0 }], 1],
   [EDIT_B, [EDIT_A, EDIT_B, { ...EDIT_B, same: 1 }], 2],

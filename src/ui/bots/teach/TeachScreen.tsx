@@ -105,8 +105,9 @@ function SavedNotice({ skill: { name, botIds, accountId } }: { skill: TaughtSkil
     <p className="banner rounded-md" role="status">
       <Check className="icon accent" />
       <span>
-        {bot ? t('bots.teach.saved.ask', { name, bot }) : t('bots.teach.saved.pickBots', { name })}
-        {account?.actionsAllowed === false && ` ${t('bots.teach.saved.letAct', { account: account.label })}`}
+        {t('bots.teach.saved.done', { name })}{' '}
+        {account?.actionsAllowed === false && `${t('bots.teach.saved.letAct', { account: account.label })} `}
+        {bot ? t('bots.teach.saved.ask', { bot }) : t('bots.teach.saved.pickBots')}
       </span>
     </p>
   );

@@ -7,9 +7,10 @@ export const teach = {
   back: 'Back to bots',
   cancel: 'Cancel',
   saved: {
-    ask: 'Skill “{{name}}” saved. Now ask {{bot}} for the task in a conversation.',
-    pickBots: 'Skill “{{name}}” saved. No bot may use it yet: pick its bots under “Edit”.',
-    letAct: 'Before that, turn on “Let bots act here” for the account {{account}} in Web accounts.',
+    done: 'Skill “{{name}}” saved.',
+    letAct: 'Turn on “Let bots act here” for the account {{account}} in Web accounts.',
+    pickBots: 'Pick the bots that may use it under “Edit”.',
+    ask: 'Then just ask {{bot}} for the task in a conversation.',
   },
   error: {
     generic: 'Something went wrong.',
@@ -21,7 +22,7 @@ export const teach = {
   start: {
     title: 'Teach a task',
     intro:
-      'A browser window opens, signed in as the account you pick. Do the task there as you normally would; every step is recorded.',
+      'A browser window opens with the account you pick. If the site asks you to sign in, do so as usual. Do the task as you always would; every step is recorded.',
     description: 'What are you teaching?',
     descriptionHint: 'One sentence, in your own words.',
     descriptionPlaceholder: 'e.g. Report a broken printer to the help desk',

@@ -10,9 +10,10 @@ export const teach: Translation<typeof en> = {
   back: 'Voltar aos bots',
   cancel: 'Cancelar',
   saved: {
-    ask: 'Skill “{{name}}” salva. Agora peça a tarefa a {{bot}} em uma conversa.',
-    pickBots: 'Skill “{{name}}” salva. Nenhum bot pode usá-la ainda: escolha os bots em “Editar”.',
-    letAct: 'Antes, ligue “Deixar os bots agirem aqui” na conta {{account}}, em Contas web.',
+    done: 'Skill “{{name}}” salva.',
+    letAct: 'Ligue “Deixar os bots agirem aqui” na conta {{account}}, em Contas web.',
+    pickBots: 'Escolha em “Editar” os bots que podem usá-la.',
+    ask: 'Depois é só pedir a tarefa a {{bot}} em uma conversa.',
   },
   error: {
     generic: 'Algo deu errado.',
@@ -24,7 +25,7 @@ export const teach: Translation<typeof en> = {
   start: {
     title: 'Ensinar uma tarefa',
     intro:
-      'Uma janela do navegador abre, logada na conta que você escolher. Faça a tarefa lá como faria normalmente; cada passo é gravado.',
+      'Uma janela do navegador abre com a conta que você escolher. Se o site pedir login, entre normalmente. Faça a tarefa como sempre; cada passo é gravado.',
     description: 'O que você vai ensinar?',
     descriptionHint: 'Uma frase, com as suas palavras.',
     descriptionPlaceholder: 'ex.: Avisar o suporte de uma impressora com defeito',
