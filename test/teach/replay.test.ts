@@ -146,8 +146,12 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       `<h1>${question}</h1><p>Notes</p><div><button ${more} onclick="document.title += 'yes'">Yes</button></div>`;
     show(below('Publish it?'));
     expect(await run(yes)).toEqual([null, 'yes']);
-    show(below('Delete it?'));
-    expect(await run(yes)).toEqual(['destructive', '']);
+    show(below('Archive invoice 12 (€50)?'));
+    expect(await run(yes)).toEqual([null, 'yes']);
+    for (const question of ['Delete it?', 'Book it for €50?', 'Book it for <i>€</i><b>50?</b>']) {
+      show(below(question));
+      expect(await run(yes)).toEqual(['destructive', '']);
+    }
     show(below('Publish it?', `aria-label="Yes" onmouseenter="textContent = 'Delete'"`));
     expect(await run(yes)).toEqual(['destructive', '']);
 

@@ -31,7 +31,8 @@ const PAYING_VERB =
 const ANSWER =
   /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e|i|book(?:ing)?|reserv(?:e|ation|ar?))(?!\p{L}))+\P{L}*$/u;
 /** Moves no money, whatever sum it names; unless it is "for" that sum, or "and" something else follows. */
-const FREE_QUESTION = /^(?:archive|arquivar)(?: (?!(?:and|then|for|e|por|depois)\b)(?:[^\s?!:;,]|,(?=\d))+)+\?$/;
+const FREE_QUESTION =
+  /^(?:archive|arquivar)(?: (?!(?:and|then|for|with|e|por|com|depois)\b)(?:[^\s?!:;,]|,(?=\d))+)+\?$/;
 const TANGLED = ' (+ more)';
 /** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
 const HARMLESS = wholeWords(

@@ -55,8 +55,9 @@ export const surroundings = (before: Visibility) => {
     for (let level = 0; around && level < LEVELS; level++) {
       if ((level > 0 || !form) && !isSmall(around)) break;
       const said = [...saidIn(around)].map(norm);
-      sum = SUM.exec(said.join(' '))?.slice(0, 1) ?? []; // many a shop writes the currency in an element of its own
       const asked = said.filter((text) => text.includes('?'));
+      const others = said.filter((text) => !asked.includes(text) || !SUM.test(text)); // a whole sum is told with its question
+      sum = SUM.exec(others.join(' '))?.slice(0, 1) ?? []; // many a shop writes the currency in an element of its own
       if (asked.length > 0) return [...asked, ...sum];
       around = parentOf(around);
     }
