@@ -59,7 +59,8 @@ const WAKE_PREFIX = /^(?:(?:ok|hey|ei|oi|e ai) )?halvek[,: ]+/;
 const POLITE_START = new RegExp(
   `^(?:${any(POLITE, 'yes|sim|ok|okay', 'can you|could you|would you|(?:voce )?(?:pode|poderia)')}[, ]+)+`,
 );
-const POLITE_END = new RegExp(`(?:[, ]+${any(POLITE)})+$`);
+/** Tried only where a run of them begins: from each place within a long one, it would read the rest again. */
+const POLITE_END = new RegExp(`(?<![, ]|[, ]${any(POLITE, 'right(?= now)')})(?:[, ]+${any(POLITE)})+$`);
 
 const firstAnswer = (rules: readonly Rule[], clause: Clause): Answer | null => {
   for (const rule of rules) {
@@ -76,7 +77,8 @@ const hideNames = ({ raw, text, ctx }: Clause): Sentence => {
   let shown = text;
   for (const { name } of [...ctx.missions, ...ctx.workspaces, ...ctx.squads]) {
     const said = normalizeHalvekText(name.replace(/\s+/g, ' '));
-    if (splitClauses({ raw: said, text: said }).length > 1) shown = shown.replaceAll(said, 'x'.repeat(said.length));
+    if ([...splitClauses({ raw: said, text: said })].length > 1)
+      shown = shown.replaceAll(said, 'x'.repeat(said.length));
   }
   return { raw, text: shown };
 };

@@ -73,7 +73,8 @@ const among =
 /** By its name or id. Whatever else has several words describes one, and is no value. */
 const asModel: ReadValue = ({ raw }) => {
   const key = (name: string) => fuzzyKey(name).replaceAll(' ', '');
-  const known = modelOptions().find(({ id, label }) => [id, label].some((name) => key(name) === key(raw)));
+  const said = key(raw);
+  const known = modelOptions().find(({ id, label }) => [id, label].some((name) => key(name) === said));
   return known?.id ?? (raw.includes(' ') ? undefined : raw);
 };
 const withDefault = (words: string) => `${maybe('default')}${any(words)}${maybeThen('padrao')}`;

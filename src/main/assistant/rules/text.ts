@@ -42,20 +42,15 @@ interface Part {
   rest: Sentence;
 }
 
-export const splitClauses = (sentence: Sentence): Part[] => {
-  const parts: Part[] = [];
+/** Each only when it is asked for: to cut every rest out of a long text would take time that grows with its square. */
+export function* splitClauses(sentence: Sentence): Generator<Part> {
   let from = 0;
-  const cut = (to?: number) => {
-    const clause = stripEdges(slice(sentence, from, to));
-    if (clause.text) parts.push({ clause, rest: stripEdges(slice(sentence, from)) });
-  };
-  for (const { index, 0: separator } of sentence.text.matchAll(SEPARATOR)) {
-    cut(index);
-    from = index + separator.length;
+  for (const separator of [...sentence.text.matchAll(SEPARATOR), null]) {
+    const clause = stripEdges(slice(sentence, from, separator?.index));
+    if (clause.text) yield { clause, rest: stripEdges(slice(sentence, from)) };
+    if (separator) from = separator.index + separator[0].length;
   }
-  cut();
-  return parts;
-};
+}
 
 export const any = (...words: string[]): string => `(?:${words.join('|')})`;
 /** One of the words with a blank after it, or nothing. */
