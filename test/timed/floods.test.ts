@@ -1,9 +1,11 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { median } from '../bench/compare.ts';
 import { openWorkspace } from '../support/agentsAtWork.ts';
 import { family } from '../support/isRunning.ts';
 import { startApp, until, type App } from '../support/window.ts';
+import { openBareTerminals } from './bareTerminals.ts';
 
 /** Everything that a program can say to a terminal, sensible or not. It runs in the pane. */
 const flood = `
@@ -38,9 +40,16 @@ const memory = ({ pid }: App): number =>
     })
     .reduce((sum, each) => sum + each, 0);
 
+/** Some 36 ms on a quiet machine. */
+const TWO_FRAMES = `new Promise((drawn) => {
+  const start = performance.now();
+  requestAnimationFrame(() => requestAnimationFrame(() => drawn(performance.now() - start)));
+})`;
+
 test('whatever a program prints, the window stays fluent and the pane usable', async () => {
   const app = await startApp();
   onTestFinished(() => app.discard());
+  const bare = await openBareTerminals();
   writeFileSync(`${app.folder}/flood.mjs`, flood);
   const workspaceId = await openWorkspace(app, `${app.folder}/home`);
   const request = { workspaceId, adapter: 'shell', engine: 'real' };
@@ -51,12 +60,12 @@ test('whatever a program prints, the window stays fluent and the pane usable', a
   const before = memory(app);
 
   await type(`'${process.execPath}' '${app.folder}/flood.mjs' ${MEGABYTES}; stty sane; touch '${app.folder}/done'`);
-  const frames: number[] = [];
+  await bare.evaluate(
+    `shells[0].type("while :; do '${process.execPath}' '${app.folder}/flood.mjs' ${MEGABYTES}; done\\r")`,
+  );
+  const frames: number[][] = []; // ours and the bare page's, drawn at once
   const isDone = async () => {
-    frames.push(
-      await app.evaluate(`new Promise((drawn) => { const start = performance.now();
-      requestAnimationFrame(() => requestAnimationFrame(() => drawn(performance.now() - start))); })`),
-    );
+    frames.push(await Promise.all([app, bare].map((page) => page.evaluate(TWO_FRAMES))));
     return existsSync(`${app.folder}/done`);
   };
   await until('the end of the flood', isDone, 100_000);
@@ -66,8 +75,8 @@ test('whatever a program prints, the window stays fluent and the pane usable', a
   await app.sees('calm-2');
   await app.picture('dist/pictures/calm.png');
 
-  frames.sort((a, b) => a - b);
-  expect(frames[frames.length >> 1]).toBeLessThan(250); // two frames; some 36 ms on a quiet machine
+  const [ours, bares] = [0, 1].map((page) => median(frames.map((times) => times[page]!)));
+  expect(ours).toBeLessThan(100 + 4 * bares!);
   await app.send('HeapProfiler.collectGarbage');
   await until('the memory to return', () => memory(app) < before + 200);
 });

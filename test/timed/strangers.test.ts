@@ -1,20 +1,20 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { timed } from '../bench/compare.ts';
 import { answer, connect, openAddresses } from '../support/strangers.ts';
 import { startApp, type App } from '../support/window.ts';
 
 const memory = ({ pid }: App) => Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024;
 
-/** The longest that a call from the window takes meanwhile. */
-const slowestCall = async (app: App, work: Promise<unknown>): Promise<number> => {
+/** The longest that each of these calls takes meanwhile. All begin at once, so that a busy machine holds up all alike. */
+const slowestCalls = async (work: Promise<unknown>, ...calls: (() => Promise<unknown>)[]): Promise<number[]> => {
   let done = false;
   void work.then(() => (done = true));
-  let slowest = 0;
+  const slowest = calls.map(() => 0);
   while (!done) {
-    const start = performance.now();
-    await app.evaluate('evu.settings.get()');
-    slowest = Math.max(slowest, performance.now() - start);
+    const times = await Promise.all(calls.map(timed));
+    for (const [at, time] of times.entries()) slowest[at] = Math.max(slowest[at]!, time);
     await wait(10);
   }
   return slowest;
@@ -41,9 +41,13 @@ test('other programs get nothing at our sockets and ports, and slow nothing down
     await wait(1000);
     for (const socket of crowd) socket.destroy();
   };
-  const slowest = await slowestCall(app, Promise.all(addresses.map(attack)));
+  const [slowest, slowestBare] = await slowestCalls(
+    Promise.all(addresses.map(attack)),
+    () => app.evaluate('evu.settings.get()'),
+    () => app.evaluate('0'), // the same but for the main process
+  );
   expect(answers.filter((text) => /"ok":true|200 OK/.test(text))).toEqual([]);
-  expect(slowest).toBeLessThan(1000);
+  expect(slowest).toBeLessThan(500 + 4 * slowestBare!);
   expect(memory(app) - before).toBeLessThan(200);
   expect(app.log.match(/refused/g)).toHaveLength(2);
 });
