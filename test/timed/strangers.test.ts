@@ -47,7 +47,7 @@ test('other programs get nothing at our sockets and ports, and slow nothing down
     () => app.evaluate('0'), // the same but for the main process
   );
   expect(answers.filter((text) => /"ok":true|200 OK/.test(text))).toEqual([]);
-  expect(slowest).toBeLessThan(500 + 4 * slowestBare!);
+  expect(slowest).toBeLessThan(500 + 2 * slowestBare!);
   expect(memory(app) - before).toBeLessThan(200);
   expect(app.log.match(/refused/g)).toHaveLength(2);
 });
