@@ -87,6 +87,8 @@ No open questions remain on this card — act on the answer.`,
     'evu: answer delivered to the maestro',
   ]);
   expect(touched).toEqual(Array(3).fill(['m1', 'user']));
+  // In a later turn, it is no order any more.
+  expect(state.missions.resumeContext('m1')).toMatch(/"Big\?"\.\n[^]*Answer: Yes\nAttachments: none$/);
 });
 
 test('without a maestro the answer waits for the next one, also on the card; an empty one is refused', () => {

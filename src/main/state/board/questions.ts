@@ -7,25 +7,19 @@ import type { Board } from './index.ts';
 
 const openQuestions = (card: Pick<BoardCard, 'questions'>) => card.questions.filter(({ status }) => status === 'open');
 
-/** What the maestro reads of an answer. */
-export const formatQuestionAnswer = (
-  card: Pick<BoardCard, 'id' | 'title' | 'questions'>,
+const formatQuestionAnswer = (
+  card: Pick<BoardCard, 'id' | 'title'>,
   question: BoardCardQuestion,
   attachments: readonly BoardAttachment[],
-): string => {
-  const open = openQuestions(card).length;
-  return [
+): string =>
+  [
     'The client answered a question on the board.',
     `Card: "${card.title}" (cardId ${card.id})`,
     `Question (asked by ${question.askedBy}): ${question.text}`,
     `Answer: ${question.answer?.text ?? '(no text — see attachments)'}`,
     attachments.length > 0 ? `Attachments (${attachments.length}):` : 'Attachments: none',
     ...attachments.map(({ title, mimeType, path }) => `- ${title} [${mimeType}] ${path}`),
-    open > 0
-      ? `${open} question(s) on this card are still open.`
-      : 'No open questions remain on this card — act on the answer.',
   ].join('\n');
-};
 
 type Questions = Pick<Board, 'boardCardAsk' | 'boardCardAnswer' | 'boardCardSkipQuestion' | 'boardOpenQuestions'>;
 
@@ -41,10 +35,13 @@ export const boardQuestions = (
     state.board.pushBoard([card.id]);
   };
 
-  /** The next maestro hears it too: this one may not be there, or end before it has read it. */
-  const tellMaestros = (missionId: string, text: string) => {
+  /**
+   * The next maestro hears it too: this one may not be there, or end before it has read it. But `order` is for now
+   * alone: some maestros are told in each turn what was said before, and would do it again.
+   */
+  const tellMaestros = (missionId: string, text: string, order: string) => {
     state.missions.rememberSaid(missionId, 'board', text);
-    return state.inbox.tellMaestro(missionId, text);
+    return state.inbox.tellMaestro(missionId, text + order);
   };
 
   return {
@@ -94,7 +91,12 @@ export const boardQuestions = (
       const files = attachments.length > 0 ? ` [${attachments.length} attachment(s)]` : '';
       changed(card, 'user', `answered "${question.text}": ${text ?? '(attachments only)'}${files}`);
 
-      const delivered = tellMaestros(card.missionId, formatQuestionAnswer(card, question, attachments));
+      const open = openQuestions(card).length;
+      const order =
+        open > 0
+          ? `\n${open} question(s) on this card are still open.`
+          : '\nNo open questions remain on this card — act on the answer.';
+      const delivered = tellMaestros(card.missionId, formatQuestionAnswer(card, question, attachments), order);
       const message = delivered
         ? 'answer delivered to the maestro'
         : 'answer recorded on the card; the maestro is not running — it will see it on board_read';
@@ -112,7 +114,8 @@ export const boardQuestions = (
       changed(card, 'user', `skipped "${question.text}"`);
       tellMaestros(
         card.missionId,
-        `The client SKIPPED a question on card "${card.title}" (cardId ${cardId}, questionId ${questionId}): "${question.text}". Decide without it or ask differently with board_card_ask.`,
+        `The client SKIPPED a question on card "${card.title}" (cardId ${cardId}, questionId ${questionId}): "${question.text}".`,
+        ' Decide without it or ask differently with board_card_ask.',
       );
       state.observers.questionSkipped(card);
       return card;
