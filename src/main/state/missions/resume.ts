@@ -20,7 +20,7 @@ type Uses =
   | 'workspaces';
 
 const ASK_AGAIN =
-  'The user is no longer shown what they were asked and have not answered: ask again with ask_user if you still need to know.';
+  'What the user was asked outside the board and has not answered is no longer shown to them: ask again with ask_user if you still need to know.';
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store, now }: StateContext<Uses>): MissionResume => {
