@@ -47,12 +47,18 @@ test('what nobody has read, and what has waited in line, is told to the maestro 
 
   const second = run(); // the first was killed
   await second.state.missions.resumeMission('m1');
-  expect(second.maestro.run.options.brief).toMatch(/2 report\(s\) wait for you.*\n1 report\(s\) were read/);
+  expect(second.maestro.run.options.brief).toMatch(
+    /2 report\(s\) wait for you.*\nThe last .* has read, .*\n {2}dev-1, done: Read$/,
+  );
   expect(second.state.inbox.inboxList('m1', { unreadOnly: true, markRead: true })).toMatchObject([
     { summary: 'Unread' },
     { summary: expect.stringContaining(long), status: 'blocked' },
   ]);
-  expect(run().state.inbox.inboxUnread('m1')).toEqual([]);
+  const third = run();
+  expect(third.state.inbox.inboxUnread('m1')).toEqual([]);
+  third.state.missions.finishMission('m1');
+  await third.state.missions.reopenMissionWithMessage('m1', 'A footer, too'); // whoever finished has acted on all
+  expect(third.maestro.run.options.brief).toMatch(/footer(?![^]*dev-1, done)/);
 });
 
 test('a report is noted on its card, unless that is on the board of another mission', () => {

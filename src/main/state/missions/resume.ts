@@ -113,6 +113,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       keepUnheard(missionId, [userMessage]);
       rememberSaid(missionId, 'user', userMessage);
     }
+    const hadFinished = mission.status === 'done';
     const told = [...mission.unheard];
     const message = told.length > 0 ? told.join('\n\n') : undefined;
     const stop: Stop = {
@@ -150,7 +151,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       standing,
       memoryOf(mission, message),
       spokeLast && !state.missions.awaitsUser(missionId) ? ASK_AGAIN : '',
-      reportsText(state.inbox.inboxList(missionId)),
+      reportsText(state.inbox.inboxList(missionId), hadFinished),
     );
     await state.maestros.runMaestroMission(mission, resumed, true, told.length);
     if (state.maestros.liveMaestro(missionId)) {

@@ -3,6 +3,7 @@ import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
+import { cutText } from '@halvek/shared/values';
 import type { InboxEntry } from '../inbox/entry.ts';
 
 const KEEP_PLAN = 'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
@@ -90,15 +91,21 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
   );
 };
 
-/** The maestro before may have ended before it could act on what it had read. */
-export const reportsText = (reports: readonly Pick<InboxEntry, 'read'>[]): string => {
-  const read = reports.filter((report) => report.read).length;
-  const unread = reports.length - read;
+const MOST_READ_REPORTS = 5;
+const REPORT_LENGTH = 300;
+
+/** The maestro before may have ended before it could act on what it had read last, unless it had finished its work. */
+export const reportsText = (reports: readonly InboxEntry[], hadFinished: boolean): string => {
+  const unread = reports.filter(({ read }) => !read).length;
+  const read = hadFinished ? [] : reports.filter((report) => report.read).slice(-MOST_READ_REPORTS);
+  const short = (text: string) => (text.length > REPORT_LENGTH ? `${cutText(text, REPORT_LENGTH)}…` : text);
   return lines(
     unread > 0 ? `${unread} report(s) wait for you, which no maestro has read yet: pane_wait_any brings them.` : '',
-    read > 0
-      ? `${read} report(s) were read by the maestro before you, which may not have acted on the last ones: mission_inbox lists them with unreadOnly:false.`
-      : '',
+    read.length > 0 ? 'The last reports that the maestro before you has read, and may not have acted on:' : '',
+    ...read.map(
+      ({ paneLabel, status, summary, needsDecision }) =>
+        `  ${paneLabel}, ${status}: ${short(summary)}${needsDecision ? ` — You have to decide: ${needsDecision}` : ''}`,
+    ),
   );
 };
 
