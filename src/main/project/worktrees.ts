@@ -161,7 +161,8 @@ export class WorktreeService {
 
   /** Whether the two share work that the user's branch lacks. Somebody else may have pushed one of the same name. */
   async #hasUnmergedOf(branch: string, remote: string): Promise<boolean> {
-    const shared = (await this.#git('merge-base', BRANCHES + branch, remote).catch(() => '')).trim();
+    const base = (...how: string[]) => this.#git('merge-base', ...how, BRANCHES + branch, remote).catch(() => '');
+    const shared = ((await base('--fork-point')) || (await base())).trim(); // it may have been rebased since it was pushed
     return shared !== '' && !(await this.#succeeds('merge-base', '--is-ancestor', shared, 'HEAD'));
   }
 

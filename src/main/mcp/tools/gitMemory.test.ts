@@ -56,6 +56,8 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
   for (const from of [first['head'], 'mission/page^0', 'main..mission/page']) {
     expect(await of('m2')('git_merge', { from })).toMatchObject({ message: `There is no branch "${from}".` });
   }
+  execFileSync('git', ['commit', '--amend', '-qm', 'Amended'], { cwd: first['path'] });
+  expect(await of('m2')('git_merge', { from: 'origin/mission/page' })).toMatchObject(refusal);
   const somebodys = git('commit-tree', '-m', 'Another page', '-p', 'main', 'main^{tree}').trim();
   git('update-ref', 'refs/remotes/fork/mission/page', somebodys);
   expect(await of('m2')('git_merge', { from: 'fork/mission/page' })).toMatchObject({ ok: true });
