@@ -7,6 +7,7 @@ import { finishedWith } from './index.ts';
 test('reports wait for the maestro, the newest hundred of each mission', () => {
   const { state } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1', label: 'dev-1' })] });
   const { inbox } = state;
+  inbox.inboxReserve({ missionId: 'm1', paneId: 'evu', status: 'blocked', summary: 'in line' });
   for (let n = 0; n <= 100; n++) {
     inbox.inboxPush({ missionId: 'm1', paneId: n ? 'p1' : 'evu', status: 'done', summary: `${n}` });
   }
@@ -19,6 +20,7 @@ test('reports wait for the maestro, the newest hundred of each mission', () => {
   expect(unread[0]).not.toHaveProperty('suggestedNextAction');
   expect(inbox.inboxUnread('m1')).toEqual([]);
   expect(inbox.inboxList('m1')).toHaveLength(100);
+  expect(state.missionLists.getMissionReports('m1')[0]).toMatchObject({ summary: 'in line', isReserve: true });
 });
 
 test('what nobody has read, and what has waited in line, is told to the maestro after a restart, once', async () => {

@@ -115,8 +115,12 @@ export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
     inboxPush(report, reserveId) {
       const entry = entryOf(report);
       const { missionId } = entry;
-      const others = allOf(missionId).filter(({ id }) => id !== reserveId);
-      keep(missionId, [...others, entry].slice(-MAX_INBOX_PER_MISSION));
+      const all: StoredReport[] = [...allOf(missionId).filter(({ id }) => id !== reserveId), entry];
+      const old = all.filter(({ isReserve }) => !isReserve).slice(0, -MAX_INBOX_PER_MISSION);
+      keep(
+        missionId,
+        all.filter((one) => !old.includes(one)),
+      );
       state.observers.reported(entry);
       noteOnCard(entry);
       return entry;
