@@ -101,7 +101,9 @@ export const reportsText = (reports: readonly InboxEntry[], hadFinished: boolean
   const short = (text: string) => (text.length > REPORT_LENGTH ? `${cutText(text, REPORT_LENGTH)}…` : text);
   return lines(
     unread > 0 ? `${unread} report(s) wait for you, which no maestro has read yet: pane_wait_any brings them.` : '',
-    read.length > 0 ? 'The last reports that the maestro before you has read, and may not have acted on:' : '',
+    read.length > 0
+      ? 'The last reports that the maestro before you has read, and may not have acted on (whole in mission_inbox with unreadOnly:false):'
+      : '',
     ...read.map(
       ({ paneLabel, status, summary, needsDecision }) =>
         `  ${paneLabel}, ${status}: ${short(summary)}${needsDecision ? ` — You have to decide: ${needsDecision}` : ''}`,
