@@ -55,7 +55,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const standing = (paneId: string): Standing =>
     standingOf(
       state.panes.findPane(paneId)?.status,
-      state.panes.waitingPrompts(paneId) > 0 || (onTheWay.get(paneId) ?? 0) > 0,
+      state.panes.hasNextPrompt(paneId) || (onTheWay.get(paneId) ?? 0) > 0,
     );
 
   const isForPerson = (paneId: string) =>

@@ -59,8 +59,9 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     resumeText(mission, tasksOf(mission.id), {
       ...stop,
       executors: store.snapshot.panes
-        .filter((pane) => pane.missionId === mission.id && executorPaneAlive(pane))
-        .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id) })),
+        .filter(executorPaneAlive)
+        .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id, mission.id) }))
+        .filter(({ missionId, promptsInLine }) => missionId === mission.id || promptsInLine > 0), // or the user's own
     });
 
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');

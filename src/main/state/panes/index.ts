@@ -53,8 +53,10 @@ export interface Panes {
     options: SendOptions,
     onTaken: () => void,
   ): Promise<Exclude<Delivery, 'busy'> | { place: number }>;
-  /** How many prompts wait in the pane's line. */
-  waitingPrompts(paneId: string): number;
+  /** How many prompts wait in the pane's line: those of one mission, or all. */
+  waitingPrompts(paneId: string, missionId?: string): number;
+  /** Whether it goes on by itself once it rests. What a paused mission has sent waits longer. */
+  hasNextPrompt(paneId: string): boolean;
   takeBackWaitingPrompts(paneId: string, why: string): void;
   writeToPane(paneId: string, data: string): void;
   sendSecretToPane(paneId: string, secret: string): Promise<boolean>;

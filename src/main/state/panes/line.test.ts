@@ -41,6 +41,22 @@ test('prompts for a pane that works wait for their turn, and those of a paused m
   expect(state.inbox.inboxUnread('m1')).toEqual([]);
 });
 
+test("in a pane of the user's own, what a paused mission has sent holds up no other mission", async () => {
+  const { state, snapshot, heard, send, rest, becomes } = await atWork(null);
+  snapshot.missions.push(aMission({ id: 'm2', status: 'running' }));
+  await send('one');
+  await send('two');
+  becomes('paused');
+  rest();
+  expect(state.maestros.news.standing('p1')).toBe('rests');
+  expect(await state.panes.sendInTurn({ paneId: 'p1', missionId: 'm2' }, 'other', {}, () => {})).toBe('taken');
+  becomes('running');
+  expect(state.missions.resumeContext('m1')).toContain('1 prompt(s) of yours wait in its line');
+  expect(state.missions.resumeContext('m2')).not.toContain('of yours');
+  rest();
+  await expect.poll(() => heard).toEqual(['one', 'other', 'two']);
+});
+
 test.each<[string, (state: Awaited<ReturnType<typeof atWork>>['state']) => Promise<unknown>, null?]>([
   ['the pane was closed', (state) => state.panes.closePane('p1')],
   ['the mission was stopped', (state) => state.missions.abortMission('m1', undefined, true)],

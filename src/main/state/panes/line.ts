@@ -37,7 +37,7 @@ export const paneLine = ({
   store,
 }: StateContext<'inbox' | 'missions' | 'panes'>): Pick<
   Panes,
-  'sendInTurn' | 'waitingPrompts' | 'takeBackWaitingPrompts'
+  'sendInTurn' | 'waitingPrompts' | 'hasNextPrompt' | 'takeBackWaitingPrompts'
 > => {
   const lines = new Map<string, WaitingPrompt[]>();
 
@@ -49,6 +49,8 @@ export const paneLine = ({
   const isOver = (prompt: WaitingPrompt) => MISSION_ENDED.includes(statusOf(prompt) ?? 'aborted');
   /** Nothing new begins in a mission that is paused. */
   const mayGo = (prompt: WaitingPrompt) => BUSY_MISSION.includes(statusOf(prompt) ?? 'aborted');
+
+  const hasNextPrompt = (paneId: string) => lines.get(paneId)?.some(mayGo) ?? false;
 
   /** `first`: the pane, whose label is still needed when it is closed. */
   const serve = async (first: Pane, line: WaitingPrompt[]) => {
@@ -88,7 +90,7 @@ export const paneLine = ({
 
   return {
     async sendInTurn({ paneId, missionId }, prompt, options, onTaken) {
-      if (!lines.has(paneId)) {
+      if (!hasNextPrompt(paneId)) {
         const delivery = await state.panes.sendToPane(paneId, prompt, { ...options, mayInterrupt: false });
         if (delivery === 'taken') onTaken();
         if (delivery !== 'busy') return delivery;
@@ -108,7 +110,9 @@ export const paneLine = ({
       }
       return { place: line.length };
     },
-    waitingPrompts: (paneId) => lines.get(paneId)?.length ?? 0,
+    waitingPrompts: (paneId, missionId) =>
+      (lines.get(paneId) ?? []).filter((prompt) => missionId === undefined || prompt.missionId === missionId).length,
+    hasNextPrompt,
     takeBackWaitingPrompts(paneId, why) {
       const pane = state.panes.findPane(paneId);
       const prompts = lines.get(paneId)?.splice(0) ?? [];
