@@ -4,13 +4,13 @@ import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { JudgedReport } from '../../decisions/contract.ts';
-import type { SuggestedNextAction } from '../../state/inbox/entry.ts';
+import { ReportStatus, type SuggestedNextAction } from '../../state/inbox/entry.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { say } from '../texts.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 const Report = z.object({
-  status: z.enum(['progress', 'done', 'blocked', 'failed']),
+  status: ReportStatus,
   summary: text(1, 4000),
   cardId: z.string().optional().describe('The card that the report is about'),
   needsDecision: text(2000).optional().describe('The question that the maestro must answer before you can go on'),
