@@ -87,6 +87,8 @@ test('a question that a bot hands on waits for the person, and so does a sign-in
   expect(screen.getAllByText('Waiting for Iris…')).toBeTruthy();
   patch({ webLoginRequests: [aLoginRequest('login', { botId: 'iris', runId: 'r1', delegationId: 'hop' })] });
   expect(screen.getAllByText('Waiting for you to sign in')).toBeTruthy();
+  patch({ botDelegations: [{ ...hop, status: 'canceled' }] }); // the sign-in goes on, and only Iris needs it
+  expect([heldUp(), screen.queryByText('Waiting for you to sign in')]).toEqual([1, null]);
 });
 
 test('a hop whose bot is busy waits in line', async () => {

@@ -1,4 +1,4 @@
-import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
+import { type BotDelegation, isBotDelegationTerminal } from '@halvek/shared/domain/bot/delegation';
 import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { useApp } from '../../store/app.ts';
 import { useBots } from './bots.ts';
@@ -13,8 +13,9 @@ const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) =>
   ...webLoginRequests
     .filter(({ status }) => !isWebLoginTerminal(status))
     .map(({ id, runId, botId, delegationId }) => {
-      const chain = botDelegations.find((row) => row.id === delegationId)?.chain ?? [];
-      return { kind: 'login' as const, id, runId, botIds: [botId, ...chain] };
+      const task = botDelegations.find((row) => row.id === delegationId);
+      const waiting = task && !isBotDelegationTerminal(task.status) ? task.chain : []; // it may outlive its task
+      return { kind: 'login' as const, id, runId, botIds: [botId, ...waiting] };
     }),
   ...botDelegations
     .filter(({ status }) => status === 'awaiting_approval')
