@@ -59,14 +59,21 @@ export const desktopTools = ({ state, services }: ToolKit) => {
   };
 
   /** Only into the window that the maestro has turned to, or found in front, as the person may be at work in another. */
-  const sendKeys = (ctx: ToolCallContext, send: (desktop: DesktopControl, into: string | null) => DesktopResult) =>
-    onDesktop(async (desktop) => {
-      const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null);
-      if (result.ok || result.code !== 'OTHER_WINDOW') return result;
+  const sendKeys = (
+    ctx: ToolCallContext,
+    send: (desktop: DesktopControl, into: string | null, goesOn: () => boolean) => DesktopResult,
+  ) => {
+    const goesOn = mayGoOn(ctx);
+    return onDesktop(async (desktop) => {
+      const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null, goesOn);
+      if (result.ok) return result;
+      if (!goesOn()) return fail('MISSION_PAUSED', `The mission was stopped meanwhile. ${result.message}`);
+      if (result.code !== 'OTHER_WINDOW') return result;
       const next =
         'If the keys belong into that window, call desktop_windows first, and then again; otherwise bring yours to the front with desktop_window_activate.';
       return fail(result.code, `${result.message} ${next}`);
     });
+  };
 
   return [
     defineTool({
@@ -128,7 +135,7 @@ export const desktopTools = ({ state, services }: ToolKit) => {
         'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. Nothing is typed when that is another window than the one that you activated last, or that desktop_windows named as the one in front: the user may be at work in it. At most 2000 characters a call: split longer text.',
       input: z.object({ text: text(1, 2000) }),
       destructive: true,
-      handler: ({ text: typed }, ctx) => sendKeys(ctx, (desktop, into) => desktop.type(typed, into, mayGoOn(ctx))),
+      handler: ({ text: typed }, ctx) => sendKeys(ctx, (desktop, into, goesOn) => desktop.type(typed, into, goesOn)),
     }),
 
     defineTool({

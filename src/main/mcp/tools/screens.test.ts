@@ -126,6 +126,13 @@ test('a click and a change of window wait for the person, and are not made in a 
   expect(await call('desktop_window_activate', { target: 'calc' })).toEqual({ ok: true });
   user.types = async () => !(mission.status = 'paused');
   expect(await click()).toMatchObject({ code: 'MISSION_PAUSED' });
+  mission.status = 'running';
+  desktop.type = async (...[, , goesOn]: unknown[]) => {
+    mission.status = 'paused';
+    return { ok: (goesOn as () => boolean)(), code: 'DESKTOP_FAILED', message: '80 of 90 were typed.' };
+  };
+  const stopped = { code: 'MISSION_PAUSED', message: expect.stringContaining('80 of 90') };
+  expect(await call('desktop_type', { text: 'a' })).toMatchObject(stopped);
   expect(desktop.click).not.toHaveBeenCalled();
 });
 
