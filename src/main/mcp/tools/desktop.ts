@@ -164,9 +164,9 @@ export const desktopTools = ({ state, services }: ToolKit) => {
       input: z.object({}),
       handler: (_args, ctx) =>
         onDesktop(async (desktop) => {
+          const active = await desktop.activeWindow(); // first: one that opens meanwhile may not be in the list
           const listed = await desktop.windows();
           if (!listed.ok) return listed;
-          const active = await desktop.activeWindow();
           const front = (active.ok && active.window?.id) || null;
           desktop.lookedAt.set(agentOf(ctx), front);
           return { ...listed, front };
