@@ -12,7 +12,7 @@ import { misconfigured, toolSurfaceFromEnv } from './runtime/toolSurface.ts';
 import { BotService } from './service.ts';
 
 export interface CreateBotsOptions {
-  state: Pick<AppState, 'bots' | 'models' | 'ovix' | 'web'>;
+  state: Pick<AppState, 'bots' | 'models' | 'ovix' | 'panes' | 'web'>;
   bridge: () => McpBridge;
   files: ImageStore;
   env: NodeJS.ProcessEnv;

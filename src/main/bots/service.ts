@@ -22,7 +22,7 @@ import { CalleeTasks } from './turns/tasks.ts';
 import { type BotTurnResult, Turns } from './turns/turns.ts';
 
 interface BotServiceOptions {
-  state: Pick<AppState, 'bots' | 'ovix' | 'web'>;
+  state: Pick<AppState, 'bots' | 'ovix' | 'panes' | 'web'>;
   runtime: BotRuntimePort;
   files: ImageStore;
   seams: BotSeams;
@@ -71,9 +71,11 @@ export class BotService {
       tasks,
       asks,
       onChange: ({ fromBotId }) => this.#showPresence(fromBotId),
-      // Who is signing in just now goes on, unless they have stopped it themselves.
+      // Who is signing in just now goes on, unless they have stopped it themselves. Its window tells: they may have left.
       onCanceled: (id, isByPerson) =>
-        this.#dropSignIns(({ delegationId, status }) => delegationId === id && (isByPerson || status === 'pending')),
+        this.#dropSignIns(({ delegationId, paneId }) => {
+          return delegationId === id && (isByPerson || state.panes.findPane(paneId)?.closedAt !== null);
+        }),
     });
     this.#options = options;
     this.#turns = turns;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TurnHook } from '../contract.ts';
+import { aPane } from '../../state/testing.ts';
 import { testBots } from '../testing.ts';
 
 test('a message is answered in one stream, stored once, and the thread takes no other meanwhile', async () => {
@@ -197,24 +198,28 @@ test('Stop, and the end of a thread, take back the sign-ins that were asked for;
 });
 
 test.each([
-  ['fails', 'canceled', 'browser_open'],
-  ['is stopped', 'canceled', 'canceled'],
-])('when a request %s, the sign-ins for a colleague that helps with it end as: %s, and %s', async (how, ...ends) => {
+  ['fails', 'browser_open'],
+  ['is stopped', 'canceled'],
+])('when a request %s, a sign-in under way for a colleague that helps with it ends as: %s', async (how, underWay) => {
   const { hire, service, state } = testBots();
+  Object.assign(state.get(), { panes: [aPane({ id: 'window' })] });
   const [ada, bob] = [hire('Ada'), hire('Bob')];
   const { runId, tell } = await ada.begin();
   const delegationId = await ada.ask(bob);
   await bob.nextTurn();
-  const [asked, underWay] = [1, 2].map((n) => {
+  const signIns = [null, 'closed window', 'window'].map((paneId, n) => {
     const account = state.web.createWebAccount({ label: 'Club', site: `https://club${n}.example` }, { kind: 'user' });
     const { id: botId, conversationId } = bob;
-    return state.web.createWebLoginRequest({ accountId: account.id, botId, conversationId, runId, delegationId }).id;
+    const asked = { accountId: account.id, botId, conversationId, runId, delegationId };
+    const { id } = state.web.createWebLoginRequest(asked);
+    if (paneId) state.web.updateWebLoginRequest(id, { status: 'browser_open', paneId });
+    return id;
   });
-  state.web.updateWebLoginRequest(underWay!, { status: 'browser_open' });
   if (how === 'fails') tell({ kind: 'result', failure: 'Out of credit', text: '' });
   else service.cancel(runId);
   await service.runEnding(runId);
-  expect([asked, underWay].map((id) => state.web.getWebLoginRequest(id!)!.status)).toEqual(ends);
+  const ends = signIns.map((id) => state.web.getWebLoginRequest(id)!.status);
+  expect(ends).toEqual(['canceled', 'canceled', underWay]);
 });
 
 test('deleting a bot frees the one that waits for it', async () => {
