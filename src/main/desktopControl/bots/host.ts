@@ -113,7 +113,11 @@ export class AdmittedCall {
     return { botId, runId, botName: this.#botName, action, target, via, ok };
   }
 
-  #shown<T>(action: Action, target: string, work: (hasWaited: boolean) => Promise<T>): Promise<T | Refusal> {
+  #shown<T>(
+    action: Action,
+    target: string,
+    work: (hasWaited: boolean, strip: DesktopStrip) => Promise<T>,
+  ): Promise<T | Refusal> {
     const needsFocus = action === 'type' || action === 'key';
     const strip = this.#strip(action, target, null);
     return this.#host.hud.during<T | Refusal>(strip, this.#turn.signal, async (keptFocus) => {
@@ -124,7 +128,7 @@ export class AdmittedCall {
       }
       const refusal = this.#regate();
       if (refusal) return refusal;
-      if (keptFocus || !needsFocus) return work(ready.hasWaited);
+      if (keptFocus || !needsFocus) return work(ready.hasWaited, strip);
       this.#report(action, target, false);
       return FOCUS_LOST;
     });
@@ -137,7 +141,10 @@ export class AdmittedCall {
     const ready = INPUT_ACTIONS.includes(action) ? await this.#service.prepareInput() : atOnce;
     if (!ready.ok) return ready;
     const takesKeyboard = action === 'click' || action === 'activate';
-    if (!takesKeyboard) return atOnce;
+    return takesKeyboard ? this.#typingPauses(strip) : atOnce;
+  }
+
+  async #typingPauses(strip: DesktopStrip) {
     const show = (shown: DesktopStrip) => this.#host.hud.update(shown, this.#turn.signal);
     const onWait = () => show({ ...strip, waits: true });
     const pause = await this.#service.typingPauses(() => !this.#regate(), undefined, onWait);
@@ -233,14 +240,15 @@ export class AdmittedCall {
   }
 
   step(input: StepInput) {
-    const call: StepCall = {
-      service: this.#service,
-      signal: this.#turn.signal,
-      isAllowed: () => !this.#regate(),
-      report: (...activity) => this.#report(...activity),
-      show: (scene) => this.#show(scene),
-    };
-    return this.#shown('step', '-', async () => {
+    return this.#shown('step', '-', async (_, strip) => {
+      const call: StepCall = {
+        service: this.#service,
+        signal: this.#turn.signal,
+        isAllowed: () => !this.#regate(),
+        typingPauses: () => this.#typingPauses(strip),
+        report: (...activity) => this.#report(...activity),
+        show: (scene) => this.#show(scene),
+      };
       const { runDesktopStepLoop } = await import('../steps/loop.ts'); // its tables of terms take time to build
       return runDesktopStepLoop(call, this.#host.state.ovix, input);
     });

@@ -22,10 +22,12 @@ const setUp = (...turns: OvixAnswers[]) => {
   ovix.start();
   const asked = vi.spyOn(ovix, 'ask');
   const stop = new AbortController();
+  const service = new DesktopControlService(driver);
   const call = {
-    service: new DesktopControlService(driver),
+    service,
     signal: stop.signal,
     isAllowed: () => true,
+    typingPauses: () => service.typingPauses(() => true),
     report: vi.fn<StepCall['report']>(),
     show: scenePayload,
   };

@@ -20,6 +20,8 @@ export interface StepCall {
   signal: AbortSignal;
   /** Whether desktop control is still switched on, in the settings and for the bot. */
   isAllowed(): boolean;
+  /** Ends early when the loop may not go on. The person is shown that it waits for them. */
+  typingPauses(): Promise<DesktopResult>;
   report(action: Step['action'] | 'step', target: string, ok: boolean, note: string): void;
   /** What the bot is told of the screen in the end. */
   show(scene: Scene): ReturnType<typeof scenePayload>;
@@ -59,7 +61,7 @@ const recheck = async (
   const { service } = call;
   // First, as both may wait long for the person.
   const allowed = action === 'click' ? await service.prepareInput() : ({ ok: true } as const);
-  const ready = allowed.ok ? await service.typingPauses(() => !halt(call)) : allowed;
+  const ready = allowed.ok ? await call.typingPauses() : allowed;
   if (!ready.ok) return async () => ready;
   if (action === 'activate') {
     const [window, now] = [scene.windows[index]!, await service.windows()];
