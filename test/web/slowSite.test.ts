@@ -18,11 +18,13 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
   test('each step ends in time, with what became of it, and none comes late', async () => {
     const { origin, pages, requests, otherSite } = browser.site;
     pages['/slow'] = button(0, "location = '/never'") + button(200, "fetch('/second')");
-    pages['/hangs'] = button(0, "fetch('/pressed'); const end = Date.now() + 4000; while (Date.now() < end);");
+    pages['/hangs'] = button(0, "fetch('/pressed'); const end = Date.now() + 6000; while (Date.now() < end);");
+    pages['/busy'] =
+      `<script>onload = () => setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); })</script>`;
     const panes = new BrowserPaneService(
       () => {},
       () => browser.window,
-      { patienceMs: 1500 },
+      { patienceMs: 3000 },
     );
     const workspace = aWorkspace();
     const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes });
@@ -47,7 +49,8 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
     expect(await call('read', { paneId })).toMatchObject({ ok: true, url: `${origin}/slow` });
     expect(requests.map(({ path }) => path)).not.toContain('/second');
 
-    expect(await call('navigate', { paneId, url: `${origin}/hangs` })).toMatchObject({ ok: true });
+    for (const page of ['/busy', '/hangs'])
+      expect(await call('navigate', { paneId, url: origin + page })).toMatchObject({ ok: true });
     expect(await click(50)).toMatchObject({ code: 'PAGE_WAITS', message: expect.stringContaining('Read it before') });
     await panes.closeAll();
   });

@@ -8,7 +8,6 @@ import { type Navigation, NoPageError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
-import { atMost } from '../common/atMost.ts';
 import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
@@ -85,6 +84,8 @@ export class BrowserPane {
   /** The person was asked whether to leave, and would not. */
   #hasStayed = false;
   #loads = 0;
+  /** How many the page has shown. */
+  #documents = 0;
   readonly comments: Comments;
   readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
@@ -197,19 +198,20 @@ export class BrowserPane {
   /** A document that has begun is what came of the address. Else the way there ends: nobody would look at what comes late. */
   async #inTime(loading: Promise<void>): Promise<void> {
     const { patienceMs } = this.#options;
-    await atMost(patienceMs, loading);
-    if (await this.answers(ACTIVATION_MS)) return;
+    const before = this.#documents;
+    const isLate = await Promise.race([loading.then(() => false), wait(patienceMs, true, { ref: false })]);
+    if (!isLate || this.#documents > before) return;
     await this.page().stop();
     throw new Error(`Nothing came from there within ${patienceMs / 1000} s, so the page has stayed where it was.`);
   }
 
   /** Whether a step can be taken in the page. Not while it waits for its site to answer the last one, nor while it hangs. */
-  async answers(ms = this.#options.patienceMs): Promise<boolean> {
+  async answers(): Promise<boolean> {
     const answered = this.page()
       .run('0', 'app')
       .then(() => true)
       .catch(() => true); // a step would tell why
-    return Promise.race([answered, wait(ms, false, { ref: false })]);
+    return Promise.race([answered, wait(this.#options.patienceMs, false, { ref: false })]);
   }
 
   /** The browser asks no page whether to leave it that had no click and no key, and an agent's text comes without. */
@@ -347,6 +349,7 @@ export class BrowserPane {
       this.url = url;
       if (sameDocument) void this.comments.sync();
       else {
+        this.#documents += 1;
         this.pidIsOld = true;
         this.#writer = undefined;
       }
