@@ -14,12 +14,14 @@ export const viewsOf = (window: Window): View[] => {
   return views;
 };
 
+/** Digits are pressed on the number pad. */
 export const typeAsPerson = async (view: View, text: string): Promise<void> => {
   const page = await view.debug();
   await view.focus();
   for (const key of text) {
-    await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
-    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+    const event = { key, ...(/\d/.test(key) && { code: `Numpad${key}`, isKeypad: true }) };
+    await page.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, text: key });
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
   }
 };
 

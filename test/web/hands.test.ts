@@ -138,8 +138,8 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.typeThere('my w');
     await expect.poll(written).toBe('my w');
     for (const [bots, persons, all] of [
-      ['Hel', 'ord', 'my word'],
-      ['lo', 's\r', 'my words<\n'],
+      ['Hel', '0rd', 'my w0rd'],
+      ['lo', '.\r', 'my w0rd.<\n'], // the sign has the number of the key Delete
     ]) {
       await type('Subject', bots!);
       await it.typeThere(persons!);

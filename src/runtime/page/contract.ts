@@ -23,7 +23,6 @@ export interface StrayKey {
   code: string;
   windowsVirtualKeyCode: number;
   modifiers: number;
-  isKeypad: boolean;
   text?: string;
 }
 

@@ -170,19 +170,22 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const onComposition = (event: Event) => {
     if (event.isTrusted) typedByPerson();
   };
+  /** Of the key that is down. What it writes comes with the number of the sign, by which "." would be the key Delete. */
+  let keyNumber = 0;
   /**
    * Only the app can lead a key into a frame of another site. Until that has taken one, all go this way. What a key writes
    * is told by its second event: an accent can have come before it.
    */
   const sendAway = (event: KeyboardEvent) => {
     event.stopImmediatePropagation();
-    const { key, code, keyCode, location, ctrlKey, altKey, metaKey, shiftKey } = event;
+    const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event;
+    if (event.type === 'keydown') keyNumber = event.keyCode;
     if (/^(Dead|Process|Unidentified)$/.test(key)) return touch('stray null');
     const writes = !ctrlKey && !metaKey && (key === 'Enter' || /^.$/u.test(key));
     if (writes && event.type === 'keydown') return;
     event.preventDefault();
     const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
-    const stray: StrayKey = { key, code, windowsVirtualKeyCode: keyCode, modifiers, isKeypad: location === 3 };
+    const stray: StrayKey = { key, code, windowsVirtualKeyCode: keyNumber, modifiers };
     if (writes) stray.text = key === 'Enter' ? '\r' : key;
     touch(`stray ${JSON.stringify(stray)}`);
   };
