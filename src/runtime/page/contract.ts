@@ -62,8 +62,8 @@ export interface Hands {
   isUnsent(field: Element): boolean;
   /** Whether anybody has ever typed there, or could before the page made something else of it. */
   hasTakenTyping(field: Element): boolean;
-  /** A bot types there. What stands there is its own text already, or will be gone after that, or stays beside it. */
-  own(field: Element, botId: string, standing: 'typed' | 'replaced' | 'kept'): void;
+  /** A bot types a text there. What stands there is its own already, or will be gone after that, or stays beside it. */
+  own(field: Element, botId: string, standing: 'typed' | 'replaced' | 'kept', text?: string): void;
   /** The bot that has typed all that stands there, if nobody has changed it since. */
   botOf(field: Element): string | undefined;
 }

@@ -59,8 +59,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     handed !== undefined &&
     (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text);
   /**
-   * The fields of which all text is one bot's; with that text, once the page is done with it, and what it was to replace: as
-   * long as that stands there, the bot has typed nothing.
+   * The fields of which all text is one bot's; with that text, once the page is done with it, and what it was to replace: a
+   * page can refuse that, or put the cursor beside it.
    */
   const bots = new Map<Element, { botId: string; letters?: string; replaced?: string | undefined }>();
   const typedInto = new WeakSet<Element>();
@@ -432,23 +432,24 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     isSearch,
     isUnsent: (field) => nearby(persons, field).some(isUnsent),
     hasTakenTyping: (field) => typedInto.has(field),
-    own(field, botId, standing) {
+    own(field, botId, standing, text = '') {
       const isEmpty = standing === 'replaced' || textOf(field).trim() === '';
       const isOwn = hands.botOf(field) === botId;
       const isOthers = isPersons(field) || nearby(bots, field).some((other) => bots.get(other)!.botId !== botId);
       if (!isEmpty && (isOthers || (standing === 'kept' && !isOwn))) return void bots.delete(field);
       if (isEmpty) for (const own of nearby(persons, field)) persons.delete(own);
       for (const old of bots.keys()) if (!get(old, 'isConnected')) bots.delete(old);
-      const isToGo = standing === 'replaced' && !isOwn;
-      bots.set(field, { botId, replaced: isToGo ? letters(textOf(field)) : undefined });
+      const old = letters(textOf(field));
+      const isToGo = standing === 'replaced' && !isOwn && !letters(text).includes(old);
+      bots.set(field, { botId, replaced: isToGo ? old : undefined });
     },
     botOf(field) {
       const own = bots.get(field);
       if (!own) return undefined;
       const now = letters(textOf(field));
-      const isUntouched = own.letters === undefined && now !== '' && now === own.replaced;
+      const isReplaced = own.letters !== undefined || own.replaced === undefined || !now.includes(own.replaced);
       const isCompleted = own.letters !== '' && now.startsWith(own.letters ?? now); // "São" by "São Paulo"
-      if (!isUntouched && (isCompleted || own.letters === now)) own.letters = now;
+      if (isReplaced && (isCompleted || own.letters === now)) own.letters = now;
       else bots.delete(field);
       return bots.get(field)?.botId;
     },

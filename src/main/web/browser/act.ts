@@ -118,7 +118,7 @@ export const perform = async (
       const text = missing + input.text;
       const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
       if (!isDate && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
-      if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace);
+      if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace, text);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
         panes.noteTyped(paneId, text);

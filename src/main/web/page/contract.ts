@@ -71,7 +71,7 @@ export interface Steps {
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
   /** Remembers that this bot types here: only its own text is shown to it. */
-  own(index: number, botId: string, replaces: boolean): StepAnswer;
+  own(index: number, botId: string, replaces: boolean, text: string): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
   /** `among` is for lists that take several options: what becomes of those chosen before. */
   choose(index: number, option: string, among: 'add' | 'replace' | 'refuse', until: number): StepAnswer;

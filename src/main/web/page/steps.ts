@@ -93,9 +93,9 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true, missing: joint.slice(there) };
       }),
 
-    own: (index, botId, replaces) =>
+    own: (index, botId, replaces, text) =>
       on<object>(index, 'detached', (element) => {
-        hands.own(element, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept');
+        hands.own(element, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept', text);
         // What stands in an editor that opens beside another field, such as a search, is somebody's draft.
         Object.assign(globalThis, { __evuTypist: page.isEditingHost(element) ? botId : undefined });
         return { ok: true };
