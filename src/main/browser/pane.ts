@@ -23,8 +23,8 @@ const MAX_ACTION_HISTORY = 10;
 const MAX_LOG = 200_000;
 /** A page that hangs has nothing to say. */
 const ACTIVATION_MS = 500;
-/** What a page asks so soon after a click or key of the person's comes of that. */
-const PRESS_COUNTS_MS = 5000;
+/** What a page asks so soon after a step of the person's comes of that. */
+const STEP_COUNTS_MS = 5000;
 /** What is no larger than this is not seen. */
 const MIN_SIZE = 10;
 
@@ -76,7 +76,8 @@ export class BrowserPane {
   #writer: Writer | undefined;
   /** When the person has last pressed a key in the page. */
   #lastKeyAt = -Infinity;
-  #lastPressAt = -Infinity;
+  /** When they have last clicked there too, or have sent it elsewhere. */
+  #lastStepAt = -Infinity;
   /** When the page began to ask what a step of the person's has led to. */
   #asksPersonSince: number | undefined;
   /** The person closes its window. */
@@ -179,7 +180,7 @@ export class BrowserPane {
       await this.#letObject();
       const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
       if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
-      this.downloads.sentBy(by);
+      this.#noteSent(by);
       const loading = this.page().load(url);
       await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
       return { ok: true, url };
@@ -220,7 +221,7 @@ export class BrowserPane {
   }
 
   async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
-    this.#lastPressAt = performance.now(); // the page may ask on
+    this.#lastStepAt = performance.now(); // the page may ask on
     if (this.question?.id === questionId && this.question.kind === 'leave') this.#hasStayed = !accept;
     await this.page().answer(questionId, accept, text);
   }
@@ -244,10 +245,15 @@ export class BrowserPane {
     return (await this.page().holdsUnsaved()) ? (this.#writer ?? 'person') : undefined;
   }
 
+  #noteSent(by: Writer): void {
+    if (by === 'person') this.#lastStepAt = performance.now();
+    this.downloads.sentBy(by);
+  }
+
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
     this.watch = null;
     const page = this.page();
-    this.downloads.sentBy(this.isAgentAtWork ? 'agent' : 'person');
+    this.#noteSent(this.isAgentAtWork ? 'agent' : 'person');
     if (action === 'reload') await page.reload();
     else if (!(await page[action]())) return false;
     this.appendLog(`→ ${action}`);
@@ -363,18 +369,19 @@ export class BrowserPane {
       if (by === 'person') this.#writer = by;
       else this.#writer ??= by;
     });
-    view.on('typed', () => (this.#lastKeyAt = this.#lastPressAt = performance.now()));
+    view.on('typed', () => (this.#lastKeyAt = this.#lastStepAt = performance.now()));
     // A window that becomes active by that click can keep the keyboard for its title bar.
     view.on('clicked', () => {
-      this.#lastPressAt = performance.now();
+      this.#lastStepAt = performance.now();
       if (this.ownWindow) view.focus().catch(ignoreGone);
     });
     view.on('history', changed);
     view.on('question', () => {
       const now = performance.now();
-      const isPersons = this.question && view.downloads.hand === 'person' && now - this.#lastPressAt < PRESS_COUNTS_MS;
+      const comesOfPerson = view.downloads.hand === 'person' && now - this.#lastStepAt < STEP_COUNTS_MS;
+      const isPersons = this.question !== null && (this.#isLeaving || comesOfPerson);
       this.#asksPersonSince = isPersons ? now : undefined;
-      if (this.question && this.#agentSteps > 0 && !this.#isLeaving && !isPersons) this.#decline(this.question);
+      if (this.question && this.#agentSteps > 0 && !isPersons) this.#decline(this.question);
       else changed();
       // A taskbar closes minimised windows too.
       if (this.question && this.#isLeaving) this.ownWindow?.window.raise().catch(ignoreGone);

@@ -162,11 +162,16 @@ test('the person is asked before they go back or close a page with text that is 
   const id = await open('/cart');
   const other = await open('/shop');
   for (const opened of [id, other]) onTestFinished(() => panes.close(opened));
+  const question = () => panes.annotateState(id).question;
   await panes.navigate(id, `${address}/editor`);
   expect(await panes.unsaved([id, other])).toEqual([]);
   await panes.click(id, 50, 20);
   await panes.type(id, 'Agent');
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
+  await panes.history(id, 'back');
+  await expect.poll(question).toMatchObject({ kind: 'leave' });
+  await panes.asAgent(id, async () => {}); // leaves to the person what came of their step
+  await panes.answerPage(id, question()!.id, false);
   await typeAsPerson(
     views.find(({ url }) => url.endsWith('/editor'))!,
     ' and person',
@@ -174,7 +179,6 @@ test('the person is asked before they go back or close a page with text that is 
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], true]);
 
   const title = () => panes.annotateState(id).title;
-  const question = () => panes.annotateState(id).question;
   for (const [leaves, shown] of [
     [false, 'Editor'],
     [true, 'Cart'],
