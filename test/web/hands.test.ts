@@ -47,7 +47,8 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
       `<textarea aria-label="Draft">Dear Eve</textarea>
       <input aria-label="Leaves" value="555 0100" onfocus="setTimeout(() => document.querySelector('textarea').focus())">
       <input aria-label="Locked" value="a secret" onbeforeinput="event.preventDefault()">
-      <input aria-label="Masked" value="555 0199" onfocus="setTimeout(() => setSelectionRange(9, 9))">
+      <input aria-label="Masked" value="555 0199" onselect="setSelectionRange(9, 9)">
+      <input aria-label="Amount" value="20" onfocus="setTimeout(() => setSelectionRange(2, 2))">
       <input type="date" aria-label="Born" value="1980-01-02">`,
     );
     await type('Draft', ', bye');
@@ -55,11 +56,13 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await type('Locked', '1', { replace: true });
     await type('Masked', '1', { replace: true });
     await type('Born', 'unknown');
-    expect(await shown()).toEqual(Array(5).fill('[text hidden]'));
+    await type('Amount', '5', { replace: true });
+    const hidden = Array(4).fill('[text hidden]');
+    expect(await shown()).toEqual([...hidden, 'holds "5"', '[text hidden]']);
     await type('Draft', 'Hi', { replace: true });
     await type('Draft', ' Eve');
     await type('Born', '2001-02-03');
-    expect(await shown()).toEqual(['holds "Hi Eve"', ...Array(3).fill('[text hidden]'), 'holds "2001-02-03"']);
+    expect(await shown()).toEqual(['holds "Hi Eve"', ...hidden.slice(1), 'holds "5"', 'holds "2001-02-03"']);
 
     await it.list(
       '/opens',

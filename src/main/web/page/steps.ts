@@ -96,6 +96,8 @@ export const steps = (page: Prelude): Steps => {
     own: (index, botId, replaces, text) =>
       on<object>(index, 'detached', (element) => {
         hands.own(element, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept', text);
+        // Many a field puts the cursor elsewhere soon after it has got the focus: the text would go in beside the old one.
+        if (replaces && !page.isEditingHost(element) && hands.isAimed()) (element as HTMLInputElement).select();
         // What stands in an editor that opens beside another field, such as a search, is somebody's draft.
         Object.assign(globalThis, { __evuTypist: page.isEditingHost(element) ? botId : undefined });
         return { ok: true };
