@@ -396,24 +396,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(reports.at(-1)).toMatchObject({ event: { echo: [] } });
   });
 
-  test('what only opens and turns a calendar is no step, unless it does anything else', async () => {
-    const { click, steps } = await record(`<button id="room" type="button">Room 7</button>
-      <select id="day" aria-label="Day"><option>1 May<option>1 June<option>1 July</select>
-      <button id="open" type="button" onclick="month = 0; draw()">..</button><div id="calendar"></div>
-      <select id="rate" aria-label="Rate"><option>Low<option>High</select>
-      <script>let month; const draw = () => { calendar.innerHTML = ['May', 'June', 'July'][month] +
-        '<button type="button" onclick="month++; draw()">›</button>' +
-        '<button type="button" class="high" onclick="rate.selectedIndex = 1; month++; draw()">High season</button>' +
-        '<p onclick="day.selectedIndex = month; calendar.innerHTML = String()">1</p>'; };</script>`);
-    for (const target of ['#room', '#open', '#calendar button', '#calendar button', '#calendar p']) await click(target);
-    for (const target of ['#open', '.high', '#calendar p']) await click(target);
-    expect(await steps()).toEqual([
-      'click Room 7 sends',
-      'select Day param',
-      'click .. sends',
-      'click High season sends',
-      'select Day param',
-    ]);
+  test('what is pressed before a day is picked stays a step: no page tells whether it only opened the calendar', async () => {
+    const { click, steps } = await record(`Guests <b id="guests">2</b>
+      <button id="more" type="button" onclick="guests.textContent = 3">+</button>
+      <select id="day" aria-label="Day"><option>1 May<option>2 May<option>3 May</select><div id="calendar"></div>
+      <script>const show = (court) => { calendar.innerHTML = '<b>Court ' + court + ', May</b><p onclick="day.selectedIndex++">next</p>' +
+        '<button type="button" onclick="show(2)">Court 2</button>'; }; show(1);</script>`);
+    for (const target of ['#more', '#calendar p', '#calendar button', '#calendar p']) await click(target);
+    expect(await steps()).toEqual(['click + sends', 'select Day param', 'click Court 2 sends', 'select Day param']);
   });
 
   test('bare text names the fields of a record, and no code that was sent', async () => {

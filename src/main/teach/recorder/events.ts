@@ -70,7 +70,6 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     t: z.literal('select'),
     target: anyTarget,
     byHand: flag, // dragged, or by a shortcut: there is no value that a bot could choose
-    needless: count.default(0), // so many clicks before it have only opened or turned the calendar that it comes from
     echo,
   }),
   z.object({ t: z.literal('key'), key: WebActionKey, target: anyTarget, context, act }),

@@ -10,7 +10,7 @@ import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
 import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
 import { isCredentialTarget, sameTarget, ParamSlots } from './params.ts';
-import { isAct, Sends, TEACH_REQUEST_BEFORE_MS } from './sends.ts';
+import { isAct, Sends } from './sends.ts';
 import { destructiveChoice, destructiveOf } from './terms.ts';
 
 /** So many values of so few characters, typed one after the other, are the cells of a code. */
@@ -146,12 +146,8 @@ export class TeachLog {
     if (step && maySend) this.#sends.settleAct(step, act);
   }
 
-  #selected(where: Where, { target: raw, byHand, needless }: EventOf<'select'>): void {
+  #selected(where: Where, { target: raw, byHand }: EventOf<'select'>): void {
     const target = raw && this.#targetOf(raw);
-    const clicks = needless > 0 ? this.#list.slice(-needless) : [];
-    const isNeedless = ({ kind, page, navigates, at }: TeachStep) =>
-      kind === 'click' && page === where.page && !navigates && this.#wroteAt < at - TEACH_REQUEST_BEFORE_MS;
-    if (!this.truncated && clicks.every(isNeedless)) this.#list.splice(this.#list.length - clicks.length);
     const last = this.#list.at(-1);
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
     const value = target && this.#valueOf(target, where, target.credential, byHand);

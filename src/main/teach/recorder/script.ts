@@ -15,7 +15,6 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     secrets: ${pageFunction('secrets')},
     writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),
     byHand: ${pageFunction('byHand')}((element) => prelude().isTextEntry(element)),
-    picking: ${pageFunction('picking')}(),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });

@@ -3,7 +3,7 @@ import type { TeachAct } from './events.ts';
 
 const TEACH_REQUEST_AFTER_MS = 2000;
 /** A request can overtake the report of its click. */
-export const TEACH_REQUEST_BEFORE_MS = 500;
+const TEACH_REQUEST_BEFORE_MS = 500;
 /** Toggles are often saved with a delay. */
 const TEACH_TOGGLE_REQUEST_AFTER_MS = 5000;
 const WRITES_KEPT = 32;

@@ -132,7 +132,7 @@ export const teach = {
     },
     confirm: {
       label: 'you send or confirm',
-      tip: 'This step sends or confirms something (a button, Enter, a step in a dialog). A skill hands it back to the person unless you let the bot do it below.',
+      tip: 'This step sends or confirms something (a button, Enter, a step in a dialog). A skill hands it back to the person unless you let the bot do it below. Remove it if it only opened or turned a calendar, and another step chooses the date from a list.',
     },
   },
   review: {

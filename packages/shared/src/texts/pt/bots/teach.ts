@@ -135,7 +135,7 @@ export const teach: Translation<typeof en> = {
     },
     confirm: {
       label: 'você envia ou confirma',
-      tip: 'Este passo envia ou confirma algo (um botão, Enter, um passo numa caixa de diálogo). A skill devolve para a pessoa, a menos que você deixe o bot fazer logo abaixo.',
+      tip: 'Este passo envia ou confirma algo (um botão, Enter, um passo numa caixa de diálogo). A skill devolve para a pessoa, a menos que você deixe o bot fazer logo abaixo. Remova-o se ele só abriu ou virou um calendário e outro passo escolhe a data em uma lista.',
     },
   },
   review: {
