@@ -167,6 +167,8 @@ test.each([
   ['Yes', ['Archive invoice 12 (€50)?', 'Fee: €2'], '€2'],
   ['Yes', ['Archive 9 photos for €5?'], '€5'],
   ['Yes', ['Archive invoice 12 and settle €50?'], '€50'],
+  ['Yes', ['Archive invoice 12 & pay €50?'], '€50'],
+  ['Yes', ['Archive 9 photos (€5)?'], '€5'],
 ])('%j below %j pays by the term %s', (pressed, question, term) => expect(payingTerm(pressed, question)).toBe(term));
 
 test('the 201st step is refused, and that is told', () => {

@@ -30,9 +30,11 @@ const PAYING_VERB =
 /** With a sum above it, such an answer pays that sum. A bare "Send" also sends a letter about it. */
 const ANSWER =
   /^(?!\P{L}*(?:send|submit|enviar)\P{L}*$)(?:\P{L}*(?:ok|okay|yes|sim|si|confirm\p{L}*|continu(?:e|ar)|proceed|prosseguir|finish|finalizar|concluir|accept|aceit(?:ar|o)|agree|concordo|send|submit|enviar|and|e|i|book(?:ing)?|reserv(?:e|ation|ar?))(?!\p{L}))+\P{L}*$/u;
-/** Moves no money, whatever sum it names; unless it is "for" that sum, or "and" something else follows. */
-const FREE_QUESTION =
-  /^(?:archive|arquivar)(?: (?!(?:and|then|for|with|e|por|com|depois)\b)(?:[^\s?!:;,]|,(?=\d))+)+\?$/;
+/** Moves no money: the sum is that of the invoice. "Archive 9 photos (€5)?" has a price. */
+const FREE_QUESTION = new RegExp(
+  `^(?:archive|arquivar) (?:(?:the|this|an?|[ao]|est[ae]) )?(?:invoice|bill|receipt|order|fatura|recibo|boleto|pedido)(?: \\S*\\d)? \\(${SUM}[\\d.,]*\\)\\?$`,
+  'u',
+);
 const TANGLED = ' (+ more)';
 /** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
 const HARMLESS = wholeWords(
