@@ -6,7 +6,7 @@ import {
   type TaughtSkillFile,
   type TaughtSkillSummary,
 } from '@halvek/shared/domain/teach/skill';
-import { BOT_TEACH_PARAM_NAME_MAX, isTeachSendStep } from '@halvek/shared/domain/teach/step';
+import { BOT_TEACH_PARAM_NAME_MAX } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as WEB } from '@halvek/shared/domain/web/guards';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
@@ -19,6 +19,7 @@ import { BotError } from '../state/core/errors.ts';
 import type { WebCaller } from '../web/access.ts';
 import { paramOf } from './draft/phrases.ts';
 import { quoteUntrusted, skillLines, TAUGHT_SKILL_FENCE } from './draft/quote.ts';
+import { isAct } from './recorder/sends.ts';
 import type { TeachRunResult } from './replay/result.ts';
 
 interface TaughtSkills {
@@ -53,10 +54,11 @@ const nextOf = (
 ): string => {
   const at = atStep ?? 0;
   const byHand = `ontinue from step ${at} yourself: read the page with web_page_elements (account "${accountId}") and follow the remaining steps in the block.`;
-  const hasSent = steps.slice(0, stepsDone).some(isTeachSendStep);
+  // Many a plain link does something, too, such as putting a thing into the cart.
+  const hasActed = steps.slice(0, stepsDone).some(isAct);
   const permission = permissionFor(code, accountId);
   if (permission)
-    return `${permission} Then ${hasSent ? `c${byHand}` : 'run this skill again with the same parameters: it has sent nothing yet.'}`;
+    return `${permission} Then ${hasActed ? `c${byHand}` : 'run this skill again with the same parameters: it has pressed nothing yet.'}`;
   if (status === 'failed') return 'The refusal in the block says why. You cannot go on by hand either: tell the user.';
   switch (reason) {
     case null:
@@ -84,8 +86,8 @@ const nextOf = (
       return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else.`;
     default: {
       const param = paramOf(steps[at - 1]!);
-      return param !== null && code === WEB.NOT_ACTIONABLE && steps[at - 1]!.kind === 'select' && !hasSent
-        ? `Step ${at} chooses in a list, which has no option of exactly the text that you passed as \`${param}\`. Find the option that is meant with web_page_elements (account "${accountId}"; \`query\` searches a long list), and run this skill again with its text, or with a day as 2027-01-31: nothing was sent yet.`
+      return param !== null && code === WEB.NOT_ACTIONABLE && steps[at - 1]!.kind === 'select' && !hasActed
+        ? `Step ${at} chooses in a list, and the refusal in the block says why it could not. If the list has no option of exactly the text that you passed as \`${param}\`, find the one that is meant with web_page_elements (account "${accountId}"; \`query\` searches a long list), and run this skill again with its text, or with a day as 2027-01-31: it has pressed nothing yet. Otherwise c${byHand}`
         : `C${byHand}`;
     }
   }
