@@ -21,7 +21,7 @@ interface Listener {
   clicked(): void;
   takenOver(): void;
   written(by: Writer): void;
-  usedFrame(how: 'text' | 'press', place: number): void;
+  usedFrame(how: 'text' | 'press', place: number, count: number): void;
   /** A call of `Hands` for the page's own document. */
   tell(call: string): Promise<unknown>;
   refocus(frame: Session, objectId: string): Promise<boolean>;
@@ -51,8 +51,9 @@ export class PageHands {
       if (name !== 'touched') return;
       if (payload.startsWith(STRAY)) return this.#bring(JSON.parse(payload.slice(STRAY.length)));
       if (!isForeign) this.#isAwayKnown = false;
-      const inFrame = /^(text|press) in frame (-?\d+)$/.exec(payload);
-      if (inFrame) return this.#listener.usedFrame(inFrame[1] as 'text' | 'press', Number(inFrame[2]));
+      const inFrame = /^(text|press) in frame (-?\d+) of (\d+)$/.exec(payload);
+      if (inFrame)
+        return this.#listener.usedFrame(inFrame[1] as 'text' | 'press', Number(inFrame[2]), Number(inFrame[3]));
       if (payload === 'key') {
         this.#note(frame, executionContextId, false);
         if (isForeign) this.#noteAway(frame, executionContextId);

@@ -1,6 +1,6 @@
 import type { Hands, PageCalls, StrayKey } from './contract.ts';
 
-/** Frames are told by the place that they, or those around them, have among the page's own (`window[0]`). */
+/** Frames are told by the place that they, or those around them, have among the page's own (`window[0]`), and their number. */
 type Touch =
   | `stray ${string}`
   | 'key'
@@ -8,7 +8,7 @@ type Touch =
   | 'taken over'
   | 'person'
   | 'agent'
-  | `${'text' | 'press'} in frame ${number}`;
+  | `${'text' | 'press'} in frame ${number} of ${number}`;
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
 
@@ -266,7 +266,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     while (outer && outer.parent !== outer && outer.parent !== top) outer = outer.parent;
     let place = top!.length - 1;
     while (place >= 0 && top![place] !== outer) place--;
-    touch(`${how} in frame ${place}`);
+    touch(`${how} in frame ${place} of ${top!.length}`);
   };
   /** What the person does in a frame: whoever follows their steps in the page hears nothing else of it. */
   const onFrame = (event: Event) => {

@@ -22,4 +22,5 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
 
 export const addDigestsScript = (digests: string[]): string => `recorder.addDigests(${JSON.stringify(digests)})`;
 export const FLUSH_SCRIPT = 'recorder.flush()';
-export const usedFrameScript = (place: number, use: number): string => `recorder.usedFrame(${place}, ${use})`;
+export const usedFrameScript = (...use: [place: number, count: number, use: number]): string =>
+  `recorder.usedFrame(${use.join()})`;

@@ -101,9 +101,9 @@ const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: Te
     if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
   });
   let uses = 0;
-  view.on('usedFrame', (how, place) => {
+  view.on('usedFrame', (how, place, count) => {
     onPage({ at: Date.now(), url: view.url, event: { t: 'frame', how, place, use: ++uses } });
-    view.run(usedFrameScript(place, uses), TEACH_WORLD).catch(ignore);
+    view.run(usedFrameScript(place, count, uses), TEACH_WORLD).catch(ignore);
   });
   return watch(view, {
     world: TEACH_WORLD,

@@ -202,12 +202,12 @@ test.each([
 });
 
 test('a cookie notice that was closed while teaching is passed over, unless it shows again or there is no other task', async () => {
-  const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };
+  const close: StepFields = { kind: 'select', frame: { name: 'Cookies 🍪', isGone: true } };
   const open: StepFields = { kind: 'navigate', url: 'https://crm.example/' };
   const task = skillFile([open, close, click('Save', ALLOWED)]);
   expect(await site().run(task)).toMatchObject({ status: 'done', passedOver: [2] });
   const handedBack = { reason: 'select', atStep: 2, passedOver: [] };
-  expect(await site(FORM, { frameNames: ['Cookies'] }).run(task)).toMatchObject(handedBack);
+  expect(await site(FORM, { frameNames: ['Cookies 🍪\uFE0F'] }).run(task)).toMatchObject(handedBack);
   expect(await site().run(skillFile([open, close]))).toMatchObject(handedBack);
 });
 

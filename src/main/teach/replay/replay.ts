@@ -15,6 +15,7 @@ import { PersonTypesError } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
+import { teachText } from '../text.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isMasked, isNamed, type Miss, resolveTeachTarget } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -217,7 +218,8 @@ export class Replay {
   /** A cookie notice that was closed while teaching seldom comes again. In a task of nothing else, the press was the task. */
   async #isGone({ frame }: TeachStep): Promise<boolean> {
     if (!frame?.isGone || this.#request.file.steps.every(isOnTheWay)) return false;
-    for await (const { scan } of this.#looksHere()) if (scan.frameNames.includes(frame.name)) return false;
+    for await (const { scan } of this.#looksHere())
+      if (scan.frameNames.some((name) => teachText(name) === frame.name)) return false;
     return true;
   }
 
