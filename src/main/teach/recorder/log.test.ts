@@ -79,6 +79,18 @@ test('what is written in a frame is one step, and loses no text that was typed b
   expect(log.steps().map(({ target }) => target?.name)).toEqual([undefined, undefined, 'Subject']);
 });
 
+test.each([[true], [false]])(
+  'a frame that goes away at a press is a notice, unless a text was typed before: %s',
+  (isTyped) => {
+    const { log, tell, type } = started();
+    tell({ t: 'frame', how: 'press', place: 0, use: 1 });
+    tell({ t: 'frameName', use: 1, name: 'Pay' });
+    if (isTyped) type('Amount'); // told once the field has lost the focus to the frame
+    tell({ t: 'frameGone', use: 1 });
+    expect(log.steps()[1]!.frame).toEqual({ name: 'Pay', isGone: !isTyped });
+  },
+);
+
 test('three short values in a row are one secret', () => {
   const { log, type } = started();
   for (const name of ['a', 'b']) type(name, { chars: 1 });

@@ -181,8 +181,9 @@ export class TeachLog {
       return;
     }
     framed.place = -1; // by now another one's
-    // A payment's dialog goes away, too. But it has come as the answer to a step, and the site hears of it.
-    const isAsked = !this.#list.slice(0, this.#list.indexOf(step)).every(isOnTheWay) || this.#wroteAt >= step.at;
+    // A payment's dialog goes away, too. But it has come as the answer to a step, and the site hears of it. That step may
+    // stand behind this one: a field tells its text only once it has lost the focus to the frame.
+    const isAsked = !this.#list.every((one) => one === step || isOnTheWay(one)) || this.#wroteAt >= step.at;
     frame.isGone = step.kind === 'select' && frame.name !== '' && lastUse === event.use && !isAsked;
   }
 
