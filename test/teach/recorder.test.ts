@@ -292,13 +292,13 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { site } = browser;
     const foreign = site.origin.replace('localhost', '127.0.0.1');
     site.pages['/notice'] = `<body style="margin: 0"><button style="width: 90px; height: 50px"
-      onclick="parent.postMessage(0, '*')">Got it</button>`;
+      onmousemove="parent.postMessage('reached', '*')" onclick="parent.postMessage('done', '*')">Got it</button>`;
     const { view, log } =
       await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }</style>
       <iframe title="Cookies" src="${foreign}/notice"></iframe>
       <iframe title="Film" src="/notice" style="left: 100px"></iframe>
       <button style="top: 300px">Buy</button><iframe title="Payment" src="/notice" style="left: 200px"></iframe>
-      <script>onmessage = ({ source }) => { for (const frame of document.querySelectorAll('iframe'))
+      <script>onmessage = ({ source, data }) => { if (data === 'reached') document.title = data; else for (const frame of document.querySelectorAll('iframe'))
         if (frame.contentWindow === source && frame.title !== 'Film') setTimeout(() => frame.remove(), 300); }</script>`);
     const frames = () =>
       log.steps().flatMap(({ frame }) => (frame ? `${frame.name}${frame.isGone ? ' gone' : ''}` : []));
@@ -311,7 +311,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
         },
         { ...soon, interval: 1000 },
       );
-    await press(15, 'Cookies gone');
+    // One press, and none in the page: that would be the person's first deed.
+    const page = await view.debug();
+    let x = 10;
+    const isReached = async () => {
+      await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: ++x % 80, y: 15 });
+      return view.run('document.title === "reached"');
+    };
+    await vi.waitUntil(isReached, soon);
+    await clickAsPerson(view, 15, 15);
+    await vi.waitUntil(() => frames().includes('Cookies gone'), soon);
     await press(115, 'Film');
     await clickAsPerson(view, 15, 310);
     await press(215, 'Payment');

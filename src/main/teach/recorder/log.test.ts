@@ -79,17 +79,16 @@ test('what is written in a frame is one step, and loses no text that was typed b
   expect(log.steps().map(({ target }) => target?.name)).toEqual([undefined, undefined, 'Subject']);
 });
 
-test.each([[true], [false]])(
-  'a frame that goes away at a press is a notice, unless a text was typed before: %s',
-  (isTyped) => {
-    const { log, tell, type } = started();
+test('a frame that goes away at a press is a notice, unless the person has done anything in the page before', () => {
+  for (const hasPressed of [false, true]) {
+    const { log, tell } = started();
+    if (hasPressed) log.personInput(0, 'pointer'); // into a field: no step
     tell({ t: 'frame', how: 'press', place: 0, use: 1 });
-    tell({ t: 'frameName', use: 1, name: 'Pay' });
-    if (isTyped) type('Amount'); // told once the field has lost the focus to the frame
+    tell({ t: 'frameName', use: 1, name: 'Address' });
     tell({ t: 'frameGone', use: 1 });
-    expect(log.steps()[1]!.frame).toEqual({ name: 'Pay', isGone: !isTyped });
-  },
-);
+    expect(log.steps()[1]!.frame).toEqual({ name: 'Address', isGone: !hasPressed });
+  }
+});
 
 test('three short values in a row are one secret', () => {
   const { log, type } = started();

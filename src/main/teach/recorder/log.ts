@@ -48,6 +48,8 @@ export class TeachLog {
   #keyedSinceStep = false;
   #scrollInputAt = -Infinity;
   #isDragging = false;
+  /** In the page itself, though it may be no step: a click into a field can open a frame to choose from. */
+  #hasPressed = false;
   /** The steps in frames, with the place of each frame and the number of the last press or key there. */
   readonly #framed: { step: TeachStep; place: number; lastUse: number }[] = [];
   /** When the page last sent something to the account's site. */
@@ -73,6 +75,7 @@ export class TeachLog {
 
   personInput(at: number, kind: PersonInputKind): void {
     if (kind === 'key' || kind === 'scrollkey') this.#keyedSinceStep = true;
+    if (kind === 'key' || kind === 'pointer') this.#hasPressed = true;
     if (kind === 'pointer' || kind === 'scrollbar') this.#isDragging = kind === 'scrollbar';
     if (kind === 'drag' ? this.#isDragging : kind !== 'key' && kind !== 'pointer') this.#scrollInputAt = at;
   }
@@ -181,9 +184,9 @@ export class TeachLog {
       return;
     }
     framed.place = -1; // by now another one's
-    // A payment's dialog goes away, too. But it has come as the answer to a step, and the site hears of it. That step may
-    // stand behind this one: a field tells its text only once it has lost the focus to the frame.
-    const isAsked = !this.#list.every((one) => one === step || isOnTheWay(one)) || this.#wroteAt >= step.at;
+    // A payment's dialog goes away, too. But it has come as the answer to something, and the site hears of it.
+    const isFirst = !this.#hasPressed && this.#list.every((one) => one === step || isOnTheWay(one));
+    const isAsked = !isFirst || this.#wroteAt >= step.at;
     frame.isGone = step.kind === 'select' && frame.name !== '' && lastUse === event.use && !isAsked;
   }
 
