@@ -192,8 +192,14 @@ const locate = (name: string) => `(async (name) => {
   await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
   const at = middle();
   if (at.x !== before.x || at.y !== before.y || !found.isConnected) return null;
+  window.toClick = found;
   return at;
 })(${JSON.stringify(name)})`;
+
+/** On a busy machine, what was found can have moved by now, or a dialog that is on its way out still lies over it. */
+const isThere = ({ x, y }: { x: number; y: number }) => `((there) => there !== null &&
+  (toClick.contains(there) || [...(toClick.labels ?? [])].some((label) => label.contains(there)))
+)(document.elementFromPoint(${x}, ${y}))`;
 
 export class App {
   readonly folder: string;
@@ -318,8 +324,13 @@ export class App {
 
   /** Clicks what has this label, text, tooltip or placeholder; failing that, this CSS selector. */
   async click(name: string, { double = false, patience }: { double?: boolean; patience?: number } = {}): Promise<void> {
-    const at = await this.#find(`"${name}" to click on`, () => this.evaluate(locate(name)), patience);
-    await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
+    const aim = async () => {
+      const at = await this.evaluate(locate(name));
+      if (!at) return null;
+      await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
+      return (await this.evaluate(isThere(at))) ? at : null;
+    };
+    const at = await this.#find(`"${name}" to click on`, aim, patience);
     for (const clickCount of double ? [1, 2] : [1]) {
       for (const type of ['mousePressed', 'mouseReleased']) {
         await this.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount });
