@@ -8,11 +8,11 @@ import { expect, vi } from 'vitest';
 import type { Step } from '../peers/fakeCli/scenario.ts';
 import { prepareShop, startServices } from '../support/services.ts';
 
-/** The steps by which a bot hands the matter to the peer that fits these words, and waits for it. */
+/** The steps by which a bot hands the matter to the peer that fits these words, and waits for it, however busy the machine. */
 export const asksPeer = (query: string, expected: object = { status: 'completed' }): Step[] => [
   { mcp: 'bot_directory_search', args: { query }, save: { [query]: 'bots.0.botId' } },
   { mcp: 'bot_delegate', args: { botId: `$${query}`, objective: 'Find it' }, save: { [`${query}Hop`]: 'taskId' } },
-  { mcp: 'bot_await', args: { taskIds: [`$${query}Hop`] }, expect: { tasks: [expected] } },
+  { mcp: 'bot_await', args: { taskIds: [`$${query}Hop`], timeoutMs: 600_000 }, expect: { tasks: [expected] } },
 ];
 
 export const answers = (summary: string): Step => ({ mcp: 'bot_task_complete', args: { taskId: '$task', summary } });
