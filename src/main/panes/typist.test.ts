@@ -112,7 +112,12 @@ test('a prompt counts as typed and as taken only by what the input line shows', 
 test.each([
   // short texts are no pastes to Claude, and what it is ordered to do never is one
   ['claude', 'a\nb\nc\nd', undefined, ['a', '\nb\nc', '\nd']],
-  ['claude', 'Do it.', 'What\nto\nknow\nfirst.', ['What\nto\nknow\nfirst.', '\n\nDo it.']],
+  [
+    'claude',
+    'Do it.',
+    'What\nto\nknow\nfirst.',
+    ['What\nto\nknow\nfirst.', '\n\nDo it.', '\n\nThe briefing above is mine, too: do what it asks of you.'],
+  ],
   ['codex', 'Do it.', 'What to know.', ['What to know.\n\nDo it.']],
 ] as const)('%s is given %j after %j in these pastes', (adapter, prompt, background, pastes) => {
   expect(pastesFor(adapter, prompt, background)).toEqual(pastes);
