@@ -219,7 +219,7 @@ test('a maestro that follows knows what was said and noted, and what the one bef
   );
 });
 
-test('a maestro that has asked on a card is not told to go on before the answer, wherever that comes', async () => {
+test('a maestro whose cards wait for the user is not told to go on before the answer, wherever that comes', async () => {
   let now = 0;
   const { state, echo } = maestroState(
     {
@@ -232,7 +232,11 @@ test('a maestro that has asked on a card is not told to go on before the answer,
   await state.missions.startMission('m1');
   const awaitsUser = () => state.missions.maestroTurnState('m1').awaitingUser;
   state.board.boardCardAsk('card1', ['Which port?'], 'Dev 1');
-  expect(awaitsUser()).toBe(false); // its developer may have other work
+  expect(awaitsUser()).toBe(false); // the other card can go on
+  const [shape] = state.board.boardCardAsk('card2', ['Which shape?'], 'Dev 2');
+  expect(awaitsUser()).toBe(true);
+  state.board.boardCardAnswer('card2', shape!.id, { text: 'Any', attachmentIds: [] });
+  expect(awaitsUser()).toBe(false);
   const [colour, size] = state.board.boardCardAsk('card1', ['Which colour?', 'How big?'], 'maestro');
   expect(awaitsUser()).toBe(true);
   state.board.boardCardAnswer('card1', colour!.id, { text: 'Blue', attachmentIds: [] });

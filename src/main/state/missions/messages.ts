@@ -187,14 +187,16 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     maestroTurnState(missionId) {
       const { panes, boardColumns, boardCards } = store.snapshot;
       const openCards = openBoardCards(missionId, boardColumns, boardCards);
-      // Its questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
+      // Questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
       // Many answer in a message, which leaves the card's question open.
       const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
-      const asksOnCard = openCards.some(({ questions }) =>
-        questions.some(
-          ({ status, askedBy, createdAt }) => status === 'open' && askedBy === 'maestro' && createdAt >= heardAt,
-        ),
+      const unanswered = openCards.map(({ questions }) =>
+        questions.filter(({ status, createdAt }) => status === 'open' && createdAt >= heardAt),
       );
+      // What an agent has asked holds it only once no card can go on without the user.
+      const asksOnCard =
+        unanswered.flat().some(({ askedBy }) => askedBy === 'maestro') ||
+        (openCards.length > 0 && unanswered.every((questions) => questions.length > 0));
       return {
         awaitingUser: asksOnCard || awaitsUser(missionId),
         livePanes: panes.some(
