@@ -220,6 +220,31 @@ describe('a prompt with a briefing', () => {
     expect(await holderAfter('reviewer', 'queue')).toMatchObject(handedOver);
   });
 
+  test('takes a card back from its checker, unless that one is at work on it', async () => {
+    const aChecker = (id: string) => aPane({ id, label: id, missionId: 'm1', agentId: 'reviewer' });
+    const card = (columnId: string, assigneePaneId: string) =>
+      aCard({ id: `${columnId} ${assigneePaneId}`, columnId, assigneePaneId });
+    const { call, state } = testTools(
+      paneTools,
+      {
+        workspaces: [aWorkspace()],
+        missions: [aMission()],
+        panes: [aPane({ missionId: 'm1' }), aChecker('busy'), aChecker('idle')],
+        boardColumns: (['dev', 'qa_test', 'done'] as const).map((role) => aColumn({ id: role, role })),
+        boardCards: [card('qa_test', 'idle'), card('qa_test', 'busy'), card('done', 'busy')],
+      },
+      { contextEngine: engine },
+    );
+    state.panes.findPane('idle')!.status = 'idle'; // it starts with the app
+    for (const { id: cardId } of state.get().boardCards)
+      await call('pane_send', { paneId: 'p1', prompt: 'The user wants more', briefing: { cardId } });
+    expect(state.get().boardCards.map(({ columnId, assigneePaneId }) => [columnId, assigneePaneId])).toEqual([
+      ['dev', 'p1'],
+      ['qa_test', 'busy'],
+      ['dev', 'p1'],
+    ]);
+  });
+
   test('is sent without one that fails', async () => {
     const { call, panes } = aProject();
     const sent = await call('pane_send', { paneId: 'p1', prompt: 'Go', briefing: { cardId: 'other' } });

@@ -127,7 +127,7 @@ export const paneSendTool = (kit: ToolKit) => {
     title: 'Send a prompt to a pane',
     description: `Hands the pane a prompt, without blocking: wait with pane_wait or pane_wait_any. A pane that works finishes first: the prompt waits in line, and \`placeInLine\` says where. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
       kit.contextAtStart
-        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria. A card without an owner becomes this pane's."
+        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria. A card without an owner becomes this pane's; so does one that a checker has done with, which goes back into development."
         : ''
     }`,
     input,
@@ -160,6 +160,18 @@ const waitsFor = ({ state }: ToolKit, card: BoardCard, agentId: string | null) =
   return state.board.waitsForChecker(card, column);
 };
 
+/** The maestro sends a card to a developer whose checker has done with it, such as for a new wish of the person's. */
+const goesBack = (
+  { state, news }: ToolKit,
+  { missionId, assigneePaneId, columnId }: BoardCard,
+  agentId: string | null,
+) => {
+  if (assigneePaneId === null || gateOf(agentId) || !state.board.isGatePane(missionId, assigneePaneId)) return false;
+  const column = state.get().boardColumns.find(({ id }) => id === columnId);
+  const isDone = column !== undefined && columnRole(column) === 'done';
+  return isDone || !['works', 'asks'].includes(news.standing(assigneePaneId));
+};
+
 /** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
 const brief = async (
   kit: ToolKit,
@@ -176,8 +188,15 @@ const brief = async (
     if (card?.missionId !== missionId) throw new Error(`card "${cardId}" is not on this mission's board`);
     // An agent can move and write on its own cards only.
     const { board } = kit.state;
+    const actor = kit.boardActor(ctx);
     if (card.assigneePaneId === null) {
-      board.boardCardUpdate(cardId, { assigneePaneId: paneId }, kit.boardActor(ctx));
+      board.boardCardUpdate(cardId, { assigneePaneId: paneId }, actor);
+    } else if (goesBack(kit, card, agentId)) {
+      // Where it lies, it would pass for checked while it changes.
+      const isDev = (column: BoardColumn) => column.missionId === missionId && columnRole(column) === 'dev';
+      const column = kit.state.get().boardColumns.find(isDev);
+      if (column) board.boardCardMove(cardId, column.id, undefined, actor);
+      board.boardCardUpdate(cardId, { assigneePaneId: paneId }, actor);
     } else if (waitsFor(kit, card, agentId)) {
       board.boardCardRecover(cardId, paneId, `taken over by ${label}, which checks it`, false);
     }
