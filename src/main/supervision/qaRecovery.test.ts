@@ -134,6 +134,29 @@ test.each([
   expect([look(), look(60), look(60)].flat()).toEqual(['r1', 'r1', 'r1']);
 });
 
+test.each(['on the card', 'by the maestro'])(
+  'a reviewer that waits for what the user was asked %s keeps its card',
+  (how) => {
+    const { look, state } = gate([reviewer('r1')], [{ columnId: 'test', assigneePaneId: 'r1' }]);
+    const ask = () =>
+      how === 'on the card'
+        ? state.board.boardCardAsk('card1', ['Which port?'], 'R1')[0]
+        : state.missions.userAsked('m1', 'Which port?');
+    const question = ask();
+    state.inbox.inboxPush({
+      missionId: 'm1',
+      paneId: 'r1',
+      cardId: 'card1',
+      status: 'blocked',
+      summary: 'Which port?',
+    });
+    expect([look(), look(60), look(60)].flat()).toEqual(['r1', 'r1', 'r1']);
+    if (question) state.board.boardCardAnswer('card1', question.id, { text: '80', attachmentIds: [] });
+    else state.watchdog!.touch('m1', 'user');
+    expect([look(4), look(5)].flat()).toEqual(['r1', null]); // nobody has told it
+  },
+);
+
 test('the security gate has words of its own', () => {
   const loss = { gate: 'security', cardTitle: 'API', fromLabel: 's1', toLabel: null, stallMinutes: 5 } as const;
   expect(lossTexts({ ...loss, reason: 'stalled', isFree: false })).toEqual({

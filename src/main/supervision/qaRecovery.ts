@@ -3,7 +3,7 @@ import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { GateLoad } from '../state/board/index.ts';
-import { finishedWith, type InboxReport } from '../state/inbox/index.ts';
+import { finishedWith, type InboxReport, isBlockedOn } from '../state/inbox/index.ts';
 import type { StateView } from '../state/index.ts';
 import { adoptionTexts, type GateTexts, type LossReason, lossTexts } from './gateWords.ts';
 import { shouldMove, stallMsFromEnv } from './stall.ts';
@@ -19,6 +19,8 @@ interface QaRecoveryPorts {
   gateLoad(missionId: string, gate: BoardGate): GateLoad[];
   reassign(cardId: string, holder: string | null, note: string, orphaned: boolean): void;
   inboxPush(report: InboxReport): void;
+  /** Whether the maestro has asked the person something, and waits. */
+  awaitsUser(missionId: string): boolean;
   announce(missionId: string, text: string, level: Level): void;
   notify(message: string, level: Level, cause: { missionId: string; cardId: string }): void;
   now?(): number;
@@ -163,6 +165,9 @@ export class QaRecovery extends SweepClock {
     const pane = this.#panes.get(holder.id);
     if (holder.status !== 'idle' || !pane) return false;
     if (finishedWith(card).includes(holder.label)) return false; // it has its verdict, and waits for the maestro
+    // Another pane would only ask the person the same. After the answer, this one gets the whole time again.
+    const isAsked = card.questions.some(({ status }) => status === 'open') || this.#ports.awaitsUser(card.missionId);
+    if (isAsked && isBlockedOn(card, holder.label)) pane.since = this.#now();
     const quietSince = Math.max(pane.since, this.#cards.get(card.id)?.since ?? 0);
     return this.#now() - quietSince >= this.#stallMs;
   }

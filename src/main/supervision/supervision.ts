@@ -27,6 +27,7 @@ export const attachSupervision = (
     gateLoad: (missionId, gate) => state.board.boardGateLoad(missionId, gate),
     reassign: (...change) => state.board.boardCardRecover(...change),
     inboxPush: (report) => state.inbox.inboxPush(report),
+    awaitsUser: (missionId) => state.missions.awaitsUser(missionId),
   });
   state.missionUsageSampler = new MissionUsageSampler({
     ...shared,

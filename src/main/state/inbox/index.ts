@@ -39,12 +39,23 @@ export const MAX_INBOX_PER_MISSION = 100;
 
 const RETRY_MS = 10_000;
 
-/** The labels of the panes that have reported the end of their work on the card, since it was last moved. */
-export const finishedWith = ({ activity }: Pick<BoardCard, 'activity'>): string[] =>
+/** What panes have reported on the card since it was last moved. */
+const reportsOn = ({ activity }: Pick<BoardCard, 'activity'>) =>
   activity
     .slice(activity.findLastIndex((entry) => activityKind(entry) === 'move') + 1)
-    .filter((entry) => activityKind(entry) === 'report' && /^report \[(?:done|failed)\]/.test(entry.message))
+    .filter((entry) => activityKind(entry) === 'report');
+
+/** The labels of the panes that have since reported the end of their work on the card. */
+export const finishedWith = (card: Pick<BoardCard, 'activity'>): string[] =>
+  reportsOn(card)
+    .filter(({ message }) => /^report \[(?:done|failed)\]/.test(message))
     .map(({ actor }) => actor);
+
+/** Whether the last that the pane has reported on the card is that it can't go on. */
+export const isBlockedOn = (card: Pick<BoardCard, 'activity'>, label: string): boolean =>
+  reportsOn(card)
+    .findLast(({ actor }) => actor === label)
+    ?.message.startsWith('report [blocked]') ?? false;
 
 export const createInbox = ({ state, now }: StateContext<Uses>): Inbox => {
   const inboxes = new Map<string, StoredReport[]>();
