@@ -225,7 +225,7 @@ test('a maestro whose cards wait for the user is not told to go on before the an
     {
       missions: [aMission()],
       boardColumns: [aColumn(), aColumn({ id: 'done', title: 'Done' })],
-      boardCards: [aCard(), aCard({ id: 'card2' })],
+      boardCards: [aCard({ id: 'story' }), aCard({ parentId: 'story' }), aCard({ id: 'card2' })],
     },
     { now: () => ++now },
   );

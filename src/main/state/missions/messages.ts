@@ -1,5 +1,5 @@
 import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
-import { openBoardCards } from '@halvek/shared/domain/board';
+import { type BoardCardQuestion, openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
@@ -190,15 +190,16 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       // Questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
       // Many answer in a message, which leaves the card's question open.
       const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
-      const unanswered = openCards.map(({ questions }) =>
-        questions.filter(({ status, createdAt }) => status === 'open' && createdAt >= heardAt),
+      const isUnanswered = ({ status, createdAt }: BoardCardQuestion) => status === 'open' && createdAt >= heardAt;
+      const asksOnCard = openCards.some(({ questions }) =>
+        questions.some((question) => question.askedBy === 'maestro' && isUnanswered(question)),
       );
-      // What an agent has asked holds it only once no card can go on without the user.
-      const asksOnCard =
-        unanswered.flat().some(({ askedBy }) => askedBy === 'maestro') ||
-        (openCards.length > 0 && unanswered.every((questions) => questions.length > 0));
+      // What an agent has asked holds it only once no card can go on without the user. A story waits for its tasks.
+      const stories = new Set(openCards.map(({ parentId }) => parentId));
+      const tasks = openCards.filter(({ id }) => !stories.has(id));
+      const allWait = tasks.length > 0 && tasks.every(({ questions }) => questions.some(isUnanswered));
       return {
-        awaitingUser: asksOnCard || awaitsUser(missionId),
+        awaitingUser: asksOnCard || allWait || awaitsUser(missionId),
         livePanes: panes.some(
           (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
         ),
