@@ -16,7 +16,7 @@ test('a promoted version is told to the next pane, and after a rollback no longe
     if (task.result?.state === 'fail') await look('failed');
     await app.discard();
   });
-  /** The whole prompt that ends with these words of the maestro. */
+  /** The whole prompt with these words of the maestro. */
   const promptOf = async (words: string) => {
     const find = () => {
       const entries = readFileSync(log, 'utf8')
@@ -24,7 +24,7 @@ test('a promoted version is told to the next pane, and after a rollback no longe
         .slice(0, -1)
         .map((line) => JSON.parse(line));
       expect(entries.filter(({ event }) => event === 'failure')).toEqual([]);
-      return entries.find(({ event, text }) => event === 'prompt' && text.endsWith(words))?.text as string;
+      return entries.find(({ event, text }) => event === 'prompt' && text.includes(words))?.text as string;
     };
     return (await until(`the prompt "${words}"`, find)).replaceAll('\r', '\n');
   };
