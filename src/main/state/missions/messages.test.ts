@@ -86,7 +86,9 @@ test.each([
   ['stopped by its budget', { status: 'aborted', abortedByBudget: true }, 'MISSION RESUME'],
   ['finished', { status: 'done', closeConfirmedAt: 1 }, 'MISSION REOPENED'],
 ] as const)('a message to a mission that is %s waits for a higher ceiling', async (_, fields, header) => {
-  const { state, snapshot, maestro, pushed } = maestroState({ missions: [aMission({ ...fields, usd: 2, maxUsd: 2 })] });
+  const { state, snapshot, maestro, pushed } = maestroState({
+    missions: [aMission({ ...fields, archived: true, usd: 2, maxUsd: 2 })],
+  });
   snapshot.settings.locale = 'en';
   const message = 'Budget cap reached — raise the cap to continue.';
   expect(await state.missions.sendUserMessage('m1', 'More')).toEqual({ accepted: true, blocked: 'budget', message });
@@ -97,7 +99,9 @@ test.each([
   expect(maestro.runs).toEqual([]);
   await state.missions.setMissionBudgetAndResume('m1', 5);
   expect(maestro.run.options.brief).toMatch(new RegExp(`${header} .*\nUser message: More$`));
-  expect(snapshot.missions).toMatchObject([{ status: 'planning', unheard: [], closeConfirmedAt: null }]);
+  expect(snapshot.missions).toMatchObject([
+    { status: 'planning', archived: false, unheard: [], closeConfirmedAt: null },
+  ]);
 });
 
 test('what is written while a mission is paused or starts again is heard first, also after a restart', async () => {

@@ -110,6 +110,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     const mayReopen = hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
     if (!isResumable && !mayReopen) return mission;
 
+    mission.archived = false; // at work among the archived ones, nobody would see what it does and costs
     if (userMessage !== undefined) {
       keepUnheard(missionId, [userMessage]);
       rememberSaid(missionId, 'user', userMessage);
