@@ -3,7 +3,7 @@ import { useState } from 'react';
 export interface TwoClicks<T> {
   armed: boolean;
   /** Gives what `act` does, or nothing when it has only armed it. */
-  press: () => T | undefined;
+  press: (event: Pick<MouseEvent, 'detail'>) => T | undefined;
   /** For what calls it off, such as `onBlur` or `onPointerLeave`. */
   disarm: () => void;
 }
@@ -13,7 +13,8 @@ export const useTwoClicks = <T>(act: () => T): TwoClicks<T> => {
   const [armed, setArmed] = useState(false);
   return {
     armed,
-    press: () => {
+    press: ({ detail: clicks }) => {
+      if (armed && clicks > 1) return undefined; // the second of a double click answers a question that nobody has read
       setArmed(!armed);
       return armed ? act() : undefined;
     },

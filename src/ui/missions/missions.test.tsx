@@ -182,6 +182,8 @@ test('a mission is deleted by two presses without leaving its row', async () => 
   fireEvent.click(within(row).getByRole('button', { name: 'Delete' }));
   expect(bridge.inputs('mission:delete')).toEqual([]);
   const confirm = within(row).getByRole('button', { name: 'Confirm delete' });
+  fireEvent.click(confirm, { detail: 2 }); // a double click
+  expect(bridge.inputs('mission:delete')).toEqual([]);
   confirm.focus();
   fireEvent.click(confirm);
   await waitFor(() => expect(screen.queryByText('Passkey sign-in')).toBeNull());
