@@ -38,9 +38,9 @@ export function TextField({ disallowEmpty, ...props }: TextProps & { disallowEmp
   return <Line {...props} type="text" disallowEmpty={disallowEmpty} />;
 }
 
-/** For keys and tokens: nothing reveals it. */
-export function SecretInput(props: TextProps) {
-  return <Line {...props} type="password" />;
+/** For keys and tokens: nothing reveals it, so nobody would see a blank that was copied with it. */
+export function SecretInput({ onSave, ...props }: TextProps) {
+  return <Line {...props} onSave={(text) => onSave(text.trim())} type="password" />;
 }
 
 function Line({

@@ -94,7 +94,7 @@ test('a key is saved when the field is left, once; then the programs are looked 
   fireEvent.change(field, { target: { value: 'typed last' } });
   fireEvent(window, new Event('pagehide'));
   expect(bridge.saved().at(-1)).toEqual({ geminiApiKey: 'typed last' });
-  fireEvent.change(field, { target: { value: 'left by a key' } });
+  fireEvent.change(field, { target: { value: ' left by a key ' } });
   act(() => useApp.getState().setScreen('cockpit'));
   expect(bridge.saved().at(-1)).toEqual({ geminiApiKey: 'left by a key' });
 });
