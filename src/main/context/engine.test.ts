@@ -139,6 +139,20 @@ test('when a file changes, its notes and the memory of a new maestro say so', as
   ]);
 });
 
+test('a new maestro hears what the person has struck out of the memory, as long as the memory has it', async () => {
+  const engine = testEngine();
+  const [wrong] = ['Plain HTML', 'Tests with node:test'].map((statement) =>
+    engine.store.insertFact(aFact({ kind: 'memory_item', subject: 'Stack', statement })),
+  );
+  const summary = '## Stack\n- Plain HTML\n- Tests with node:test';
+  expect(await engine.bootMemory('w', '', summary)).toBe(summary);
+  engine.store.updateFact(wrong!.id, { invalidAt: 5 });
+  expect(await engine.bootMemory('w', '', summary)).toMatch(
+    /node:test\n\n\[MARKED AS WRONG\] .*\n- Stack: Plain HTML$/,
+  );
+  expect(await engine.bootMemory('w', '', '## Stack')).toBe('## Stack');
+});
+
 test("a fact holds for what its author's card makes of the file, and no longer once somebody else changes it", async () => {
   const { root, parent, git, commit } = testRepository();
   for (const path of ['cart.ts', 'tax.ts', 'other.ts']) commit(path, '1');

@@ -90,14 +90,25 @@ export const notesOnFile = (
 
 /** The memory that a maestro starts with, and which of it to doubt. */
 export const bootMemory = (store: ContextStoreRead, workspaceId: string, summary: string): string => {
+  const told = new Set(summary.split('\n'));
+  const wrong = store
+    .findFacts({ workspaceId, kind: 'memory_item', struckOut: true, limit: 200 })
+    .filter(({ statement }) => told.has(`- ${statement}`))
+    .map(({ subject, statement }) => `- ${subject}: ${statement}`);
   const doubtful = store
     .findFacts({ workspaceId, pinnedFirst: true, limit: 200 })
     .filter((fact) => fact.missionId === null && stalePaths(fact).length > 0)
     .slice(0, 12)
     .map((fact) => `- ${fact.subject}: ${fact.statement} (changed since: ${stalePaths(fact).join(', ')})`);
-  if (doubtful.length === 0) return summary;
-  return `${summary}
-
-[MEMORY NEEDS VERIFICATION] These remembered facts reference files that changed since they were recorded — re-verify before relying on them:
-${doubtful.join('\n')}`;
+  return [
+    summary,
+    wrong.length > 0 &&
+      `[MARKED AS WRONG] The user has struck out these remembered facts — do not rely on them, although the memory still lists them:
+${wrong.join('\n')}`,
+    doubtful.length > 0 &&
+      `[MEMORY NEEDS VERIFICATION] These remembered facts reference files that changed since they were recorded — re-verify before relying on them:
+${doubtful.join('\n')}`,
+  ]
+    .filter((part) => part !== false)
+    .join('\n\n');
 };

@@ -58,6 +58,8 @@ export interface FactFilter {
   /** Who said it. */
   paneIds?: readonly string[] | undefined;
   includeInvalid?: boolean;
+  /** Only facts that a person has marked as wrong, in place of those that hold. */
+  struckOut?: boolean;
   paths?: readonly string[] | undefined;
   /** Only facts that name no file. */
   ofNoFile?: boolean;
