@@ -105,6 +105,29 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await it.inPage(chosen)).toEqual(['Rowing', '']);
   });
 
+  test('an option is judged by what is written in the list, not by what was asked for', async () => {
+    const url = `${browser.site.origin}/booking`;
+    const choice: StepFields = { ...typing('Do', 'what'), kind: 'select', target: { role: 'select', name: 'Do' } };
+    const file = skillFile([{ kind: 'navigate', url }, choice], {
+      accountId: it.accountId,
+      params: [{ name: 'what' }],
+    });
+    const options = `<option>Choose<option value="2027-02-09">Book 9 Feb<option value="2027-02-10">Cancel 10 Feb
+      <optgroup label="Delete"><option>All guests</optgroup>`;
+    browser.site.pages['/booking'] =
+      `<select aria-label="Do" onchange="document.title = this.value">${options}</select>`;
+    for (const [what, term, chosen] of [
+      ['2027-02-09', null, '2027-02-09'],
+      ['2027-02-10', 'cancel', ''],
+      ['All guests', 'delete', ''],
+    ] as const) {
+      const ctx = { botId: 'ada', ...it.turn };
+      const run = { file, params: { what }, ctx, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ term });
+      expect(await it.inPage('document.title')).toBe(chosen);
+    }
+  });
+
   test('what a press sets off is judged as it stands there now, and a row is known by its words', async () => {
     const { site } = browser;
     const url = `${site.origin}/files`;
@@ -154,6 +177,8 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     }
     show(below('Publish it?', `aria-label="Yes" onmouseenter="textContent = 'Delete'"`));
     expect(await run(yes)).toEqual(['destructive', '']);
+    show(`<a href="#" aria-label="Open" onclick="document.title += 'gone'">Delete</a>`);
+    expect(await run(click('', { ...allowed, target: { role: 'link', name: 'Open' } }))).toEqual(['destructive', '']);
 
     const confirm = click('Confirm', allowed);
     const total = (sum: string) =>

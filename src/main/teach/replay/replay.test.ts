@@ -73,7 +73,7 @@ const site = (
         enter = null,
         question = [],
       } = controls[index < 0 ? focusedIndex! : index] ?? {};
-      if (action !== 'type' && action !== 'scroll') vet?.({ role, name, month, enter, question });
+      if (action !== 'scroll') vet?.({ role, name, month, enter, question, option: text ?? '' });
       if (index >= 0) focusedIndex = index;
       acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
       manners.push(how);

@@ -205,10 +205,11 @@ export class Replay {
     if (step.target?.role !== 'select') throw new HandBack('select'); // such as a suggestion, or a colour
     const text = this.#valueFor(step);
     if (text === null) return;
-    const term = teachStrongTerm(text); // many a list acts as soon as something is chosen
-    if (term) throw new HandBack('destructive', { term });
     const element = await this.#locate(step);
-    await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true });
+    await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true }, ({ option }) => {
+      const term = teachStrongTerm(option); // many a list acts as soon as something is chosen
+      if (term) throw new HandBack('destructive', { term });
+    });
     // Many a list loads the page anew, with all that was entered.
     const { finalUrl: url, scan } = this.#page!;
     this.#unsent = { at: this.#at, ...this.#unsent, url, document: scan.document };

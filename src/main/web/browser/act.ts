@@ -103,7 +103,9 @@ export const perform = async (
   const { paneId, signal } = visit;
   /** At what it would press now: a key, what has the focus. */
   const look = async () => {
-    if (vet) vet(await visit.run(pressedScript('index' in input ? input.index : null)).catch(staleIfLeft));
+    if (!vet) return;
+    const [index, choice] = ['index' in input ? input.index : null, 'option' in input ? input.option : null];
+    vet(await visit.run(pressedScript(index, choice)).catch(staleIfLeft));
   };
   const until = Date.now() + visit.limits.probeTimeoutMs;
   mayGoOn(visit);
@@ -131,6 +133,7 @@ export const perform = async (
       break;
     }
     case 'choice':
+      await look();
       await step(visit, 'choose', input.index, input.option, input.among, until);
       panes.noteTyped(paneId, input.option);
       break;

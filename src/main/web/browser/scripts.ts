@@ -38,8 +38,8 @@ export const WEB_PAGE_MONTHS = pageFunction('months');
 export const scanScript = (gallery = 0, places = false): string =>
   `((page) => ${pageFunction('scan')}(page, ${WEB_PAGE_MONTHS}(page), ${MAX_WEB_SCAN_ELEMENTS}, ${MAX_WEB_ELEMENTS}, ${gallery}, ${places}))(${webPagePrelude()})`;
 
-export const pressedScript = (index: number | null): string =>
-  `((page) => ${pageFunction('pressed')}(page, ${WEB_PAGE_MONTHS}(page), ${index}))(${webPagePrelude()})`;
+export const pressedScript = (index: number | null, choice: string | null): string =>
+  `((page) => ${pageFunction('pressed')}(page, ${WEB_PAGE_MONTHS}(page), ${index}, ${JSON.stringify(choice)}))(${webPagePrelude()})`;
 
 export const stepScript = <Name extends keyof Steps>(name: Name, ...values: Parameters<Steps[Name]>): string =>
   `${pageFunction('steps')}(${webPagePrelude()}).${name}(...${JSON.stringify(values)})`;

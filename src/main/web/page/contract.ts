@@ -36,6 +36,8 @@ export interface Pressed {
   enter: string | null;
   /** The words of the dialog or the page whose question the press answers. */
   question: string[];
+  /** What is chosen in a list, as it is written there, below the words of its group. */
+  option: string;
 }
 
 export type StepRefusal =

@@ -269,6 +269,17 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const optionsOf = (list: HTMLSelectElement): HTMLOptionElement[] =>
     [...list.options].filter((option) => !matches(option, ':disabled'));
 
+  /** The one of these words. */
+  const optionMeant = (list: HTMLSelectElement, words: string): HTMLOptionElement | null => {
+    const plain = (text: string) => norm(text).toLowerCase();
+    const options = optionsOf(list);
+    const named = options.filter(({ label }) => plain(label) === plain(words));
+    // Each site writes a day in its own way. This one is the same for all.
+    const isDay = named.length === 0 && /^\d{4}-\d\d-\d\d$/.test(words);
+    const [found, ...others] = isDay ? options.filter(({ value }) => value === words) : named;
+    return found && others.length === 0 ? found : null;
+  };
+
   const chosenIn = (list: Element): string[] =>
     [...get(list as HTMLSelectElement, 'selectedOptions')].map((option) => norm(get(option, 'label')));
   /** Of its options, a person sees the chosen one only. */
@@ -332,6 +343,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     disabledOf,
     checkedOf,
     optionsOf,
+    optionMeant,
     chosenIn,
     isClosedList,
     formOf,

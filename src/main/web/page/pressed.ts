@@ -6,6 +6,7 @@ export const pressed = (
   page: Prelude,
   monthOf: (element: Element, name: string) => string,
   index: number | null,
+  choice: string | null,
 ): Pressed => {
   const MAX_WRITTEN = 60;
   const list: Element[] = Reflect.get(globalThis, '__evuWebElements') ?? [];
@@ -13,14 +14,17 @@ export const pressed = (
   const element = index === null ? focused && page.closest(focused, page.INTERACTIVE) : (list[index] ?? null);
   const role = element && page.roleOf(element);
   const name = element ? page.nameOf(element) : '';
-  // What is written on a button can differ from the name that it has for screen readers.
-  const isWritten = role === 'button' && element instanceof HTMLElement;
+  // What is written on a button or link can differ from the name that it has for screen readers.
+  const isWritten = (role === 'button' || role === 'link') && element instanceof HTMLElement;
   const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
+  const option = choice !== null && element instanceof HTMLSelectElement ? page.optionMeant(element, choice) : null;
+  const group = option && page.closest(option, 'optgroup');
   return {
     role,
     name,
     month: element ? monthOf(element, name) : '',
     enter: element && page.enterPresses(element),
     question: element ? [written, ...page.questionAt(element)] : [],
+    option: option ? page.norm(`${(group && page.attr(group, 'label')) ?? ''} ${option.label}`) : '',
   };
 };

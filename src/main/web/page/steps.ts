@@ -120,13 +120,8 @@ export const steps = (page: Prelude): Steps => {
         if (!(element instanceof HTMLSelectElement)) return refuse('own-list');
         if (page.disabledOf(element)) return refuse('disabled');
         if (element.multiple && among === 'refuse') return refuse('takes-several');
-        const plain = (text: string) => page.norm(text).toLowerCase();
-        const options = page.optionsOf(element);
-        const named = options.filter(({ label }) => plain(label) === plain(option));
-        // Each site writes a day in its own way. This one is the same for all.
-        const isDay = named.length === 0 && /^\d{4}-\d\d-\d\d$/.test(option);
-        const [found, ...others] = isDay ? options.filter(({ value }) => value === option) : named;
-        if (!found || others.length > 0) return refuse('no-option');
+        const found = page.optionMeant(element, option);
+        if (!found) return refuse('no-option');
         hands.take();
         get(element, 'focus').call(element);
         const before = [...element.selectedOptions];
