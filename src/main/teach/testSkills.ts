@@ -2,7 +2,7 @@
 import { TaughtSkillFile, type TaughtSkillSummary, TeachSkillStep } from '@halvek/shared/domain/teach/skill';
 import type { z } from 'zod';
 
-export type StepFields = Omit<z.input<typeof TeachSkillStep>, 'id' | 'at'>;
+export type StepFields = Omit<z.input<typeof TeachSkillStep>, 'id' | 'at'> & { at?: number };
 
 export const click = (name: string, more: Partial<StepFields> = {}): StepFields => ({
   kind: 'click',

@@ -49,7 +49,7 @@ const permissionFor = (code: string | null, accountId: string): string | null =>
 };
 
 const nextOf = (
-  { status, reason, atStep, stepsDone, code, term, passedOver }: TeachRunResult,
+  { status, reason, atStep, stepsDone, code, term, passedOver, remaining }: TeachRunResult,
   { accountId, steps }: TaughtSkillFile,
 ): string => {
   const at = atStep ?? 0;
@@ -80,6 +80,8 @@ const nextOf = (
     case 'off-site':
       return `Step ${at} happened on another site while teaching. Continue from there yourself, if your task needs it, with the tools of that account.`;
     case 'select':
+      if (passedOver.includes(at))
+        return `Step ${at} is a press in a frame. The page did not show that frame, so the skill went on without it, up to step ${stepsDone} of ${steps.length}; now it does. So do NOT say that the task is done: what ran may lack what that press chooses. Tell the user which frame the block names and let THEM press there. Then read the page with web_page_elements and check what ran, but send or confirm nothing a second time unless the user tells you to.${remaining.length > 0 ? ' Then go on with the remaining steps.' : ''}`;
       return `Step ${at} chooses something that a skill cannot repeat, such as a suggestion under a text box, a time, a colour or a file. Read the page with web_page_elements: if it can be typed or clicked there, do it yourself with web_page_act; otherwise ask the user. A press in a frame is for the user, as you have no hands there: tell them which frame the step names, and let THEM do it in the window. If the page no longer shows that frame, nothing is left to do there; tell the user that they can remove that step from the skill. Then continue with the steps after it.`;
     case 'timeout':
     case 'aborted':

@@ -37,6 +37,7 @@ const site = (
     late = [] as Control[],
     reloadsAt = 0,
     frameNames = [] as string[],
+    framesAt = 0,
   } = {},
 ) => {
   const acts: string[] = [];
@@ -57,7 +58,15 @@ const site = (
     return {
       ...WebPageElements.parse(page),
       window,
-      scan: { document: Number(looks >= reloadsAt), elements, fields: [], places, frameNames, focusedIndex, truncated },
+      scan: {
+        document: Number(looks >= reloadsAt),
+        elements,
+        fields: [],
+        places,
+        frameNames: looks >= framesAt ? frameNames : [],
+        focusedIndex,
+        truncated,
+      },
     };
   };
   const executor = new TeachExecutor({
@@ -209,6 +218,21 @@ test('a cookie notice that was closed while teaching is passed over, unless it s
   const handedBack = { reason: 'select', atStep: 2, passedOver: [] };
   expect(await site(FORM, { frameNames: ['Cookies 🍪\uFE0F'] }).run(task)).toMatchObject(handedBack);
   expect(await site().run(skillFile([open, close]))).toMatchObject(handedBack);
+});
+
+test('a frame that comes late stops the run before the next act, or is told of at its end', async () => {
+  const open: StepFields = { kind: 'navigate', url: 'https://crm.example/', at: 1000 };
+  const close: StepFields = { kind: 'select', frame: { name: 'Branch', isGone: true }, at: 4000 };
+  const task = skillFile([open, close, typing('Search', 'who'), click('Save', ALLOWED)]);
+  const runWith = async (framesAt: number) => {
+    const { run, acts } = site(FORM, { frameNames: ['Branch'], framesAt });
+    const { status, atStep, stepsDone, remaining } = await run(task, { who: 'Ana' });
+    return [status, atStep, stepsDone, remaining.length, acts.length];
+  };
+  expect(await runWith(5)).toEqual(['handoff', 2, 1, 3, 0]); // as late as while teaching
+  expect(await runWith(7)).toEqual(['handoff', 2, 3, 1, 1]);
+  expect(await runWith(9)).toEqual(['handoff', 2, 4, 0, 2]);
+  expect(await runWith(99)).toEqual(['done', null, 4, 0, 2]);
 });
 
 test('values: passed, from the example, skipped, or without a parameter', async () => {

@@ -47,6 +47,7 @@ const BUSY_RETRIES = 3;
 const BUSY_DELAY_MS = 1000;
 const SETTLE_REREADS = 2;
 const SETTLE_DELAY_MS = 700;
+const FRAME_WAIT_MAX_MS = 10_000;
 const SCROLL_ROUNDS = 3;
 const SCROLL_PX = 800;
 
@@ -87,8 +88,8 @@ export class Replay {
   readonly #caller: WebCaller;
   /** The values that were passed or typed: a control's name may echo them. */
   readonly #bound: string[];
-  /** Steps with nothing left to do, counted from 1. */
-  readonly #passedOver: number[] = [];
+  /** Presses in frames that the page did not show, each with the number of its step. */
+  readonly #passedOver: { atStep: number; name: string }[] = [];
   /** The position of the step that is under way. */
   #at = 0;
   #page: Page | undefined;
@@ -114,6 +115,7 @@ export class Replay {
         await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
         this.#at = blockEnd ?? this.#at + 1;
       }
+      if (this.#passedOver.length > 0) for await (const _ of this.#looksHere()) this.#requireStillGone();
       return this.#result(null);
     } catch (error) {
       return this.#result(handBackFor(error));
@@ -123,7 +125,8 @@ export class Replay {
   }
 
   #result(stop: HandBack | null): TeachRunResult {
-    return { ...resultOf(this.#request.file, this.#at, stop, this.#page), passedOver: this.#passedOver };
+    const passedOver = this.#passedOver.map(({ atStep }) => atStep);
+    return { ...resultOf(this.#request.file, this.#at, stop, this.#page), passedOver };
   }
 
   /** An act on a page that has changed was not done, so the step can be judged anew. Suggestions often come late. */
@@ -201,7 +204,7 @@ export class Replay {
   }
 
   async #choose(step: TeachStep): Promise<void> {
-    if (await this.#isGone(step)) return void this.#passedOver.push(this.#at + 1);
+    if (await this.#isGone(step)) return void this.#passedOver.push({ atStep: this.#at + 1, name: step.frame!.name });
     if (step.target?.role !== 'select') throw new HandBack('select'); // such as a suggestion, or a colour
     const text = this.#valueFor(step);
     if (text === null) return;
@@ -217,11 +220,26 @@ export class Replay {
   }
 
   /** A cookie notice that was closed while teaching seldom comes again. In a task of nothing else, the press was the task. */
-  async #isGone({ frame }: TeachStep): Promise<boolean> {
-    if (!frame?.isGone || this.#request.file.steps.every(isOnTheWay)) return false;
-    for await (const { scan } of this.#looksHere())
-      if (scan.frameNames.some((name) => teachText(name) === frame.name)) return false;
+  async #isGone({ frame, at }: TeachStep): Promise<boolean> {
+    const { steps } = this.#request.file;
+    if (!frame?.isGone || steps.every(isOnTheWay)) return false;
+    // While teaching, it had come within this time.
+    const taughtMs = at - (steps.find(({ kind }) => kind === 'navigate')?.at ?? at);
+    for await (const _ of this.#looksHere(Math.min(taughtMs, FRAME_WAIT_MAX_MS)))
+      if (this.#showsFrame(frame.name)) return false;
     return true;
+  }
+
+  #showsFrame(name: string): boolean {
+    return this.#page!.scan.frameNames.some((shown) => teachText(shown) === name);
+  }
+
+  /** A frame can come later than anyone waits for it. What was done without that press may lack what it chose. */
+  #requireStillGone(): void {
+    const late = this.#passedOver.find(({ name }) => this.#showsFrame(name));
+    if (!late) return;
+    const message = `The page shows the frame «${late.name}» only now.`;
+    throw new HandBack('select', { atStep: late.atStep, message });
   }
 
   /** The key goes to whatever has the focus. A click into a box is no step, so the run itself sees to that. */
@@ -320,9 +338,9 @@ export class Replay {
   }
 
   /** The page as it is, then as it settles. */
-  async *#looksHere(): AsyncGenerator<Page> {
+  async *#looksHere(ms = 0): AsyncGenerator<Page> {
     yield this.#current();
-    for (let round = 0; round < SETTLE_REREADS; round++) {
+    for (let round = 0; round < Math.max(SETTLE_REREADS, ms / SETTLE_DELAY_MS); round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
     }
@@ -350,6 +368,7 @@ export class Replay {
     // At another address, what was typed has led there: many a search needs no Enter.
     if (this.#unsent?.url === finalUrl && this.#unsent.document !== scan.document)
       throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
+    this.#requireStillGone();
     return this.#call(() => this.#port.act(this.#caller, { accountId, stateToken, leaveUnsaved: true, vet, ...ask }));
   }
 

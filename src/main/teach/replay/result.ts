@@ -8,7 +8,7 @@ export interface TeachRunResult {
   total: number;
   /** Counted from 1. */
   atStep: number | null;
-  /** Presses in frames that have not come again, counted likewise. */
+  /** Presses in frames that the page did not show, counted likewise. `atStep` is one of them if its frame came late. */
   passedOver: number[];
   reason: TeachReplayRefusal | null;
   /** Code and message of a refusal by the web tools; the message may also be the replay's own. */
@@ -23,7 +23,7 @@ export interface TeachRunResult {
   remaining: string[];
 }
 
-interface Details extends Partial<Pick<TeachRunResult, 'status' | 'code' | 'message' | 'term'>> {
+interface Details extends Partial<Pick<TeachRunResult, 'status' | 'atStep' | 'code' | 'message' | 'term'>> {
   /** The position of the first step that is left, if that is not the one at which the run stops. */
   resumeAt?: number;
 }

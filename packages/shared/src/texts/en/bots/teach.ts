@@ -128,7 +128,7 @@ export const teach = {
     },
     frameGone: {
       label: 'only if it shows again',
-      tip: 'You closed this before you began, like a cookie notice. The skill passes over it while the page does not show it. If it shows again, the skill stops here and you close it.',
+      tip: 'You closed this before you began, like a cookie notice. The skill passes over it while the page does not show it. If it shows, however late, the skill stops and you close it.',
     },
     confirm: {
       label: 'you send or confirm',

@@ -131,7 +131,7 @@ export const teach: Translation<typeof en> = {
     },
     frameGone: {
       label: 'só se aparecer de novo',
-      tip: 'Você fechou isto antes de começar, como um aviso de cookies. A skill pula este passo enquanto a página não mostrar o quadro. Se ele aparecer de novo, a skill para aqui e você o fecha.',
+      tip: 'Você fechou isto antes de começar, como um aviso de cookies. A skill pula este passo enquanto a página não mostrar o quadro. Se ele aparecer, mesmo que tarde, a skill para e você o fecha.',
     },
     confirm: {
       label: 'você envia ou confirma',
