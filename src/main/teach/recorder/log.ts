@@ -208,7 +208,13 @@ export class TeachLog {
       if (edit === 'filled') edit = 'replaced';
     }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
-    const continuesSecret = !target.name && !target.label && previous?.value?.kind === 'redacted';
+    // The cells of a split code share what is written before them. Another field has words of its own.
+    const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
+    const continuesSecret =
+      !target.name &&
+      !target.label &&
+      previous?.value?.kind === 'redacted' &&
+      ['', wordsBeside(previous.target!)].includes(wordsBeside(target));
     const isSecret = isCredential || continuesSecret || event.secretShape;
     const fields = {
       ...where,
