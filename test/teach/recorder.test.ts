@@ -1,4 +1,5 @@
 /** The recorder's window over a real browser. Input sent through the protocol is trusted, as a person's is. */
+import { asksTeachPermission } from '@halvek/shared/domain/teach/step';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { profileOf } from '../../src/main/browser/profiles.ts';
 import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
@@ -184,6 +185,22 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <label>Quiet <input type="checkbox"></label>`);
     for (const text of ['p', 'div', 'label']) await click(text);
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
+  });
+
+  test('no bot is promised what its list of the page lacks, nor given a namesake of it', async () => {
+    const { view, log, click, steps } = await record(`<style>div { cursor: pointer }</style><div>Low</div>
+      <p><button>Save</button></p><section></section>`);
+    await view.run(
+      `document.querySelector('section').attachShadow({ mode: 'open' }).innerHTML = '<button>Save</button>'`,
+    );
+    for (const selector of ['div', 'button', 'section']) await click(selector);
+    expect(await steps()).toEqual(['click Low sends', 'click Save sends', 'click Save sends']);
+    const told = log.steps().slice(1);
+    expect(told.map((step) => [step.target?.role, asksTeachPermission(step)])).toEqual([
+      ['other', false],
+      ['button', true],
+      ['other', false],
+    ]);
   });
 
   test('a link to a record sends nothing, also where the list is a form', async () => {
@@ -426,6 +443,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const ofGuest = 'Telephone: <input>, second: <input><br>Fax: <input><br>Mail: <input> <input><b>Beside</b>';
     expect(await digitsIn(ofGuest)).toEqual(['param', 'telephone']);
     expect(await digitsIn('We have sent you a message: <input><b>Beside</b>')).toEqual(['redacted']);
+    const year = '<input value="19" onfocus="setTimeout(() => this.setSelectionRange(2, 2))">';
+    expect(await digitsIn(`Born: <select></select>/${year}<b>Beside</b>`)).toEqual(['param', 'born']);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

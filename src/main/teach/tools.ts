@@ -6,7 +6,7 @@ import {
   type TaughtSkillFile,
   type TaughtSkillSummary,
 } from '@halvek/shared/domain/teach/skill';
-import { BOT_TEACH_PARAM_NAME_MAX } from '@halvek/shared/domain/teach/step';
+import { BOT_TEACH_PARAM_NAME_MAX, isUnlisted } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as WEB } from '@halvek/shared/domain/web/guards';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
@@ -86,6 +86,10 @@ const nextOf = (
     case 'timeout':
     case 'aborted':
       return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else.`;
+    case 'target-not-found':
+      return isUnlisted(steps[at - 1]!)
+        ? `Step ${at} clicks on something that the site does not mark as a button or link, such as an icon that only shows under the pointer, so your list of the page will not have it. Look for another way to the same result, such as the record's own page (web_page_elements, account "${accountId}"), and send only what your task asks for; if there is none, tell the user what to press and let THEM do it in the window. Then go on with the steps after it that are still needed.`
+        : `C${byHand}`;
     default: {
       const param = paramOf(steps[at - 1]!);
       return param !== null && code === WEB.NOT_ACTIONABLE && steps[at - 1]!.kind === 'select' && !hasActed

@@ -2,6 +2,7 @@ import {
   asksTeachPermission,
   isTeachGenericConfirmTerm,
   isTeachSendStep,
+  isUnlisted,
   recordedTeachTerm,
   type TeachStep,
 } from '@halvek/shared/domain/teach/step';
@@ -26,7 +27,8 @@ export const stepHints = (step: TeachStep) => {
       !isFramed(step) && step.kind === 'select' && step.target?.role !== 'select' && 'select',
       !isFramed(step) && step.edit === 'changed' && 'changed',
       isIrreversible && step.kind !== 'type' && 'destructive',
-      isTeachSendStep(step) && !isAllowed && 'confirm',
+      isUnlisted(step) && 'unlisted',
+      isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);
 };

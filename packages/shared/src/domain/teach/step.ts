@@ -123,9 +123,14 @@ export const recordedTeachTerm = ({ destructive, target, presses = '' }: TeachSt
   return ` ${words} `.includes(` ${destructive} `) ? destructive : null;
 };
 
+/** Whether it was clicked on what is no control to a bot: such as an icon that only shows under the pointer. */
+export const isUnlisted = ({ kind, target }: Pick<TeachStep, 'kind' | 'target'>): boolean =>
+  kind === 'click' && target?.role === 'other' && target.exactTwins === null && target.around !== undefined;
+
 /** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
-export const asksTeachPermission = (step: SendClues & Pick<TeachStep, 'destructive'>): boolean =>
-  isTeachSendStep(step) || (step.kind === 'click' && isTeachGenericConfirmTerm(step.destructive));
+export const asksTeachPermission = (step: Pick<TeachStep, keyof SendClues | 'destructive'>): boolean =>
+  !isUnlisted(step) &&
+  (isTeachSendStep(step) || (step.kind === 'click' && isTeachGenericConfirmTerm(step.destructive)));
 
 /** Whether a step enters a text that the skill may keep. A secret never is one. */
 export const canFixStep = ({ kind, value, target }: Pick<TeachStep, 'kind' | 'value' | 'target'>): boolean =>

@@ -114,6 +114,10 @@ export const teach = {
       label: 'handed to the bot',
       tip: 'A suggestion, a time, a colour or a file cannot be chosen automatically, nor a drag repeated; the bot is told what you did, and goes on from there by itself.',
     },
+    unlisted: {
+      label: 'handed to the bot',
+      tip: 'The site does not mark this as a button or link, so a bot cannot find it. The skill stops here, and the bot looks for another way or asks you.',
+    },
     destructive: {
       label: 'asks first: {{term}}',
       tip: 'This looks irreversible. A skill stops here and hands over. Only a plain “Confirm” can be allowed below.',

@@ -117,6 +117,10 @@ export const teach: Translation<typeof en> = {
       label: 'passado ao bot',
       tip: 'Uma sugestão, um horário, uma cor ou um arquivo não pode ser escolhido automaticamente, nem arrastar pode ser repetido; o bot fica sabendo o que você fez e continua dali por conta própria.',
     },
+    unlisted: {
+      label: 'passado ao bot',
+      tip: 'O site não marca isto como botão nem link, então o bot não consegue encontrá-lo. A skill para aqui, e o bot procura outro caminho ou pergunta a você.',
+    },
     destructive: {
       label: 'pergunta antes: {{term}}',
       tip: 'Isto parece irreversível. A skill para aqui e passa a vez. Só um simples “Confirmar” pode ser permitido logo abaixo.',
