@@ -443,8 +443,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const ofGuest = 'Telephone: <input>, second: <input><br>Fax: <input><br>Mail: <input> <input><b>Beside</b>';
     expect(await digitsIn(ofGuest)).toEqual(['param', 'telephone']);
     expect(await digitsIn('We have sent you a message: <input><b>Beside</b>')).toEqual(['redacted']);
-    const year = '<input value="19" onfocus="setTimeout(() => this.setSelectionRange(2, 2))">';
-    expect(await digitsIn(`Born: <select></select>/${year}<b>Beside</b>`)).toEqual(['param', 'born']);
+    expect(await digitsIn('Born: <select></select>/<input value="19"><b>Beside</b>')).toEqual(['param', 'born']);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

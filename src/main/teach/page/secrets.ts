@@ -21,7 +21,7 @@ export const secrets = (page: Prelude) => {
     if (!(box instanceof HTMLInputElement)) return false;
     // Of a year, many a site has written the "20" already, but of no code.
     const { value, defaultValue: begun } = box;
-    if (begun && value !== begun && value.startsWith(begun)) return false;
+    if (begun && value !== begun && value.includes(begun)) return false;
     const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
     // Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this".
     const words = named || (companyOf(box).length > SIGN_IN_MAX ? page.flatten(page.captionOf(box)) : '');
