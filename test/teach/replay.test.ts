@@ -75,12 +75,14 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       ctx: { botId: 'ada', ...it.turn },
       signal: new AbortController().signal,
     };
-    const frame = (style: string) => `<iframe title="Cookies" srcdoc="<button>OK</button>" style="${style}"></iframe>`;
-    for (const [style, result] of [
-      ['height: 30px', { reason: 'select', atStep: 2 }],
-      ['display: none', { status: 'done', passedOver: [2] }],
+    const comesLate = 'oninput="document.querySelector(`iframe`).hidden = false"';
+    for (const [field, frame, result] of [
+      ['', '', { reason: 'select', atStep: 2, stepsDone: 1 }],
+      ['', 'hidden', { status: 'done', passedOver: [2] }],
+      [comesLate, 'hidden', { status: 'handoff', reason: 'select', atStep: 2, stepsDone: 3 }],
     ] as const) {
-      browser.site.pages['/notice'] = `<input aria-label="Day">${frame(style)}`;
+      browser.site.pages['/notice'] =
+        `<input aria-label="Day" ${field}><iframe title="Cookies" srcdoc="<button>OK</button>" ${frame}></iframe>`;
       expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject(result);
     }
   });
