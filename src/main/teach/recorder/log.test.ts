@@ -91,13 +91,14 @@ test('a frame that goes away at a press is a notice, unless the person has done 
 });
 
 test.each([
-  ['Code', 'redacted'],
-  [' - ', 'redacted'],
-  ['E-mail', 'param'],
-])('after a secret, a field without a name but beside %j is %s', (nearby, kind) => {
+  ['Code', 'redacted', {}],
+  [' - ', 'redacted', {}],
+  ['E-mail', 'param', {}],
+  ['Answer', 'redacted', { credential: true }],
+])('after a secret, a field without a name but beside %j is %s', (nearby, kind, more) => {
   const { type, last } = started();
   const fields = ['Code:', nearby].map((words, ordinal) => ({ role: 'textbox', name: '', nearby: words, ordinal }));
-  type('', { target: fields[0], secretShape: true });
+  type('', { target: { ...fields[0], ...more }, secretShape: true });
   type('', { target: fields[1] });
   expect(last().value?.kind).toBe(kind);
 });

@@ -208,13 +208,14 @@ export class TeachLog {
       if (edit === 'filled') edit = 'replaced';
     }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
-    // The cells of a split code share what is written before them. Another field has words of its own.
+    // The cells of a split code share what is written before them. After what only looks like a code, such as a year, a
+    // field with words of its own is another one.
     const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
     const continuesSecret =
       !target.name &&
       !target.label &&
       previous?.value?.kind === 'redacted' &&
-      ['', wordsBeside(previous.target!)].includes(wordsBeside(target));
+      (previous.target!.credential || ['', wordsBeside(previous.target!)].includes(wordsBeside(target)));
     const isSecret = isCredential || continuesSecret || event.secretShape;
     const fields = {
       ...where,
