@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { limitCounts } from '@halvek/shared/terminalCounts';
 import type * as Serialize from '@xterm/addon-serialize';
 import type * as Graphemes from '@xterm/addon-unicode-graphemes';
 import type * as Headless from '@xterm/headless';
@@ -49,6 +50,7 @@ export class Screen {
     this.#serializer = new SerializeAddon();
     emulator.loadAddon(this.#serializer);
     emulator.loadAddon(new UnicodeGraphemesAddon()); // an emoji is as wide as in the window
+    limitCounts(emulator);
     emulator.onTitleChange((title) => {
       this.#title = title.trim();
       this.#titledAt = performance.now();

@@ -1,5 +1,6 @@
 import '@xterm/xterm/css/xterm.css';
 import { START_SIZE } from '@halvek/shared/domain/pane';
+import { limitCounts } from '@halvek/shared/terminalCounts';
 import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
@@ -79,6 +80,7 @@ export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   terminal.loadAddon(fit);
   terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
   terminal.loadAddon(new xterm.UnicodeGraphemesAddon()); // else an emoji takes one cell, and covers the next
+  limitCounts(terminal);
   terminal.attachCustomKeyEventHandler((event) => {
     if (isWayOut(event)) {
       terminal.element!.parentElement!.focus(); // from there, Tab goes on

@@ -185,3 +185,10 @@ test('a link that a program sets opens only when it is a web address', () => {
   terminal.dispose();
   expect(open.mock.calls.map(([url]) => url)).toEqual(['https://example.com/']);
 });
+
+test('a program repeats a letter no further than the line is long', async () => {
+  const { terminal } = createEmulator();
+  await new Promise<void>((resolve) => terminal.write('a\x1b[100000b', resolve));
+  expect(terminal.buffer.active.length).toBe(terminal.rows);
+  terminal.dispose();
+});

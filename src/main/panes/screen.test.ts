@@ -1,0 +1,23 @@
+import { createRequire } from 'node:module';
+import { limitCounts } from '@halvek/shared/terminalCounts';
+import type * as Headless from '@xterm/headless';
+import { expect, test, vi } from 'vitest';
+import { Screen } from './screen.ts';
+
+test('a program repeats a letter no further than the line is long', async () => {
+  const screen = new Screen({ cols: 20, rows: 5 });
+  screen.write('a\x1b[100000b\r\nend');
+  await vi.waitFor(() => expect(screen.text()).toMatch(/^a{21}\nend/));
+});
+
+test('an emulator is told no greater count than its size, however it is written', async () => {
+  const { Terminal } = createRequire(import.meta.url)('@xterm/headless') as typeof Headless;
+  const terminal = new Terminal({ cols: 20, rows: 5, allowProposedApi: true });
+  const told: unknown[] = [];
+  for (const final of ['b', 'I', 'Z', 'L', 'M', 'S', 'T'])
+    terminal.parser.registerCsiHandler({ final }, ([count]) => told.push(final, count) > 0); // in place of its own
+  limitCounts(terminal);
+  const printed = '\x1b[2147483647b\x1b[99999I\x1b[21;1Z\x1b[2147483647L\x1b[6M\x1b[0000000009S\x1b[3T\x1b[L';
+  await new Promise<void>((resolve) => terminal.write(printed, resolve));
+  expect(told).toEqual(['b', 20, 'I', 20, 'Z', 20, 'L', 5, 'M', 5, 'S', 5, 'T', 3, 'L', 0]);
+});
