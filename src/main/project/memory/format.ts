@@ -32,7 +32,7 @@ export const readLines = (text: string): Line[] => {
   let section: string | undefined;
   let tier: keyof SectionLines = 'recent';
   return text.split('\n').flatMap((line, at): Line[] => {
-    const heading = /^##\s+(.*\S)/.exec(line)?.[1];
+    const heading = /^##\s+(\S.*)/.exec(line)?.[1]?.trimEnd();
     if (heading) {
       section = LEGACY_SECTIONS.get(heading) ?? heading;
       tier = 'recent';

@@ -140,6 +140,13 @@ test.each([
   await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow(message);
 });
 
+test('a heading of nothing but blanks takes no time', { timeout: 20_000 }, async () => {
+  const { root, write } = testRepository();
+  write('.evu/memory/PROJECT.md', `## Stack\n- Node\n##${' '.repeat(300_000)}\n- Vite\n`); // in two passes, these take a minute
+  const { sections } = await new ProjectMemoryService(root).readTree();
+  expect(sections).toEqual([{ name: 'Stack', items: ['Node', '##', 'Vite'], archived: [] }]);
+});
+
 test('earlier versions come from git, in a subfolder too', async () => {
   const { root, commit, git } = testRepository();
   const history = new ProjectMemoryHistoryService(join(root, 'app'));
