@@ -122,6 +122,10 @@ const STOPS = [
   ...REFUSED_LOGIN.map((notice) => ({ notice, lines: 20 })), // Gemini CLI prints 16 below it
 ];
 
+/** Agents write of such limits too, as when the program that they build has one. A CLI's own notice begins its row. */
+export const quotesLimit = (row: string): boolean =>
+  /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0));
+
 /** Also a login that the vendor refuses: either way, the agent can't go on before the person has done something. */
 export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {
   const from = lines.findIndex((line, place) =>

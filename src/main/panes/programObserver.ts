@@ -24,6 +24,7 @@ import {
   looksLikeAgentIdle,
   looksLikeShellPrompt,
   printedMenu,
+  quotesLimit,
 } from './detect.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
@@ -305,6 +306,7 @@ export class ProgramObserver {
 
   #limitOnScreen(): PendingPrompt | null {
     const paragraphs = saidSincePrompt(this.rows())
+      .filter((row) => !quotesLimit(row))
       .join('\n')
       .split(/\n{2,}/);
     return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;

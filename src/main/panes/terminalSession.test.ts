@@ -132,6 +132,15 @@ test('a used-up limit is read from the screen, until it is answered', async () =
   expect(session.pending).toMatchObject({ kind: 'text' });
 });
 
+test('an agent that writes of a limit has not reached its own', () => {
+  const { session, print } = withScreen('claude');
+  const answer = (text: string) => print(`\x1b[2J\x1b[9H❯ Go\x1b[10H● ${text}\x1b[22H────\x1b[23H❯ `);
+  answer('The banner now says “You’ve reached your limit. Upgrade to go on.”');
+  expect(session.pending).toBeNull();
+  answer('You’ve reached your limit. Upgrade to go on.');
+  expect(session.pending).toMatchObject({ kind: 'text' });
+});
+
 test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
   const { session, print, typed } = withScreen('gemini');
   const sent = session.send('hello');
