@@ -14,6 +14,12 @@ const ROOM_FOR_TASK = 30_000;
 
 const WHO = { user: 'user', bot: 'you', system: 'system' };
 
+/** Who said it, and on which day unless that is today: a "tomorrow" in it counts from there. */
+const speakerOf = ({ role, createdAt }: BotMessage): string => {
+  const day = new Date(createdAt).toDateString();
+  return day === new Date().toDateString() ? WHO[role] : `${WHO[role]} on ${day}`;
+};
+
 /** The message that a turn answers is told by itself. */
 const isAnsweredBy = ({ runId, delegationId }: BotTurnContext, message: BotMessage): boolean =>
   message.role !== 'bot' && message.runId === runId && message.inboundDelegationId === delegationId;
@@ -40,10 +46,11 @@ export const threadRecall =
       const isRequest = role === 'system' && taskId !== null;
       const text = isRequest ? otherRequest(message.text, records.getBotDelegation(taskId)) : message.text;
       const attached = await retellAttachments(await locateAttachments(files, context, attachments));
-      const line = `${WHO[role]}: ${text}${attached}`;
+      const speaker = speakerOf(message);
+      const line = `${speaker}: ${text}${attached}`;
       const rest = left - Buffer.byteLength(line);
       // A fence can only be told whole.
-      if (rest < 0 && left > 0 && !isRequest) lines.unshift(`${WHO[role]}: …${endOf(text, left)}`);
+      if (rest < 0 && left > 0 && !isRequest) lines.unshift(`${speaker}: …${endOf(text, left)}`);
       if (rest < 0) break;
       lines.unshift(line);
       left = rest;
