@@ -8,6 +8,7 @@ export const halvek = ({ call, on }: Wire) => ({
   commandResult: (res: Arg<'halvek:commandResult'>) => call('halvek:commandResult', res),
   agentStop: () => call('halvek:agentStop'),
   realtimeStart: (input: Arg<'halvek:realtimeStart'>) => call('halvek:realtimeStart', input),
+  realtimeContext: (input: Arg<'halvek:realtimeContext'>) => call('halvek:realtimeContext', input),
   /** `data` is base64. */
   realtimeAudio: (data: string) => call('halvek:realtimeAudio', { data }),
   realtimeStop: () => call('halvek:realtimeStop'),

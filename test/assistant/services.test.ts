@@ -123,6 +123,14 @@ test('live: calls are answered in order, talking over a finished reply silences 
   await expect.poll(() => told().slice(-2), PATIENT).toEqual(['Connection closed (code 1006).', 'stopped']);
 });
 
+test('live: "this mission" is the one that the window shows by now', async () => {
+  const { service, start } = liveService();
+  await start();
+  service.see(aContext({ activeMissionId: 'cart' }));
+  const instructions = expect.stringContaining('active mission id: cart');
+  await expect.poll(() => peer.live.events.at(-1), PATIENT).toMatchObject({ session: { instructions } });
+});
+
 test('live: after an agent was heard, a change waits for the yes to the very question of the app', async () => {
   const { start, carriedOut } = liveService();
   await start();

@@ -32,6 +32,10 @@ export const assistantHandlers = ({
     return DONE;
   },
   'halvek:realtimeStart': async (input) => (await live()).start(input),
+  'halvek:realtimeContext': ({ context }) => {
+    live.ifMade()?.see(context);
+    return DONE;
+  },
   'halvek:realtimeAudio': ({ data }) => {
     live.ifMade()?.audio(data);
     return DONE;

@@ -124,11 +124,22 @@ test('a live conversation begun right after a stop is not ended with the one bef
   });
   const show = vi.fn<(view: LiveView) => void>();
   const conversation = new LiveConversation(show);
-  void conversation.start(buildHalvekContext());
+  void conversation.start(buildHalvekContext);
   conversation.stop();
-  void conversation.start(buildHalvekContext());
+  void conversation.start(buildHalvekContext);
   await waitFor(() => expect(inputs('halvek:realtimeStart')).toHaveLength(1));
   expect(show.mock.lastCall![0].state).toBe('connecting');
+});
+
+test('a live conversation hears which mission is in view as the person begins to speak', async () => {
+  const { push, inputs } = start({ 'halvek:realtimeStart': () => new Promise(() => {}) });
+  void new LiveConversation(() => {}).start(buildHalvekContext);
+  await waitFor(() => expect(inputs('halvek:realtimeStart')).toHaveLength(1));
+  const speak = () => push('halvek:realtimeEvent', { type: 'state', state: 'listening' });
+  speak();
+  useApp.setState({ activeMissionId: 'other' });
+  for (const _ of ['first', 'again']) speak();
+  expect(inputs('halvek:realtimeContext')).toMatchObject([{ context: { activeMissionId: 'other' } }]);
 });
 
 test('narration keeps the order, goes on after a failure, and forgets its queue when stopped', async () => {

@@ -23,6 +23,7 @@ export const voiceReplies = (push: (event: HalvekRealtimeEvent) => void): Replie
     LIVE_TURN.forEach(push);
     return { ok: true, model: 'gpt-realtime-2.1' };
   },
+  'halvek:realtimeContext': { ok: true },
   'halvek:realtimeAudio': { ok: true },
   'halvek:realtimeStop': { ok: true },
 });

@@ -4,6 +4,7 @@ import type { Settings } from '@halvek/shared/ipc/settings';
 import { DomainError } from '../../common/domainError.ts';
 import { resolveOpenAiKey } from '../../voice/openAi.ts';
 import type { Proposer } from '../agent/consent.ts';
+import { buildRealtimeInstructions } from '../prompts.ts';
 import { createEventReader, type FunctionCall } from './events.ts';
 import { mockTransportFactory } from './mock.ts';
 import { say } from './texts.ts';
@@ -95,6 +96,17 @@ export class HalvekRealtimeService {
     push({ type: 'state', state: 'listening' });
     this.#idleTimer = setTimeout(() => this.stop(), IDLE_TIMEOUT_MS).unref();
     return { ok: true, model } as const;
+  }
+
+  /** The window shows something else by now: "stop this mission" means the one in view when it is said. */
+  see(context: HalvekContext): void {
+    const session = this.#session;
+    if (!session?.send) return;
+    session.context = context;
+    session.send({
+      type: 'session.update',
+      session: { type: 'realtime', instructions: buildRealtimeInstructions(context) },
+    });
   }
 
   audio(data: string): void {

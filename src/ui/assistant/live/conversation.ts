@@ -31,6 +31,8 @@ export class LiveConversation {
   private run: AbortController | null = null;
   private ending: Promise<unknown> | undefined;
   private playback: Playback | null = null;
+  /** Tells the model what the window shows, if that has changed since it was told last. */
+  private tellContext = () => {};
   private readonly onChange: (view: LiveView) => void;
 
   constructor(onChange: (view: LiveView) => void) {
@@ -38,7 +40,7 @@ export class LiveConversation {
   }
 
   /** "unavailable": no key, or switched off. The microphone is opened only once there is somebody to hear it. */
-  async start(context: HalvekContext): Promise<'unavailable' | undefined> {
+  async start(contextNow: () => HalvekContext): Promise<'unavailable' | undefined> {
     this.stop();
     const { signal } = (this.run = new AbortController());
     this.show({ state: 'connecting' });
@@ -48,6 +50,13 @@ export class LiveConversation {
       'abort',
       evu.halvek.onRealtimeEvent((event) => this.take(event)),
     );
+    let context = contextNow();
+    this.tellContext = () => {
+      const now = contextNow();
+      if (JSON.stringify(now) === JSON.stringify(context)) return;
+      context = now;
+      void evu.halvek.realtimeContext({ context }).catch(() => {}); // the conversation has just ended
+    };
     try {
       await evu.halvek.realtimeStart({ context });
     } catch (error) {
@@ -90,6 +99,7 @@ export class LiveConversation {
     else {
       const error = event.message ?? (event.state === 'error' ? currentText()('halvek.live.error') : '');
       this.show({ state: event.state, error });
+      if (event.state === 'listening') this.tellContext(); // as they begin to speak
     }
   }
 

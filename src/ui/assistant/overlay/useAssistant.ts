@@ -55,7 +55,7 @@ export const useAssistant = () => {
     if (dictation.state === 'transcribing') return;
     hush();
     conversation.stop(); // forgets why the last one failed
-    if (!prefersLive || (await conversation.start(buildHalvekContext())) === 'unavailable') await dictation.start();
+    if (!prefersLive || (await conversation.start(buildHalvekContext)) === 'unavailable') await dictation.start();
   };
   const onSummon = useEffectEvent(() => void summon());
 

@@ -22,6 +22,7 @@ export const halvekChannels = {
   'halvek:commandResult': channel(HalvekCommandResult, Done),
   'halvek:agentStop': channel(z.void(), Done),
   'halvek:realtimeStart': channel(HalvekRealtimeStartInput, HalvekRealtimeStartResult),
+  'halvek:realtimeContext': channel(HalvekRealtimeStartInput, Done),
   'halvek:realtimeAudio': channel(HalvekRealtimeAudioInput, Done),
   'halvek:realtimeStop': channel(z.void(), Done),
 };
