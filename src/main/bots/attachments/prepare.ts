@@ -105,10 +105,10 @@ export const prepareAttachments = async (
   return { text, blocks, imagePaths };
 };
 
-/** For a message that is told again: texts are quoted again, and of all else the name stays. */
+/** For a message that is told again: texts are quoted again. All else is only named, and a bot that does not know would guess. */
 export const retellAttachments = async (attachments: readonly TurnAttachment[]): Promise<string> => {
   const isQuoted = ({ kind, mimeType }: TurnAttachment) => kind === 'file' && isTextMime(mimeType);
   const others = attachments.filter((file) => !isQuoted(file));
-  const note = others.length > 0 ? ` [attached: ${others.map(named).join('; ')}]` : '';
+  const note = others.length > 0 ? ` [attached, but not shown to you now: ${others.map(named).join('; ')}]` : '';
   return note + (await prepareAttachments(attachments.filter(isQuoted), 'claude')).text;
 };
