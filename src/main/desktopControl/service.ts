@@ -216,6 +216,13 @@ export class DesktopControlService {
     });
   }
 
+  /** Whether another window is in front than when the agent looked last: the person may have turned to it. */
+  async hasTurned(agent: string): Promise<boolean> {
+    const seen = this.lookedAt.get(agent);
+    const front = await this.activeWindow();
+    return seen !== undefined && front.ok && (front.window?.id ?? null) !== seen;
+  }
+
   elements(windowId?: string) {
     return guard(async () => {
       if (this.#driver.listElements) return this.#driver.listElements(windowId);

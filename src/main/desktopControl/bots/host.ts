@@ -41,6 +41,11 @@ const MAY_BE_OLD = fail(
   'The user was typing meanwhile, and the screen may have changed since. Nothing was clicked: look again.',
 );
 
+const TURNED = fail(
+  'OTHER_WINDOW',
+  'Another window is in front than when you looked last, and may lie above that point. Nothing was clicked: look again.',
+);
+
 const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
 
 const clickTarget = (name: string, button: MouseButton, double: boolean) =>
@@ -261,9 +266,13 @@ export class AdmittedCall {
 
   clickPoint(x: number, y: number, button: MouseButton, double: boolean) {
     const target = clickTarget(`${x},${y}`, button, double);
-    return this.#shown('click', target, (hasWaited) =>
-      this.#click(target, hasWaited, () => this.#service.click(x, y, button, double)),
-    );
+    return this.#shown('click', target, async (hasWaited) => {
+      if (!hasWaited && (await this.#service.hasTurned(this.#turn.botId))) {
+        this.#report('click', target, false);
+        return TURNED;
+      }
+      return this.#regate() ?? this.#click(target, hasWaited, () => this.#service.click(x, y, button, double));
+    });
   }
 
   clickElement(number: number, token: string, button: MouseButton, double: boolean) {

@@ -194,6 +194,20 @@ test('keys go only into the window that the bot has looked at last', async () =>
   expect(did('press').map(({ window }) => window)).toEqual(['notes', 'notes', 'notes', 'notes']);
 });
 
+test('a point is clicked only while the window is in front that was there when the bot looked', async () => {
+  const { hire, driver, did } = setUp();
+  const ada = hire('Ada');
+  await ada.begin();
+  const click = () => ada.use('click', { x: 100, y: 40 });
+  await ada.use('screenshot');
+  expect(await click()).toEqual({ ok: true });
+  await driver.activateWindow('calc'); // the person turns to it
+  expect(await click()).toMatchObject({ code: 'OTHER_WINDOW' });
+  expect(did('click')).toHaveLength(1);
+  await ada.use('screenshot');
+  expect(await click()).toEqual({ ok: true });
+});
+
 test('a window that tells of no controls has none that can be used', async () => {
   const { hire, driver } = setUp();
   driver.mutate(([notes]) => (notes!.elements = []));

@@ -23,6 +23,8 @@ export interface DesktopControl {
   activeWindow(): DesktopResult<{ window: { id: string } | null }>;
   /** By the agent: the window that its keys are meant for. */
   lookedAt: Map<string, string | null>;
+  /** Whether another window is in front than the one that the agent has looked at last. */
+  hasTurned(agent: string): Promise<boolean>;
   /** Waits until the person does not type. */
   typingPauses(goesOn: () => boolean): DesktopResult<{ hasWaited: boolean }>;
   activateWindow(target: string, options: { byTitle: boolean; agent: string }): DesktopResult;
@@ -115,6 +117,11 @@ export const desktopTools = ({ state, services }: ToolKit) => {
             const message =
               'The user was typing, and the screen may have changed since. Nothing was clicked: look again.';
             return fail('DESKTOP_FAILED', message);
+          }
+          if (await desktop.hasTurned(agentOf(ctx))) {
+            const message =
+              'Another window is in front than the one that you turned to last, and may lie above that point. Nothing was clicked: activate yours with desktop_window_activate, or call desktop_windows first if the click belongs into that one.';
+            return fail('OTHER_WINDOW', message);
           }
           return desktop.click(x, y, button, double);
         }),

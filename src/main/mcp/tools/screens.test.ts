@@ -75,6 +75,7 @@ const aDesktop = () => {
   const desktop = {
     lookedAt,
     activeWindow: async () => ({ ok: true, window: { id: user.front } }),
+    hasTurned: async (agent: string) => lookedAt.has(agent) && lookedAt.get(agent) !== user.front,
     typingPauses: async () => ({ ok: true, hasWaited: await user.types() }),
     click: vi.fn<(...args: unknown[]) => Promise<unknown>>(done),
     activateWindow: async (id: string, { agent }: { agent: string }) => {
@@ -106,6 +107,8 @@ test('keys go only into the window that the maestro has turned to, or found in f
   await call('desktop_window_activate', { target: 'calc' });
   expect([await type(), (await call('desktop_press', { combo: 'super' })).ok]).toEqual([true, true]);
   user.front = 'menu'; // by that key, or by the person
+  expect(await call('desktop_click', { x: 1, y: 1 })).toMatchObject({ code: 'OTHER_WINDOW' });
+  expect(desktop.click).not.toHaveBeenCalled();
   for (const _ of ['first', 'again']) {
     expect(await call('desktop_press', { combo: 'delete' })).toMatchObject({
       message: expect.stringMatching(/desktop_windows first/),
