@@ -1,4 +1,5 @@
 /** The Linux driver on a real X display, judged by what a real program gets. */
+import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -15,6 +16,14 @@ const TITLES = ['-x (1)', '2026', 'Letter', 'Letter', ...Array.from({ length: 9 
 /** With more letters that the keyboard lacks than it has unused keys. */
 const TEXT = `-a $(b) "c"\n\tAMANHÃ às três: não há pão, só água é. Já, José? Ça «ïü» €5 — Ёж, ${'中文字符輸入測試很多'}`;
 const soon = { timeout: 20_000 };
+/** A window of the kind that screen lockers use: it is none of the window manager's. */
+const LOCK = `
+import gi
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+Gtk.Window(type=Gtk.WindowType.POPUP, default_width=1600, default_height=1000).show_all()
+Gtk.main()
+`;
 
 describe.skipIf(lacks('desktop'))('on X11', () => {
   let desktop: Awaited<ReturnType<typeof openDesktop>>;
@@ -145,6 +154,17 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await xdotool('set_window', '--name', `0x${Number(notesId).toString(16)}`, other.id); // it may call itself anything
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     expect(got.clicks).toHaveLength(clicked);
+  });
+
+  test('a text is not tried as the password of a locked screen', async () => {
+    const { notesId, env } = desktop;
+    await service.activateWindow(notesId);
+    const press = () => service.press('shift', notesId);
+    expect(await press()).toEqual({ ok: true });
+    const lock = spawn('/usr/bin/python3', ['-I', '-c', LOCK], { env: { ...env, PATH: '/usr/bin:/bin' } });
+    onTestFinished(() => void lock.kill('SIGKILL'));
+    await expect.poll(press, soon).toMatchObject({ message: expect.stringContaining('locked') });
+    expect(await service.activeWindow()).toMatchObject({ window: { id: notesId } });
   });
 
   test('a screenshot is for this user alone', async () => {

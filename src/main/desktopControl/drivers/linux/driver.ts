@@ -230,6 +230,15 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return uppermost === holder || (isSameProgram(uppermost!, id) && !(await this.#clients())?.has(uppermost!));
   }
 
+  /** A text would be tried as the password. */
+  async #expectUnlocked(): Promise<void> {
+    if (!(await this.#ask(systemPython(), '-I', WINDOW_SCRIPT))) return;
+    throw new DesktopError(
+      'DESKTOP_FAILED',
+      'The screen is locked, so no program can be reached by keys. Only the user can unlock it.',
+    );
+  }
+
   async typedAt(): Promise<number> {
     if (this.#session !== 'x11') return 0; // of Wayland's keys, X knows some
     const at = Number(await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT));
@@ -240,6 +249,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
+      await this.#expectUnlocked();
       await this.#withoutCapsLock(into, () => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
     } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
     else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
@@ -308,6 +318,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     this.#requireGraphicalSession();
     if (this.#usesX) {
       await this.#requireXdotool();
+      await this.#expectUnlocked();
       const key = toXdoKey(combo);
       const complaints = await this.#withoutCapsLock(into, () =>
         withXdotool(this.#env, async (ask) => {
