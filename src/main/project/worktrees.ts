@@ -153,10 +153,20 @@ export class WorktreeService {
   /** Whether another mission than this one works on the branch, or has done so. */
   async isOthers(named: string, { mission, branch: own, taken }: Owner): Promise<boolean> {
     const ref = await this.#refOf(named).catch(() => BRANCHES + named); // the merge tells what is wrong with it
-    const [, isPushed, branch = named] = /^refs\/(?:heads|(remotes)\/[^/]+)\/(.+)$/.exec(ref) ?? [];
+    const copies = await this.#copiesIn(ref);
+    const folder = copies ?? BRANCHES;
+    const branch = ref.startsWith(folder) ? ref.slice(folder.length) : named;
     const owner = await this.#ownerOf(branch);
     const isOthers = owner ? owner !== mission : branch !== own && taken.includes(branch);
-    return isOthers && (!isPushed || (await this.#hasUnmergedOf(branch, ref)));
+    return isOthers && (!copies || (await this.#hasUnmergedOf(branch, ref)));
+  }
+
+  /** Where git keeps the copies from the remote that this one is from: its name may hold a slash. */
+  async #copiesIn(ref: string): Promise<string | undefined> {
+    const [first] = /^refs\/remotes\/[^/]+\//.exec(ref) ?? [];
+    if (!first) return undefined;
+    const folders = (await this.#git('remote')).split('\n').map((remote) => `refs/remotes/${remote}/`);
+    return folders.findLast((folder) => ref.startsWith(folder)) ?? first; // sorted: "team/fork" comes after "team"
   }
 
   /** Whether the two share work that the user's branch lacks. Somebody else may have pushed one of the same name. */

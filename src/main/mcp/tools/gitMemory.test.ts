@@ -48,9 +48,11 @@ test("a mission gets no other mission's work, neither to go on with nor to merge
   expect(missions.map(({ worktree }) => worktree)).toEqual(['mission/page', 'mission/page-2']);
   const refusal = { ok: false, message: expect.stringContaining('Yours is "mission/page-2"') };
   const checkedOut = `worktrees/${basename(first['path'])}/HEAD`;
-  git('update-ref', 'refs/remotes/origin/mission/page', 'mission/page'); // as pushed
+  git('remote', 'add', 'team/fork', root);
+  const pushed = ['origin/mission/page', 'team/fork/mission/page'];
+  for (const name of pushed) git('update-ref', `refs/remotes/${name}`, 'mission/page');
   const names = ['mission/page', 'heads/mission/page', 'refs/heads/mission/page', 'mission/page^!', checkedOut];
-  for (const from of [...names, 'origin/mission/page']) {
+  for (const from of [...names, ...pushed]) {
     expect(await of('m2')('git_merge', { from })).toMatchObject(refusal);
   }
   for (const from of [first['head'], 'mission/page^0', 'main..mission/page']) {
