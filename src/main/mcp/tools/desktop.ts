@@ -1,10 +1,10 @@
 /** The computer's own screen, mouse, keyboard and windows, for work that is not on the web. */
-import { missionStopped } from '@halvek/shared/domain/mission';
 import { count, text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
+import { mayGoOn } from './personFirst.ts';
 
 type DesktopFailure = { ok: false; code: string; message: string };
 type DesktopResult<Fields = object> = Promise<({ ok: true } & Fields) | DesktopFailure>;
@@ -34,25 +34,16 @@ const agentOf = ({ missionId }: { missionId: string | null }) => `maestro ${miss
 
 const Point = z.object({ x: count(), y: count() });
 
-export const desktopTools = ({ state, services }: ToolKit) => {
+export const desktopTools = (kit: ToolKit) => {
+  const { state, services } = kit;
   const onDesktop = async (act: (desktop: DesktopControl) => DesktopResult) => {
     const desktop = await services.desktop?.();
     return desktop ? act(desktop) : fail('NO_DESKTOP', 'Desktop control not initialized.');
   };
 
-  /** Made as a call begins. Asked after a wait: the person may have stopped the mission meanwhile. */
-  const mayGoOn = ({ missionId, signal }: ToolCallContext) => {
-    const mission = () => state.missions.findMission(missionId);
-    const before = mission()?.status;
-    return () => {
-      const now = mission();
-      return !signal?.aborted && (now?.status === before || (now !== undefined && !missionStopped(now)));
-    };
-  };
-
   /** What is clicked or brought to the front gets the keyboard, so the person finishes typing first. */
   const afterTyping = (ctx: ToolCallContext, act: (desktop: DesktopControl, hasWaited: boolean) => DesktopResult) => {
-    const goesOn = mayGoOn(ctx);
+    const goesOn = mayGoOn(kit, ctx);
     return onDesktop(async (desktop) => {
       const pause = await desktop.typingPauses(goesOn);
       if (!goesOn()) return fail('MISSION_PAUSED', 'The mission was stopped meanwhile, so nothing was done.');
@@ -65,7 +56,7 @@ export const desktopTools = ({ state, services }: ToolKit) => {
     ctx: ToolCallContext,
     send: (desktop: DesktopControl, into: string | null, goesOn: () => boolean) => DesktopResult,
   ) => {
-    const goesOn = mayGoOn(ctx);
+    const goesOn = mayGoOn(kit, ctx);
     return onDesktop(async (desktop) => {
       const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null, goesOn);
       if (result.ok) return result;
