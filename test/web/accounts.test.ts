@@ -171,6 +171,19 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect((await it.call('page_elements')).page).toContain('[title] Sign in');
   });
 
+  test('who signs in while the page still loads is known to be at its window', async () => {
+    const { web, accountId, workspaceId, state } = it;
+    web.accounts.update(accountId, { loginUrl: `${browser.site.origin}/unfinished` });
+    const { requestId } = await ask('bob');
+    const opening = web.logins.open({ accountId, workspaceId, requestId });
+    const request = () => state.web.getWebLoginRequest(requestId);
+    await expect.poll(() => it.inPage('document.body.innerText').catch(() => '')).toBe('Fine');
+    expect(request()).toMatchObject({ status: 'pending', paneId: it.panesOf(accountId)[0] });
+    await it.inPage('stop()');
+    await opening;
+    expect(request()).toMatchObject({ status: 'browser_open' });
+  });
+
   test('there is no way round: to another site, to local files, or through the maestro', async () => {
     const { origin, otherSite } = browser.site;
     const local = `http://FILES.localhost:80${browser.file('cert')}`;

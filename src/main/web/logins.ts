@@ -56,7 +56,16 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     const { loginUrl } = access.requireAccount(accountId);
     const panes = browser.panesOf(accountId);
     const inUse = [request, ...openRequests(accountId)].find((one) => one?.paneId && panes.includes(one.paneId));
-    if (!inUse?.paneId) return browser.open({ accountId, workspaceId }, loginUrl, { byPerson: true });
+    if (!inUse?.paneId) {
+      // Before the page has loaded, as they may be signing in there already: only without a window does it end with its task.
+      const note = (paneId: string | null) => {
+        if (request) state.web.updateWebLoginRequest(request.id, { paneId });
+      };
+      return browser.open({ accountId, workspaceId }, loginUrl, { forPerson: note }).catch((error) => {
+        note(request?.paneId ?? null);
+        throw error;
+      });
+    }
     await browser.raise(inUse.paneId);
     return inUse.paneId;
   };
@@ -107,7 +116,7 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
         let request = requestId === undefined ? null : requireOpen(requestId);
         const paneId = await paneFor(accountId, workspaceId, request).finally(() => access.requireAccount(accountId));
         if (request) openedAt.set(keyOf(request), Date.now());
-        if (request && request.paneId !== paneId) {
+        if (request && (request.status === 'pending' || request.paneId !== paneId)) {
           request = state.web.updateWebLoginRequest(request.id, { status: 'browser_open', paneId });
           state.web.pushWebSessionEvent({ type: 'login.opened', request, at: Date.now() });
         }

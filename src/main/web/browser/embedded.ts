@@ -70,16 +70,21 @@ export class EmbeddedWebBrowser {
 
   /**
    * Gives the pane that shows the address now; with `unlessShown`, a page that is there already stays. A bot and the
-   * person may want the window at once: there is one, and it goes where the later of them wants it.
+   * person may want the window at once: there is one, and it goes where the later of them wants it. `forPerson` is told
+   * which, before the page has loaded: that can take long, and they may be at work there already.
    */
   async open(
     { accountId, workspaceId }: Place,
     url: string,
-    { unlessShown = false, byPerson = false, leaveUnsaved = false } = {},
+    {
+      unlessShown = false,
+      leaveUnsaved = false,
+      forPerson,
+    }: { unlessShown?: boolean; leaveUnsaved?: boolean; forPerson?: (paneId: string) => void } = {},
   ): Promise<string> {
     const { panes } = this.#state;
     const goTo = async (id: string) => {
-      if (byPerson) return this.#goTo(id, url);
+      if (forPerson) return this.#goTo(id, url);
       if (this.#host.panes.personTypes(id)) throw new PersonTypesError(); // their next keys would go to the new page
       return this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
     };
@@ -89,7 +94,8 @@ export class EmbeddedWebBrowser {
         if ((await this.#host.panes.addressOf(old)) === undefined) await panes.closePane(old);
       const [known] = this.panesOf(accountId);
       const id = known ?? (await this.#newPane(accountId, workspaceId));
-      if (byPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
+      forPerson?.(id);
+      if (forPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
       const address = await this.#host.panes.addressOf(id);
       const stays = unlessShown && address !== 'about:blank'; // as after a restart
       return { id, isNew: !known, loading: stays ? undefined : goTo(id) };
