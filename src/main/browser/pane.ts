@@ -253,7 +253,7 @@ export class BrowserPane {
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
     this.watch = null;
     const page = this.page();
-    this.#noteSent(this.isAgentAtWork ? 'agent' : 'person');
+    this.#noteSent('person'); // no agent has these buttons
     if (action === 'reload') await page.reload();
     else if (!(await page[action]())) return false;
     this.appendLog(`→ ${action}`);

@@ -168,8 +168,10 @@ test('the person is asked before they go back or close a page with text that is 
   await panes.click(id, 50, 20);
   await panes.type(id, 'Agent');
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
-  await panes.history(id, 'back');
-  await expect.poll(question).toMatchObject({ kind: 'leave' });
+  await panes.asAgent(id, async () => {
+    await panes.history(id, 'back');
+    await expect.poll(question).toMatchObject({ kind: 'leave' });
+  });
   await panes.asAgent(id, async () => {}); // leaves to the person what came of their step
   await panes.answerPage(id, question()!.id, false);
   await typeAsPerson(
