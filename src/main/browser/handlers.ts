@@ -8,7 +8,7 @@ export const browserHandlers = (browser: BrowserPaneService) =>
       return { ok: true }; // in any case: the layout of the page must not fail
     },
     'browser:state': ({ paneId }) => browser.annotateState(paneId),
-    'browser:navigate': ({ paneId, url }) => browser.navigate(paneId, url),
+    'browser:navigate': ({ paneId, url }) => browser.navigate(paneId, url, 'person'),
     'browser:history': ({ paneId, action }) => browser.history(paneId, action),
     'browser:answer': async ({ paneId, questionId, accept, text }) => {
       await browser.answerPage(paneId, questionId, accept, text);

@@ -167,18 +167,17 @@ export class BrowserPane {
   }
 
   /** Opens what the person or an agent has asked for. */
-  async load(target: string): Promise<LoadResult> {
+  async load(target: string, by: Writer = this.isAgentAtWork ? 'agent' : 'person'): Promise<LoadResult> {
     const url = normalizeTarget(target);
     this.url = url;
     this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
     const load = ++this.#loads;
-    const by: Writer = this.isAgentAtWork ? 'agent' : 'person';
     this.keeps = undefined;
     this.#hasStayed = false;
     try {
       await this.#letObject();
-      const mayHoldText = this.isAgentAtWork && this.#writer === 'person';
+      const mayHoldText = by === 'agent' && this.#writer === 'person';
       if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
       this.#noteSent(by);
       const loading = this.page().load(url);

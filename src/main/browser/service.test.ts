@@ -168,12 +168,17 @@ test('the person is asked before they go back or close a page with text that is 
   await panes.click(id, 50, 20);
   await panes.type(id, 'Agent');
   expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
-  await panes.asAgent(id, async () => {
-    await panes.history(id, 'back');
+  for (const leave of [() => panes.history(id, 'back'), () => panes.navigate(id, `${address}/cart`, 'person')]) {
+    const left = panes.asAgent(id, async () => {
+      const leaving = leave();
+      await expect.poll(question).toMatchObject({ kind: 'leave' });
+      return leaving;
+    });
     await expect.poll(question).toMatchObject({ kind: 'leave' });
-  });
-  await panes.asAgent(id, async () => {}); // leaves to the person what came of their step
-  await panes.answerPage(id, question()!.id, false);
+    await panes.asAgent(id, async () => {}); // leaves to the person what came of their step
+    await panes.answerPage(id, question()!.id, false);
+    await left;
+  }
   await typeAsPerson(
     views.find(({ url }) => url.endsWith('/editor'))!,
     ' and person',

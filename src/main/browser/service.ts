@@ -206,9 +206,10 @@ export class BrowserPaneService implements PaneService {
     return pane !== undefined && pane.hasPage && pane.visible;
   }
 
-  async navigate(paneId: string, target: string): Promise<LoadResult> {
+  /** `by`: who wants it, where that is known. Else it is an agent, if one is at work in the page. */
+  async navigate(paneId: string, target: string, by?: 'person'): Promise<LoadResult> {
     this.endNavigationWatch(paneId);
-    return this.#panes.get(paneId)?.load(target) ?? NO_PANE;
+    return this.#panes.get(paneId)?.load(target, by) ?? NO_PANE;
   }
   endNavigationWatch(paneId: string): void {
     const pane = this.#panes.get(paneId);
