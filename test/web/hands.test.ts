@@ -203,6 +203,22 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await type('Day', 'Tuesday');
     await act('Create', 'click');
     expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
+
+    // The text stands in a frame of that form, and stays there.
+    await it.list(
+      '/wiki',
+      `<form onsubmit="event.preventDefault(); if (this.elements[0].value) fetch('/other')"><input aria-label="Title"><button>Save</button>
+        <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>`,
+    );
+    await it.inPage('document.querySelector("input").focus()');
+    await it.typeThere('');
+    await it.clickThere(100, 450);
+    await it.typeThere('a description');
+    await act('Save', 'click');
+    expect(await leave()).toMatchObject({ code: 'web/unsaved-text' });
+    await type('Title', 'March');
+    await act('Save', 'click');
+    expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
 
   test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {

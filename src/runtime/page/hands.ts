@@ -46,8 +46,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   interface PersonsText {
     /** What the field held before they typed. */
     before: string;
-    /** Its form went to the browser, or to a script of the page. */
-    handed?: { at: number; text: string; isTaken?: boolean };
+    /** Its form went to the browser, or to a script of the page that has these requests. */
+    handed?: { at: number; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
     submit?: Event;
   }
   const persons = new Map<Element, PersonsText>();
@@ -304,16 +304,22 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   };
 
   /** What scripts ask for right after a form was handed to them counts as its sending, when the site has answered well. */
-  const requests = new PerformanceObserver((list) => {
-    for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[]) {
-      if (!/^(fetch|xmlhttprequest)$/.test(initiatorType) || responseStatus >= 400) continue;
-      for (const { handed } of persons.values())
-        if (handed && startTime > handed.at - 1 && startTime < handed.at + 1000) handed.isTaken = true;
-    }
-  });
-  const handOver = (field: Element, text: PersonsText, event: Event) => {
-    requests.observe({ type: 'resource' });
-    text.handed = { at: performance.now(), text: textOf(field) };
+  const requestsOf = (page: typeof globalThis) =>
+    new page.PerformanceObserver((list, requests) => {
+      const isEarlier = page.performance.timeOrigin - performance.timeOrigin; // each document has a clock of its own
+      for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[]) {
+        if (!/^(fetch|xmlhttprequest)$/.test(initiatorType) || responseStatus >= 400) continue;
+        for (const { handed } of persons.values()) {
+          const delay = handed?.requests === requests ? startTime + isEarlier - handed.at : NaN;
+          if (delay > -1 && delay < 1000) handed!.isTaken = true;
+        }
+      }
+    });
+  const ownRequests = requestsOf(globalThis);
+  const requestsAround = window.frameElement ? requestsOf(window.parent as typeof window) : undefined;
+  const handOver = (field: Element, text: PersonsText, event: Event, requests?: PerformanceObserver) => {
+    requests?.observe({ type: 'resource' });
+    text.handed = { at: performance.now(), text: textOf(field), requests };
     if (event.type === 'submit') text.submit = event;
   };
 
@@ -323,12 +329,13 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     if (!isTrusted || (type === 'formdata' && isTyping)) return;
     for (const [field, text] of persons)
       if (form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form')))
-        handOver(field, text, event);
+        handOver(field, text, event, ownRequests);
   };
   /** Many an editor is a frame within the form. */
   const onSentAround = (event: Event) => {
     if (!event.isTrusted || !contains(event.target as Node, window.frameElement!)) return;
-    for (const [field, text] of persons) handOver(field, text, event);
+    const onlyLooks = event.type === 'formdata' && isTyping && document.hasFocus();
+    for (const [field, text] of persons) handOver(field, text, event, onlyLooks ? undefined : requestsAround);
   };
 
   /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
