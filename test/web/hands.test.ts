@@ -208,7 +208,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.list(
       '/wiki',
       `<form onsubmit="event.preventDefault(); if (this.elements[0].value) fetch('/other')"><input aria-label="Title"><button>Save</button>
-        <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>`,
+        <iframe srcdoc="<body style='height: 90vh; -webkit-user-modify: read-write'>" style="position: fixed; left: 0; top: 400px"></iframe></form>`,
     );
     await it.inPage('document.querySelector("input").focus()');
     await it.typeThere('');

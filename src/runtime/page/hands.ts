@@ -33,10 +33,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     return element;
   };
   const isControl = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+  /** Where a person can write something that would be missed: also a date. Some editors are made by their style alone. */
   const takesText = (field: Element) =>
     field instanceof HTMLInputElement
       ? !/^(checkbox|radio|range|color|file|submit|button|image|reset)$/.test(field.type)
-      : isControl(field) || get(field as HTMLElement, 'isContentEditable') === true;
+      : isControl(field) || getComputedStyle(field).getPropertyValue('-webkit-user-modify').startsWith('read-write');
   const textOf = (field: Element): string =>
     isControl(field) ? field.value : (get(field as HTMLElement, 'innerText') ?? '');
   /** What formatting leaves as it is: a page may put brackets into a phone number. */
