@@ -64,7 +64,7 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
     await panes.create({}, { id: 'stuck', webAccountId: null } as never);
     await panes.navigate('stuck', `${origin}/around`);
     await panes.click('stuck', 50, 75);
-    await expect(panes.type('stuck', 'Two')).rejects.toThrow('takes no text');
+    await expect(panes.type('stuck', 'Two')).rejects.toThrow('only be set by the user');
 
     await panes.runIsolated('stuck', 'test', 'frames[0].postMessage(0, "*")');
     await panes.click('stuck', 50, 20);

@@ -162,9 +162,13 @@ export class PaneInput {
     const takesText = pageFunction('focus', 'takesText');
     const inFrame = await page.askFocusInFrame(takesText);
     const takes = inFrame ?? (await page.run(`${takesText}(${focused()}())`, HANDS_WORLD));
-    // A list in a frame does not get our keys.
-    if (takes === 'nothing' || inFrame === 'keys')
+    if (takes === 'nothing')
       throw new Error('What has the focus takes no text, so nothing was typed. Click a text field first.');
+    // A list in a frame does not get our keys.
+    if (takes === 'picks' || inFrame === 'keys') {
+      const what = inFrame === 'keys' ? 'A list in a frame' : 'A date, time or colour';
+      throw new Error(`${what} can only be set by the user here, so nothing was typed. Ask them, or go on without it.`);
+    }
     await this.#aimAtFocus('text');
     if (takes === 'text') return this.#type(text, options);
     await this.#typeKeys(text.replace(/\s+/g, ' ').trim());

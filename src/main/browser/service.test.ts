@@ -62,7 +62,8 @@ const pages: Record<string, string> = {
     const save = () => document.querySelector('a').click();
     onscroll = () => save()</script>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
-    <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>`,
+    <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
+    <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}>`,
 };
 /** Files that the site takes its time to make. */
 const prepared: ServerResponse[] = [];
@@ -493,12 +494,18 @@ test('typed text goes to what has the focus, and not to the box that had it befo
   const values = () => inPage(id, `[...document.querySelectorAll('input, select')].map(({ value }) => value)`);
   await panes.click(id, 50, 20);
   await panes.type(id, 'mine');
-  await panes.click(id, 50, 120);
-  await expect(panes.type(id, 'lost')).rejects.toThrow('nothing was typed');
+  for (const [y, why] of [
+    [120, 'Click a text field'],
+    [320, 'Click a text field'],
+    [420, 'only be set by the user'],
+  ] as const) {
+    await panes.click(id, 50, y);
+    await expect(panes.type(id, '2026')).rejects.toThrow(why);
+  }
   await panes.click(id, 50, 220);
   await panes.type(id, 'Dark b');
   await panes.press(id, 'Enter');
-  await expect.poll(values).toEqual(['mine', 'Dark blue']);
+  await expect.poll(values).toEqual(['mine', 'Dark blue', '', '']);
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {

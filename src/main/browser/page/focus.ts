@@ -9,11 +9,14 @@ export const focused = (): Element | null => {
  * What typed text would meet. The browser puts it where the last text cursor was, even when the focus has left that box
  * for a button or a list: so this is asked first.
  */
-export const takesText = (box: Element | null): 'text' | 'keys' | 'nothing' => {
+export const takesText = (box: Element | null): 'text' | 'keys' | 'picks' | 'nothing' => {
   const { HTMLElement, HTMLInputElement, HTMLSelectElement } = box?.ownerDocument.defaultView ?? window; // a frame's own
   if (box instanceof HTMLSelectElement) return 'keys';
-  if (box instanceof HTMLInputElement)
-    return /^(text|search|url|tel|email|password|number)$/.test(box.type) ? 'text' : 'nothing';
+  if (box && Reflect.get(box, 'readOnly') === true) return 'nothing';
+  if (box instanceof HTMLInputElement) {
+    if (/^(text|search|url|tel|email|password|number)$/.test(box.type)) return 'text';
+    return /^(date|datetime-local|month|week|time|color)$/.test(box.type) ? 'picks' : 'nothing';
+  }
   if (!(box instanceof HTMLElement) || box.isContentEditable || box.ownerDocument.designMode === 'on') return 'text';
   // In these, and in elements that a page has made itself, the true focus can lie deeper than anyone can see.
   const isOpaque = /^(textarea|i?frame|object|embed)$|-/.test(box.localName) || Reflect.get(box, 'editContext');
