@@ -204,10 +204,10 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await act('Create', 'click');
     expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
 
-    // The text stands in a frame of that form, and stays there.
+    // The text stands in a frame of the form, and stays there. The first request reaches no site.
     await it.list(
       '/wiki',
-      `<form onsubmit="event.preventDefault(); if (this.elements[0].value) fetch('/other')"><input aria-label="Title"><button>Save</button>
+      `<form onsubmit="event.preventDefault(); fetch(this.elements[0].value ? '/other' : 'https://localhost:2')"><input aria-label="Title"><button>Save</button>
         <iframe srcdoc="<body style='height: 90vh; -webkit-user-modify: read-write'>" style="position: fixed; left: 0; top: 400px"></iframe></form>`,
     );
     await it.inPage('document.querySelector("input").focus()');

@@ -309,7 +309,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     new page.PerformanceObserver((list, requests) => {
       const isEarlier = page.performance.timeOrigin - performance.timeOrigin; // each document has a clock of its own
       for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[]) {
-        if (!/^(fetch|xmlhttprequest)$/.test(initiatorType) || responseStatus >= 400) continue;
+        const isAnswered = responseStatus > 0 && responseStatus < 400; // 0 when it has not reached the site
+        if (!isAnswered || !/^(fetch|xmlhttprequest)$/.test(initiatorType)) continue;
         for (const { handed } of persons.values()) {
           const delay = handed?.requests === requests ? startTime + isEarlier - handed.at : NaN;
           if (delay > -1 && delay < 1000) handed!.isTaken = true;
