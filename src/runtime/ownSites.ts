@@ -87,7 +87,7 @@ export class OwnSites {
         await view.load(origin + path);
       },
       async wipe() {
-        await view.clear();
+        await view.profile.clear();
         await page.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }); // Cache Storage is left till now
       },
       async close() {

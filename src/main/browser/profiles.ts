@@ -38,7 +38,8 @@ export const withHiddenView = async <T>(
  */
 export const flushProfile = async (accountId: string, occasion: string, by: View | Window | null): Promise<boolean> => {
   try {
-    await (by && 'saveCookies' in by ? by.saveCookies() : withHiddenView(by, accountId, (view) => view.saveCookies()));
+    const save = ({ profile }: View) => profile.saveCookies();
+    await (by && 'profile' in by ? save(by) : withHiddenView(by, accountId, save));
     return true;
   } catch {
     console.warn(

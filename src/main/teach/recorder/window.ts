@@ -50,7 +50,7 @@ export const windowTeachRecorder =
     const close = () =>
       (closing ??= (async () => {
         await briefly(view && hearLastWord(view));
-        await briefly(view?.saveCookies());
+        await briefly(view?.profile.saveCookies());
         await briefly(window.close());
       })());
     const page: FramedPage = {

@@ -223,7 +223,7 @@ export class EmbeddedWebBrowser {
   }
 
   durability({ id, site }: WebAccount): Promise<WebSessionDurability> {
-    return this.#hidden(id, async (view) => durabilityOf(await view.cookies(), site)).catch(() => 'unknown');
+    return this.#hidden(id, async (view) => durabilityOf(await view.profile.cookies(), site)).catch(() => 'unknown');
   }
 
   /** Ends all that uses the account's profile. Nothing opens or writes it afterwards. */
@@ -235,7 +235,7 @@ export class EmbeddedWebBrowser {
 
   /** Clearing leaves service workers and caches; without it, the browser would write the folder anew from its memory. */
   async wipe(accountId: string): Promise<boolean> {
-    const clearing = withHiddenView(this.#host.getWindow(), accountId, (view) => view.clear());
+    const clearing = withHiddenView(this.#host.getWindow(), accountId, (view) => view.profile.clear());
     const isCleared = await clearing.then(
       () => true,
       () => false,
