@@ -67,6 +67,18 @@ test('installs each missing program once, reports its lines, and goes on after a
   expect(refreshes).toBe(1);
 });
 
+test('what is asked for twice at once is installed once', async () => {
+  const { installer } = await install([]);
+  program(
+    'npx',
+    `sleep 0.1; for kind in chromium chromium_headless_shell; do
+    mkdir "$ROOT/cache/$kind-1" && touch "$ROOT/cache/$kind-1/INSTALLATION_COMPLETE"
+  done`,
+  );
+  const both = await Promise.all([1, 2].map(() => installer.installMany(['playwright'], () => {})));
+  expect(both.flat().map(({ message }) => message)).toEqual(['installed', 'already installed']);
+});
+
 test("a vendor's script runs only when all of it has arrived", async () => {
   // The last two arguments are the file and the address.
   program('curl', 'while [ $# -gt 2 ]; do shift; done; echo "touch $ROOT/ran; echo from $2" > "$1"; exit $CODE');

@@ -102,6 +102,7 @@ interface DependencyInstallerOptions {
 export class DependencyInstaller {
   readonly #options: Required<DependencyInstallerOptions>;
   readonly #dependencies = lazy(() => writablePlace().then(dependenciesWith));
+  #last: Promise<unknown> = Promise.resolve();
 
   constructor(options: DependencyInstallerOptions = {}) {
     this.#options = {
@@ -135,8 +136,21 @@ export class DependencyInstaller {
     });
   }
 
-  /** One after another: two global installs at once would change the same folder. Never fails. */
-  async installMany(
+  /**
+   * One after another: two global installs at once would change the same folder. So this also waits for what a page has
+   * asked for that was loaded anew meanwhile. Never fails.
+   */
+  installMany(
+    ids: readonly DependencyId[],
+    emit: (progress: DependencyInstallProgress) => void,
+    keys?: ServiceKeys,
+  ): Promise<DependencyInstallResult[]> {
+    const results = this.#last.then(() => this.#installNow(ids, emit, keys));
+    this.#last = results.catch(() => {});
+    return results;
+  }
+
+  async #installNow(
     ids: readonly DependencyId[],
     emit: (progress: DependencyInstallProgress) => void,
     keys?: ServiceKeys,

@@ -1,6 +1,6 @@
 import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { memo, type MouseEvent, useCallback } from 'react';
+import { memo, useCallback } from 'react';
 import { useApp } from '../../store/app.ts';
 import { closePane } from '../../store/panes.ts';
 import { PaneBrowser } from '../browser/PaneBrowser.tsx';
@@ -17,11 +17,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
   const accent = useApp(
     (state) => state.catalog?.agents.find((agent) => agent.id === pane.agentId)?.accent ?? accentFor(pane.adapter),
   );
-  const close = useCallback(
-    // The second of a double click meets the next pane, which has come into the place of the one that was meant.
-    ({ detail: clicks }: MouseEvent) => (clicks > 1 ? undefined : closePane(id)),
-    [id],
-  );
+  const close = useCallback(() => closePane(id), [id]);
   return (
     <section
       className={`pane ${isFocused ? 'is-focused' : ''}`}

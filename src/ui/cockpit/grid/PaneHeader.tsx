@@ -3,7 +3,7 @@ import { formatTokens } from '@halvek/shared/domain/economy';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { Check, Copy, History, Maximize2, Minimize2, Sparkles, X } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { Badge, IconButton, RequestButton, StatusDot, useCopy } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
@@ -13,7 +13,7 @@ export interface PaneHeaderProps {
   pane: Pane;
   accent: string;
   maximized: boolean;
-  onClose: (event: MouseEvent) => Promise<unknown> | undefined;
+  onClose: () => Promise<unknown>;
   onToggleMaximize: () => void;
 }
 

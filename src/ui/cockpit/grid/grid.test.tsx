@@ -78,8 +78,6 @@ test('a pane goes when it has closed, and stays when it cannot', async () => {
   let refuses = true;
   start({ 'pane:close': () => (refuses ? refuse('HANDLER_ERROR', 'No.') : { closed: false }) });
   const close = () => paneOf('shell-6').getByTitle('Close pane');
-  fireEvent.click(close(), { detail: 2 }); // its double click has closed the pane before
-  expect(close().getAttribute('aria-busy')).toBe('false');
   fireEvent.click(close());
   expect(close().getAttribute('aria-busy')).toBe('true');
   expect((await screen.findByRole('alert')).textContent).toBe('No.');

@@ -62,11 +62,7 @@ function Tab({ workspace, active, busy }: { workspace: Workspace; active: boolea
         label={t('workspacebar.closeWorkspace')}
         title={busy ? t('workspacebar.closeBlocked') : t('workspacebar.closeWorkspace')}
         aria-disabled={busy} // a disabled button could not say why
-        onClick={({ detail: clicks }) => {
-          if (clicks > 1) return; // the second of a double click meets the next project
-          if (busy) refuse(t('workspacebar.closeBlocked'));
-          else run(close());
-        }}
+        onClick={() => (busy ? refuse(t('workspacebar.closeBlocked')) : run(close()))}
       >
         <X className="icon icon-12" />
       </IconButton>

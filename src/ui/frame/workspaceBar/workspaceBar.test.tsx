@@ -47,8 +47,6 @@ test('a workspace closes when none of its missions is at work', async () => {
   expect(screen.getByRole('alert').textContent).toBe(second.title);
   fireEvent.mouseDown(first);
   expect(screen.queryByRole('alert')).toBeNull();
-  fireEvent.click(first, { detail: 2 }); // its double click has closed the project before
-  expect(inputs('workspace:close')).toEqual([]);
   fireEvent.click(first);
   await waitFor(() => expect(screen.queryByText('tidepool-web')).toBeNull());
   expect(inputs('workspace:close')).toEqual([{ workspaceId: 'tidepool-web' }]);
