@@ -16,6 +16,7 @@ type Uses =
   | 'missionLists'
   | 'missions'
   | 'panes'
+  | 'skillReview'
   | 'tasks'
   | 'workspaces';
 
@@ -128,6 +129,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     if (mission.status !== 'paused') {
       reopenTasks(missionId, externalKill !== undefined);
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
+      state.skillReview.reopenFailedSkillReview(mission);
     }
     if (userMessage !== undefined || stop.isReopened) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });

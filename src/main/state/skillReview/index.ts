@@ -36,6 +36,8 @@ export interface SkillReviews {
   ): SkillRecommendation;
   /** Ends the review of a mission that ended first. The caller has set status and summary, and pushes and saves. */
   closeOrphanedSkillReview(mission: Mission): void;
+  /** When its mission goes on: what is at work has not failed. The caller pushes and saves. */
+  reopenFailedSkillReview(mission: Mission): void;
 }
 
 export { createSkillReviews } from './reviews.ts';

@@ -104,5 +104,10 @@ export const createSkillReviews = ({ state, now }: StateContext<'missions' | 'wo
         summary: summary || ending,
       });
     },
+
+    reopenFailedSkillReview({ skillReview }) {
+      if (skillReview?.status === 'failed')
+        Object.assign(skillReview, { status: 'running', finishedAt: null, summary: null });
+    },
   };
 };

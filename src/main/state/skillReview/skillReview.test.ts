@@ -1,5 +1,6 @@
 import type { SkillReview } from '@halvek/shared/domain/skillReview';
 import { expect, test, vi } from 'vitest';
+import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aMission, aPane, aWorkspace, testState } from '../testing.ts';
 
 const review = (fields: Partial<SkillReview> = {}): SkillReview => ({
@@ -70,6 +71,14 @@ test.each([
   const mission = aMission({ ...end, skillReview: review(before) });
   state.skillReview.closeOrphanedSkillReview(mission);
   expect(mission.skillReview).toMatchObject(after);
+});
+
+test('a review that ended with its mission is under way again when that one goes on', async () => {
+  const { state, snapshot } = maestroState({ missions: [aMission({ status: 'running', skillReview: review() })] });
+  await state.missions.abortMission('m1');
+  expect(snapshot.missions[0]!.skillReview).toMatchObject({ status: 'failed', summary: 'aborted' });
+  await state.missions.resumeMission('m1');
+  expect(snapshot.missions[0]!.skillReview).toMatchObject({ status: 'running', finishedAt: null, summary: null });
 });
 
 test("the maestro's own end keeps its process until it has spoken, and closes the browser panes only", async () => {
