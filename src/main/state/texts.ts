@@ -98,6 +98,10 @@ export const say = sentences({
     en: 'The mission "{{name}}" is still under way — pause or abort it before closing the workspace.',
     pt: 'A missão "{{name}}" ainda está em andamento — pause ou aborte antes de fechar o workspace.',
   },
+  archivesNoWork: {
+    en: 'The mission "{{name}}" is still under way — pause or abort it before archiving it.',
+    pt: 'A missão "{{name}}" ainda está em andamento — pause ou aborte antes de arquivar.',
+  },
   templateNotEdited: { en: 'template squads cannot be edited', pt: 'squads template não podem ser editados' },
   templateNotRemoved: { en: 'template squads cannot be removed', pt: 'squads template não podem ser removidos' },
   squadMissing: { en: 'squad {{id}} does not exist', pt: 'squad {{id}} não existe' },

@@ -77,6 +77,8 @@ test('a scripted mission plays its plan, and stops with a pause', async () => {
   expect(mission).toMatchObject({ status: 'running', worktree: 'mission/shop-page-' });
   await vi.advanceTimersByTimeAsync(899);
   expect(snapshot.panes).toEqual([]);
+  expect(() => state.missions.archiveMission('m1')).toThrow('ainda está em andamento');
+  expect(mission.archived).toBe(false);
   state.missions.pauseMission('m1');
   await vi.advanceTimersByTimeAsync(20_000);
   expect(snapshot.panes).toEqual([]);

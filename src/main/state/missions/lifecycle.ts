@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { type Mission, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, type Mission, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import { cutText } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
+import { say } from '../texts.ts';
 import { newMission } from './create.ts';
 import type { MissionLifecycle } from './index.ts';
 import { runScriptedMission } from './scripted.ts';
@@ -84,6 +85,8 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
 
     archiveMission(missionId) {
       const mission = requireMission(missionId);
+      // It would go on where nobody could see what it does and costs.
+      if (BUSY_MISSION.includes(mission.status)) throw new Error(say('archivesNoWork', { name: mission.name }));
       mission.archived = true;
       return missionChanged(mission);
     },
