@@ -144,7 +144,7 @@ test('a new maestro hears what the person has struck out of the memory, as long 
   const [wrong] = ['Plain HTML', 'Tests with node:test'].map((statement) =>
     engine.store.insertFact(aFact({ kind: 'memory_item', subject: 'Stack', statement })),
   );
-  const summary = '## Stack\n- Plain HTML\n- Tests with node:test';
+  const summary = '## Stack\n* Plain HTML\n- Tests with node:test';
   expect(await engine.bootMemory('w', '', summary)).toBe(summary);
   engine.store.updateFact(wrong!.id, { invalidAt: 5 });
   expect(await engine.bootMemory('w', '', summary)).toMatch(

@@ -2,6 +2,7 @@
 import type { ContextEpisode } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ContextFileNotes } from '@halvek/shared/domain/contextEngine/search';
 import { cutText } from '@halvek/shared/values';
+import { factKey } from '../project/memory/format.ts';
 import type { ContextLiveContext } from '../state/contextFeed/live.ts';
 import type { FactAssertion } from './contract.ts';
 import { clamp01 } from './figures.ts';
@@ -90,10 +91,10 @@ export const notesOnFile = (
 
 /** The memory that a maestro starts with, and which of it to doubt. */
 export const bootMemory = (store: ContextStoreRead, workspaceId: string, summary: string): string => {
-  const told = new Set(summary.split('\n'));
+  const told = new Set(summary.split('\n').map(factKey));
   const wrong = store
     .findFacts({ workspaceId, kind: 'memory_item', struckOut: true, limit: 200 })
-    .filter(({ statement }) => told.has(`- ${statement}`))
+    .filter(({ statement }) => told.has(factKey(statement)))
     .map(({ subject, statement }) => `- ${subject}: ${statement}`);
   const doubtful = store
     .findFacts({ workspaceId, pinnedFirst: true, limit: 200 })
