@@ -129,7 +129,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     if (mission.status !== 'paused') {
       reopenTasks(missionId, externalKill !== undefined);
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
-      state.skillReview.reopenFailedSkillReview(mission);
+      if (!externalKill) state.skillReview.reopenFailedSkillReview(mission); // else its maestro has said so itself
     }
     if (userMessage !== undefined || stop.isReopened) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
