@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from '@testing-library/react';
 import { useState } from 'react';
 import { expect, test } from 'vitest';
-import { guardDoubleClick } from './guardDoubleClick.ts';
+import { guardButtons } from './guardButtons.ts';
 
 function Rows() {
   const [names, setNames] = useState(['a', 'b', 'c']);
@@ -21,8 +21,8 @@ function Rows() {
   );
 }
 
-test('the second press of a double click does nothing to a button that the first one has brought there', () => {
-  guardDoubleClick();
+test('neither a double click nor a held key presses a button that nobody has seen', () => {
+  guardButtons();
   render(<Rows />);
   const press = (name: string, detail: number) => fireEvent.click(screen.getByText(name), { detail });
   const shown = () => screen.getAllByRole('button').map(({ textContent }) => textContent);
@@ -35,4 +35,7 @@ test('the second press of a double click does nothing to a button that the first
   press('count 0', 1);
   press('count 1', 2);
   expect(shown()).toEqual(['send', 'count 2']);
+
+  const isHeard = (repeat: boolean) => fireEvent.keyDown(screen.getByText('send'), { key: 'Enter', repeat });
+  expect([isHeard(false), isHeard(true)]).toEqual([true, false]);
 });
