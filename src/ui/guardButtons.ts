@@ -10,8 +10,8 @@ export const guardButtons = (): void => {
   const buttonOf = ({ target }: Event) => (target as Element).closest('button');
   const guardClick = (event: MouseEvent) => {
     const button = buttonOf(event);
-    if (event.detail < 2) pressed = button;
-    else if (button && button !== pressed) {
+    if (event.detail === 1) pressed = button;
+    else if (event.detail > 1 && button && button !== pressed) {
       event.preventDefault(); // or it would send its form
       event.stopPropagation();
     }
