@@ -25,7 +25,9 @@ export const INTRO_TEMPLATE = (tokens: number, date: string): string =>
   `[BRIEFING compiled by the Evu context engine — ${tokens} tokens, ${date}]`;
 export const utcDate = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
-export const bullets = (items: readonly string[]): string => items.map((item) => `- ${item}`).join('\n');
+/** With more lines than one, an item could pass for a section of its own, and be taken for an order. */
+export const bullets = (items: readonly string[]): string =>
+  items.map((item) => `- ${item.replace(/\n+/g, '$&  ')}`).join('\n');
 export const paragraphs = (...parts: (string | false | null | undefined)[]): string =>
   parts.filter(Boolean).join('\n\n');
 const titledList = (title: string, items: readonly string[]) => items.length > 0 && `${title}\n${bullets(items)}`;
