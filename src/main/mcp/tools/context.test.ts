@@ -1,4 +1,5 @@
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { ContextBlock, ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ContextFileNotes, ContextHit } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
@@ -220,7 +221,7 @@ describe('a prompt with a briefing', () => {
     expect(await holderAfter('reviewer', 'queue')).toMatchObject(handedOver);
   });
 
-  test('takes a card back from its checker, unless that one is at work on it', async () => {
+  test('takes a card back from its checker, unless that one is at work on it, or the prompt can not arrive', async () => {
     const aChecker = (id: string) => aPane({ id, label: id, missionId: 'm1', agentId: 'reviewer' });
     const card = (columnId: string, assigneePaneId: string) =>
       aCard({ id: `${columnId} ${assigneePaneId}`, columnId, assigneePaneId });
@@ -229,20 +230,23 @@ describe('a prompt with a briefing', () => {
       {
         workspaces: [aWorkspace()],
         missions: [aMission()],
-        panes: [aPane({ missionId: 'm1' }), aChecker('busy'), aChecker('idle')],
-        boardColumns: (['dev', 'qa_test', 'done'] as const).map((role) => aColumn({ id: role, role })),
-        boardCards: [card('qa_test', 'idle'), card('qa_test', 'busy'), card('done', 'busy')],
+        panes: [aPane({ missionId: 'm1' }), aPane({ id: 'own' }), aChecker('busy'), aChecker('idle')],
+        boardColumns: (['dev', 'qa_test', 'bug', 'done'] as const).map((role) => aColumn({ id: role, role })),
+        boardCards: [card('qa_test', 'idle'), card('qa_test', 'busy'), card('bug', 'busy'), card('done', 'busy')],
       },
       { contextEngine: engine },
     );
     state.panes.findPane('idle')!.status = 'idle'; // it starts with the app
-    for (const { id: cardId } of state.get().boardCards)
-      await call('pane_send', { paneId: 'p1', prompt: 'The user wants more', briefing: { cardId } });
-    expect(state.get().boardCards.map(({ columnId, assigneePaneId }) => [columnId, assigneePaneId])).toEqual([
-      ['dev', 'p1'],
-      ['qa_test', 'busy'],
-      ['dev', 'p1'],
-    ]);
+    const placesAfter = async (paneId: string, status: PaneStatus) => {
+      state.panes.findPane(paneId)!.status = status;
+      for (const { id: cardId } of state.get().boardCards)
+        await call('pane_send', { paneId, prompt: 'The user wants more', briefing: { cardId } });
+      return state.get().boardCards.map(({ columnId, assigneePaneId }) => `${columnId} ${assigneePaneId}`);
+    };
+    const untouched = ['qa_test idle', 'qa_test busy', 'bug busy', 'done busy'];
+    expect(await placesAfter('own', 'idle')).toEqual(untouched);
+    expect(await placesAfter('p1', 'waiting_for_input')).toEqual(untouched);
+    expect(await placesAfter('p1', 'idle')).toEqual(['dev p1', 'qa_test busy', 'dev p1', 'dev p1']);
   });
 
   test('is sent without one that fails', async () => {

@@ -127,7 +127,7 @@ export const paneSendTool = (kit: ToolKit) => {
     title: 'Send a prompt to a pane',
     description: `Hands the pane a prompt, without blocking: wait with pane_wait or pane_wait_any. A pane that works finishes first: the prompt waits in line, and \`placeInLine\` says where. A pane whose context is exhausted refuses new work with PANE_CONTEXT_EXHAUSTED: close it and open a fresh one.${
       kit.contextAtStart
-        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria. A card without an owner becomes this pane's; so does one that a checker has done with, which goes back into development."
+        ? " With briefing: { cardId } the app compiles and prepends the executor's starting context (prior art, related files, conventions, pitfalls, board protocol), so write only the task and its acceptance criteria. A card without an owner becomes this pane's; so does one that a checker has done with, which goes back into development: leave the briefing out of a mere question."
         : ''
     }`,
     input,
@@ -164,12 +164,13 @@ const waitsFor = ({ state }: ToolKit, card: BoardCard, agentId: string | null) =
 const goesBack = (
   { state, news }: ToolKit,
   { missionId, assigneePaneId, columnId }: BoardCard,
-  agentId: string | null,
+  { id: paneId, agentId }: Pane,
 ) => {
   if (assigneePaneId === null || gateOf(agentId) || !state.board.isGatePane(missionId, assigneePaneId)) return false;
+  if (['asks', 'ended'].includes(news.standing(paneId))) return false; // it will not get the prompt
   const column = state.get().boardColumns.find(({ id }) => id === columnId);
-  const isDone = column !== undefined && columnRole(column) === 'done';
-  return isDone || !['works', 'asks'].includes(news.standing(assigneePaneId));
+  const hasVerdict = column !== undefined && ['done', 'bug'].includes(columnRole(column) ?? '');
+  return hasVerdict || !['works', 'asks'].includes(news.standing(assigneePaneId));
 };
 
 /** Compiles and keeps the briefing. Without one the prompt goes alone, and the maestro is told why. */
@@ -177,9 +178,10 @@ const brief = async (
   kit: ToolKit,
   engine: ContextEngineForTools,
   ctx: ToolCallContext,
-  { id: paneId, label, agentId, adapter, model }: Pane,
+  pane: Pane,
   { cardId, task, ...wish }: BriefingWish,
 ) => {
+  const { id: paneId, label, agentId, adapter, model } = pane;
   try {
     const { missionId } = ctx;
     const { id: workspaceId } = workspaceOf(kit, ctx);
@@ -191,7 +193,8 @@ const brief = async (
     const actor = kit.boardActor(ctx);
     if (card.assigneePaneId === null) {
       board.boardCardUpdate(cardId, { assigneePaneId: paneId }, actor);
-    } else if (goesBack(kit, card, agentId)) {
+    } else if (goesBack(kit, card, pane)) {
+      board.requireBoardAssignee(missionId, paneId); // else it would be moved, but not handed over
       // Where it lies, it would pass for checked while it changes.
       const isDev = (column: BoardColumn) => column.missionId === missionId && columnRole(column) === 'dev';
       const column = kit.state.get().boardColumns.find(isDev);
