@@ -134,14 +134,15 @@ test.each([
   expect([look(), look(60), look(60)].flat()).toEqual(['r1', 'r1', 'r1']);
 });
 
-test.each(['on the card', 'by the maestro'])(
-  'a reviewer that waits for what the user was asked %s keeps its card',
+test.each(['on the card', 'in a message', 'by the maestro'])(
+  'a reviewer that waits for the user keeps its card until it is answered %s, and no other',
   (how) => {
-    const { look, state } = gate([reviewer('r1')], [{ columnId: 'test', assigneePaneId: 'r1' }]);
+    const card = { columnId: 'test', assigneePaneId: 'r1' };
+    const { look, state } = gate([reviewer('r1')], [card, card]);
     const ask = () =>
-      how === 'on the card'
-        ? state.board.boardCardAsk('card1', ['Which port?'], 'R1')[0]
-        : state.missions.userAsked('m1', 'Which port?');
+      how === 'by the maestro'
+        ? state.missions.userAsked('m1', 'Which port?')
+        : state.board.boardCardAsk('card1', ['Which port?'], 'R1')[0];
     const question = ask();
     state.inbox.inboxPush({
       missionId: 'm1',
@@ -150,10 +151,17 @@ test.each(['on the card', 'by the maestro'])(
       status: 'blocked',
       summary: 'Which port?',
     });
-    expect([look(), look(60), look(60)].flat()).toEqual(['r1', 'r1', 'r1']);
-    if (question) state.board.boardCardAnswer('card1', question.id, { text: '80', attachmentIds: [] });
+    expect([look(), look(60), look(60)]).toEqual([
+      ['r1', 'r1'],
+      ['r1', null],
+      ['r1', null],
+    ]);
+    if (how === 'in a message') {
+      look(1);
+      state.missions.rememberSaid('m1', 'user', '80');
+    } else if (question) state.board.boardCardAnswer('card1', question.id, { text: '80', attachmentIds: [] });
     else state.watchdog!.touch('m1', 'user');
-    expect([look(4), look(5)].flat()).toEqual(['r1', null]); // nobody has told it
+    expect([look(4)[0], look(5)[0]]).toEqual(['r1', null]); // nobody has told it
   },
 );
 

@@ -19,8 +19,8 @@ interface QaRecoveryPorts {
   gateLoad(missionId: string, gate: BoardGate): GateLoad[];
   reassign(cardId: string, holder: string | null, note: string, orphaned: boolean): void;
   inboxPush(report: InboxReport): void;
-  /** Whether the maestro has asked the person something, and waits. */
-  awaitsUser(missionId: string): boolean;
+  /** Whether the person was asked something, on the card or by the maestro, and has not answered. */
+  awaitsUser(card: BoardCard): boolean;
   announce(missionId: string, text: string, level: Level): void;
   notify(message: string, level: Level, cause: { missionId: string; cardId: string }): void;
   now?(): number;
@@ -162,14 +162,12 @@ export class QaRecovery extends SweepClock {
 
   /** Silent for long, and nothing new on the card either. */
   #isStalled(card: BoardCard, holder: Pane): boolean {
-    const pane = this.#panes.get(holder.id);
-    if (holder.status !== 'idle' || !pane) return false;
+    const [pane, watch] = [this.#panes.get(holder.id), this.#cards.get(card.id)];
+    if (holder.status !== 'idle' || !pane || !watch) return false;
     if (finishedWith(card).includes(holder.label)) return false; // it has its verdict, and waits for the maestro
     // Another pane would only ask the person the same. After the answer, this one gets the whole time again.
-    const isAsked = card.questions.some(({ status }) => status === 'open') || this.#ports.awaitsUser(card.missionId);
-    if (isAsked && isBlockedOn(card, holder.label)) pane.since = this.#now();
-    const quietSince = Math.max(pane.since, this.#cards.get(card.id)?.since ?? 0);
-    return this.#now() - quietSince >= this.#stallMs;
+    if (isBlockedOn(card, holder.label) && this.#ports.awaitsUser(card)) watch.since = this.#now();
+    return this.#now() - Math.max(pane.since, watch.since) >= this.#stallMs;
   }
 
   #adopt(card: BoardCard, gate: BoardGate, pool: readonly Pane[]): void {

@@ -27,7 +27,7 @@ export const attachSupervision = (
     gateLoad: (missionId, gate) => state.board.boardGateLoad(missionId, gate),
     reassign: (...change) => state.board.boardCardRecover(...change),
     inboxPush: (report) => state.inbox.inboxPush(report),
-    awaitsUser: (missionId) => state.missions.awaitsUser(missionId),
+    awaitsUser: (card) => state.missions.awaitsUser(card.missionId) || state.missions.cardAwaitsUser(card),
   });
   state.missionUsageSampler = new MissionUsageSampler({
     ...shared,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { activityKind, type BoardCard } from '@halvek/shared/domain/board';
+import { activityKind, type BoardActivityEntry, type BoardCard } from '@halvek/shared/domain/board';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
@@ -45,10 +45,18 @@ const reportsOn = ({ activity }: Pick<BoardCard, 'activity'>) =>
     .slice(activity.findLastIndex((entry) => activityKind(entry) === 'move') + 1)
     .filter((entry) => activityKind(entry) === 'report');
 
+/** A report that the work on a card has ended. */
+const tellsEnd = (entry: BoardActivityEntry) =>
+  activityKind(entry) === 'report' && /^report \[(?:done|failed)\]/.test(entry.message);
+
+/** Whether a pane has reported the end of its work on the card after this time. */
+export const hasEndedSince = ({ activity }: Pick<BoardCard, 'activity'>, time: number): boolean =>
+  activity.some((entry) => entry.at > time && tellsEnd(entry));
+
 /** The labels of the panes that have since reported the end of their work on the card. */
 export const finishedWith = (card: Pick<BoardCard, 'activity'>): string[] =>
   reportsOn(card)
-    .filter(({ message }) => /^report \[(?:done|failed)\]/.test(message))
+    .filter(tellsEnd)
     .map(({ actor }) => actor);
 
 /** Whether the last that the pane has reported on the card is that it can't go on. */

@@ -1,4 +1,5 @@
 import type { Attachment } from '@halvek/shared/domain/attachment';
+import type { BoardCard } from '@halvek/shared/domain/board';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
 import type { MaestroTurnState } from '../../maestro/contract.ts';
@@ -77,6 +78,8 @@ export interface MissionMessages {
   withdrawQuestion(missionId: string): string | null;
   /** Whether the maestro has asked the person something, and has no answer yet. */
   awaitsUser(missionId: string | null | undefined): boolean;
+  /** Whether something was asked on the card that the person has not answered, and nobody has finished without. */
+  cardAwaitsUser(card: BoardCard): boolean;
   recordCloseAnswer(missionId: string, text: string): void;
   revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
   isCloseConfirmation(text: string): boolean;

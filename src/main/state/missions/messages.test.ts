@@ -241,6 +241,12 @@ test('a maestro whose cards wait for the user is not told to go on before the an
   expect(awaitsUser()).toBe(true);
   state.board.boardCardAnswer('card2', shape!.id, { text: 'Any', attachmentIds: [] });
   expect(awaitsUser()).toBe(false);
+  const report = { missionId: 'm1', paneId: 'p1', cardId: 'card2', summary: '' };
+  state.board.boardCardAsk('card2', ['Which font?'], 'Dev 2');
+  state.inbox.inboxPush({ ...report, status: 'blocked' });
+  expect(awaitsUser()).toBe(true);
+  state.inbox.inboxPush({ ...report, status: 'done' }); // without the answer
+  expect(awaitsUser()).toBe(false);
   const [colour, size] = state.board.boardCardAsk('card1', ['Which colour?', 'How big?'], 'maestro');
   expect(awaitsUser()).toBe(true);
   state.board.boardCardAnswer('card1', colour!.id, { text: 'Blue', attachmentIds: [] });

@@ -1,8 +1,9 @@
 import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
-import { type BoardCardQuestion, openBoardCards } from '@halvek/shared/domain/board';
+import { type BoardCard, openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
+import { hasEndedSince } from '../inbox/index.ts';
 import { say } from '../texts.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
@@ -89,6 +90,15 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     return mission !== undefined && (mission.closeAskedAt !== null || !!state.watchdog?.pendingDecision(mission.id));
   };
 
+  /** Many answer in a message, which leaves the card's question open. */
+  const unanswered = ({ missionId, questions }: BoardCard) => {
+    const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
+    return questions.filter(({ status, createdAt }) => status === 'open' && createdAt >= heardAt);
+  };
+
+  const cardAwaitsUser: MissionMessages['cardAwaitsUser'] = (card) =>
+    unanswered(card).some(({ createdAt }) => !hasEndedSince(card, createdAt));
+
   const markMissionCloseAsked = (missionId: string) => {
     const mission = state.missions.findMission(missionId);
     if (mission) setClose(mission, { closeAskedAt: now(), closeConfirmedAt: null });
@@ -165,6 +175,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     },
 
     awaitsUser,
+    cardAwaitsUser,
     markMissionCloseAsked,
 
     userAsked(missionId, question, { closes = false } = {}) {
@@ -188,16 +199,11 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       const { panes, boardColumns, boardCards } = store.snapshot;
       const openCards = openBoardCards(missionId, boardColumns, boardCards);
       // Questions on cards too: told to go on, it would pay for one turn after the other until they are answered.
-      // Many answer in a message, which leaves the card's question open.
-      const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
-      const isUnanswered = ({ status, createdAt }: BoardCardQuestion) => status === 'open' && createdAt >= heardAt;
-      const asksOnCard = openCards.some(({ questions }) =>
-        questions.some((question) => question.askedBy === 'maestro' && isUnanswered(question)),
-      );
+      const asksOnCard = openCards.some((card) => unanswered(card).some(({ askedBy }) => askedBy === 'maestro'));
       // What an agent has asked holds it only once no card can go on without the user. A story waits for its tasks.
       const stories = new Set(openCards.map(({ parentId }) => parentId));
       const tasks = openCards.filter(({ id }) => !stories.has(id));
-      const allWait = tasks.length > 0 && tasks.every(({ questions }) => questions.some(isUnanswered));
+      const allWait = tasks.length > 0 && tasks.every(cardAwaitsUser);
       return {
         awaitingUser: asksOnCard || allWait || awaitsUser(missionId),
         livePanes: panes.some(
