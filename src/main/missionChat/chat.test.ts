@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { maestroState } from '../state/maestro/fakeMaestro.ts';
 import { aMission } from '../state/testing.ts';
 import { MissionChatService } from './chat.ts';
+import { chattingState } from './testing.ts';
 
 afterEach(() => vi.useRealTimers());
 
@@ -53,6 +54,18 @@ test('a mission is told from its brief to its summary', async () => {
   expect(chat.list('m1', newest.at, 9)).toEqual([]);
   expect(chat.list('m1', 0, 2).map(({ kind }) => kind)).toEqual(['message', 'summary']);
   expect(() => chat.list('m2', 0, 2)).toThrow('Mission "m2" does not exist.');
+});
+
+test('after a restart, what was there before is not told as new', () => {
+  const task = { missionId: 'm1', assignedPaneId: null, status: 'running', result: null, order: 0 } as const;
+  const { state, chat } = chattingState({
+    missions: [aMission({ status: 'running' }), aMission({ id: 'm2', status: 'done', summary: 'All built.' })],
+    tasks: [{ ...task, id: 't1', title: 'Build it' }],
+  });
+  state.tasks.updateTask('t1', 'failed', 'no network', null);
+  state.missions.renameMission('m2', 'The shop');
+  expect(chat.list('m1', 0, 9).at(-1)).toMatchObject({ text: 'Task "Build it" is failed — no network' });
+  expect(chat.list('m2', 0, 9).map(({ kind }) => kind)).toEqual(['brief']);
 });
 
 test('it is told in the language of the user', async () => {

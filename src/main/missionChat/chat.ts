@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '@halvek/shared/domain/attachment';
-import { BUSY_MISSION, type Mission, type MissionStatus } from '@halvek/shared/domain/mission';
+import { BUSY_MISSION, type Mission, MISSION_ENDED, type MissionStatus } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import type { PushChannel, Pushes, UserNotice } from '@halvek/shared/ipc/pushes';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
@@ -49,6 +49,10 @@ export class MissionChatService {
   constructor(state: State, options: ChatOptions = {}) {
     this.#state = state;
     this.#options = options;
+    // What is there at the start is no news: a task that fails would be told as a new plan, a renamed mission as done.
+    const { missions, tasks } = state.get();
+    for (const { id } of tasks) this.#knownTasks.add(id);
+    for (const { id, status } of missions) if (MISSION_ENDED.includes(status)) this.#statuses.set(id, status);
   }
 
   /** The listener gets each new entry at once. The result ends that. */

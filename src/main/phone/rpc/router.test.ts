@@ -85,7 +85,6 @@ test('an aborted mission is paged two at a time with every entry once, in both d
   const { phone, chat, state } = await steering({ tasks: ['a', 'b', 'c', 'd'].map((id) => aTask({ id })) });
   for (const task of state.get().tasks) state.tasks.updateTask(task.id, 'running', null, null);
   await phone.call('mission.control', { missionId, action: 'abort' });
-  await until(() => phone.heard('mission.message').some(({ message }) => message.text.startsWith('1. ')));
   const all = chat.list(missionId, 0, 500).map(({ id }) => id);
   const read = async (cursor: object, next: (page: { at: number }[]) => object): Promise<string[][]> => {
     const { messages, hasMore } = await phone.call('mission.messages', { missionId, limit: 2, ...cursor });
