@@ -39,6 +39,7 @@ export class SidecarProcess {
   readonly #warn: ProcessListeners['warning'];
   #hasExited = false;
   #isDropping = false;
+  #maxWaiting = MAX_WAITING_BYTES;
 
   /** Fails when the program cannot be started. */
   static async start(bin: string, args: string[], cwd: string, env: NodeJS.ProcessEnv, listeners: ProcessListeners) {
@@ -82,12 +83,27 @@ export class SidecarProcess {
 
   /** A program that does not read loses messages, rather than we our memory. */
   send<Message extends { type: string }>(message: Message): void {
+    this.#write([message], this.#maxWaiting);
+  }
+
+  /** All or none of them: a program that gets half of the boards does not know it. They leave events their room. */
+  sendTogether<Message extends { type: string }>(messages: readonly Message[]): void {
+    if (this.#write(messages, MAX_WAITING_BYTES)) {
+      this.#maxWaiting = this.#child.stdin.writableLength + MAX_WAITING_BYTES;
+    }
+  }
+
+  #write(messages: readonly { type: string }[], maxWaiting: number): boolean {
     const { stdin } = this.#child;
-    if (!stdin.writable) return;
-    if (stdin.writableLength === 0) this.#isDropping = false;
-    if (stdin.writableLength <= MAX_WAITING_BYTES) return void stdin.write(Buffer.from(encode(message)));
+    if (!stdin.writable) return false;
+    if (stdin.writableLength === 0) [this.#isDropping, this.#maxWaiting] = [false, MAX_WAITING_BYTES];
+    if (stdin.writableLength <= maxWaiting) {
+      for (const message of messages) stdin.write(Buffer.from(encode(message)));
+      return true;
+    }
     if (!this.#isDropping) this.#warn('not reading its input — dropping events');
     this.#isDropping = true;
+    return false;
   }
 
   /** Asks, then signals, then kills. */

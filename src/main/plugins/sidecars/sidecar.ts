@@ -281,9 +281,10 @@ export class Sidecar {
 
   #sendSnapshots(missionId?: string): void {
     const type = 'board.snapshot';
-    if (!pluginEventMatches(this.#run?.events, type)) return;
+    const run = this.#run;
+    if (!run || run.isStopping || !pluginEventMatches(run.events, type)) return;
     try {
-      for (const board of this.#around.boardSnapshots(missionId)) this.send({ type, ...board });
+      run.process.sendTogether(this.#around.boardSnapshots(missionId).map((board) => ({ type, ...board })));
     } catch (error) {
       this.#note('error', `board snapshot failed: ${(error as Error).message}`);
     }

@@ -8,12 +8,13 @@ import { decode } from './protocol.ts';
 import { afterCrash } from './rules.ts';
 
 /** Runs `script` as the plug-in "a". It can `send` messages and `hear` those of the host. */
-const aSidecar = async (script: string, integration: object = {}, settings: object[] = []) => {
+const aSidecar = async (script: string, integration: object = {}, settings: object[] = [], boards: object = {}) => {
   const board = {
     workspaces: [aWorkspace()],
     missions: [aMission()],
     boardColumns: [aColumn()],
     boardCards: [aCard({ id: 'c' })],
+    ...boards,
   };
   const { state, store, install, root } = aPluginStore(board);
   const integrations = [{ id: 'run', name: 'Run', command: process.execPath, args: ['run.cjs'], ...integration }];
@@ -130,6 +131,24 @@ test('a rude one loses events rather than we memory, and is killed with its chil
   await disabled;
   expect(status().state).toBe('disabled');
   await expect.poll(() => pids.filter(isRunning)).toEqual([]);
+});
+
+test('it gets the boards of a whole year, and what happens while it reads them', async () => {
+  const ids = Array.from({ length: 30 }, (_, n) => `m${n}`);
+  const docs = 'x'.repeat(2 ** 19);
+  const { state, log } = await aSidecar(
+    `let boards = 0;
+    hear(({ type }) => type === 'board.snapshot' ? boards++ : type === 'board.card_deleted' && console.log(boards));`,
+    {},
+    [],
+    {
+      missions: ids.map((id) => aMission({ id })),
+      boardColumns: ids.map((missionId) => aColumn({ id: missionId, missionId })),
+      boardCards: ids.map((id) => aCard({ id, missionId: id, columnId: id, docs })),
+    },
+  );
+  state.pluginHost.emitPluginEvent(() => ({ type: 'board.card_deleted', mission: null, cardIds: ['c'] }));
+  await expect.poll(log, { timeout: 15_000 }).toEqual(['30']);
 });
 
 test('what a crashed one has started does not outlive it', async () => {
