@@ -73,6 +73,15 @@ test('a reinstall keeps the settings, also from its own folder, and one from els
   expect(readdirSync(`${root}/data`)).toEqual([]);
 });
 
+test('settings that are saved while an update is copied stay', async () => {
+  const { install, store, state, folder } = aPluginStore();
+  const { manifest, origin } = await install(manifestOf());
+  const updated = store.install(folder('source', { new: '' }), manifest, origin, true);
+  await new Promise(setImmediate);
+  state.pluginHost.setPluginSettings('a', { key: 'mine' });
+  expect(await updated).toMatchObject({ settings: { key: 'mine' } });
+});
+
 test.each<[PluginOrigin, string]>([
   [{ kind: 'folder', value: '/none' }, 'PLUGIN_SOURCE_NOT_FOUND'],
   [{ kind: 'zip', value: import.meta.filename }, 'PLUGIN_ZIP_UNAVAILABLE'],

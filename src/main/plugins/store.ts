@@ -74,7 +74,7 @@ export class PluginStore {
         enabled,
         installedAt: new Date().toISOString(),
         warnings,
-        settings: present?.settings ?? {},
+        settings: this.get(manifest.id)?.settings ?? {}, // as they are now: the person may have saved some meanwhile
       });
     });
   }
