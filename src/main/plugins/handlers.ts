@@ -28,7 +28,10 @@ export const pluginHandlers = (pluginHost: PluginHost, plugins: Lazy<Plugins>) =
     'plugins:setEnabled': ({ pluginId, enabled }) =>
       change(pluginId, ({ store }) => ({ plugin: store.setEnabled(pluginId, enabled) })),
     'plugins:remove': async ({ pluginId }) => {
-      if (await (await plugins()).store.remove(pluginId)) void pluginHost.reconcilePluginRuntime(pluginId);
+      const { store } = await plugins();
+      if (await store.remove(pluginId)) {
+        void pluginHost.reconcilePluginRuntime(pluginId).then(() => store.removeLeftovers(pluginId));
+      }
       return { pluginId };
     },
     'plugins:setSettings': ({ pluginId, settings }) =>

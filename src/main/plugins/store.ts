@@ -12,6 +12,9 @@ import { readManifest, validateViews } from './manifest.ts';
 
 const SCANNED = /\.(?:sh|js|cjs|mjs|py|json)$/i;
 
+/** Its program may still be writing there. */
+const REMOVAL = { recursive: true, force: true, maxRetries: 3 };
+
 const scan = async (folder: string) =>
   risksInFiles(
     folder,
@@ -65,7 +68,7 @@ export class PluginStore {
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
       // What a plug-in of this name has left, as older versions of the app kept it, is not for a new one.
-      if (!present) await rm(path.join(this.#dataFolder, manifest.id), { recursive: true, force: true });
+      if (!present) await this.#removeData(manifest.id);
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
@@ -87,11 +90,21 @@ export class PluginStore {
     if (!KEBAB_CASE.test(id)) return false;
     const folder = path.join(this.#folder, id);
     return inTurn(folder, async () => {
-      for (const own of [folder, path.join(this.#dataFolder, id)]) {
-        await rm(own, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
-      }
+      await rm(folder, REMOVAL);
+      await this.#removeData(id);
       return this.#records.remove(id);
     });
+  }
+
+  /** Once the programs of a removed plug-in have ended: many save a last time, and make their folder anew for it. */
+  async removeLeftovers(id: string): Promise<void> {
+    await inTurn(path.join(this.#folder, id), async () => {
+      if (!this.get(id)) await this.#removeData(id);
+    }).catch((error: Error) => console.warn(`[plugins] data of ${id} was not removed: ${error.message}`));
+  }
+
+  #removeData(id: string): Promise<void> {
+    return rm(path.join(this.#dataFolder, id), REMOVAL);
   }
 
   /** An older version of the app has dropped the keys that it did not know. What cannot be read stays as recorded. */
