@@ -89,6 +89,18 @@ test.runIf(process.platform === 'linux')('a file that the disk has no room for s
   expect(readFileSync(inRoot('src/a.ts'), 'utf8')).toBe('old');
 });
 
+test('a text is not saved over the file of another project that has become active since it was read', async () => {
+  const { read, write, inRoot, state } = await project();
+  writeFileSync(inRoot('README.md'), 'of the outer one');
+  writeFileSync(inRoot('src/README.md'), 'of the inner one');
+  await read('README.md');
+  state.workspaces.openWorkspace(inRoot('src'));
+  expect(await write('README.md')).toMatchObject({ status: 409, message: expect.stringContaining('Read it again') });
+  expect(readFileSync(inRoot('src/README.md'), 'utf8')).toBe('of the inner one');
+  await read('README.md');
+  expect((await write('README.md')).status).toBe(200);
+});
+
 test('changes are announced together, except in skipped folders, and the watch follows the active project', async () => {
   const { hear, inRoot, state } = await project();
   const { heard, next } = await hear();

@@ -83,6 +83,8 @@ export const fileRoutes = (snapshot: () => StateView): BridgeRoute => {
     if (root === null) throw new SaasBridgeError(409, 'NO_WORKSPACE', 'There is no active workspace.');
     return root;
   };
+  /** The project in which each path was read last: the person may turn to another one, while a text from there is edited. */
+  const rootsRead = new Map<string, string>();
   const evidenceOf = (cardId: string) => requireRecord('Card', snapshot().boardCards, cardId).attachments;
 
   return routeTable({
@@ -91,6 +93,7 @@ export const fileRoutes = (snapshot: () => StateView): BridgeRoute => {
       const root = requireRoot();
       const relPath = query.get('path');
       if (relPath === null) throw badRequest('Query parameter "path" is required.');
+      rootsRead.set(relPath, root);
       return readText(root, relPath);
     },
     'PUT /api/fs/file': async ({ request }) => {
@@ -98,6 +101,10 @@ export const fileRoutes = (snapshot: () => StateView): BridgeRoute => {
       const { path: relPath, content } = await readJsonBody(request);
       if (typeof relPath !== 'string' || typeof content !== 'string') {
         throw badRequest('Body must be {"path": "<relative path>", "content": "<string>"}.');
+      }
+      if ((rootsRead.get(relPath) ?? root) !== root) {
+        const message = `Another workspace is active now than when "${relPath}" was read, so nothing was saved. Read it again first.`;
+        throw new SaasBridgeError(409, 'OTHER_WORKSPACE', message);
       }
       const file = await resolveForWriting(root, relPath);
       await mkdir(path.dirname(file), { recursive: true });
