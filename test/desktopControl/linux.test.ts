@@ -16,12 +16,15 @@ const TITLES = ['-x (1)', '2026', 'Letter', 'Letter', ...Array.from({ length: 9 
 /** With more letters that the keyboard lacks than it has unused keys. */
 const TEXT = `-a $(b) "c"\n\tAMANHÃ às três: não há pão, só água é. Já, José? Ça «ïü» €5 — Ёж, ${'中文字符輸入測試很多'}`;
 const soon = { timeout: 20_000 };
-/** A window of the kind that screen lockers use: it is none of the window manager's. */
+/** Windows of the kind that screen lockers use, one for each of two monitors: they are none of the window manager's. */
 const LOCK = `
 import gi
 gi.require_version("Gtk", "3.0")
 from gi.repository import Gtk
-Gtk.Window(type=Gtk.WindowType.POPUP, default_width=1600, default_height=1000).show_all()
+for x, width, height in ((0, 1000, 1000), (1000, 600, 700)):
+    window = Gtk.Window(type=Gtk.WindowType.POPUP, default_width=width, default_height=height)
+    window.move(x, 0)
+    window.show_all()
 Gtk.main()
 `;
 
@@ -157,7 +160,9 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
   });
 
   test('a text is not tried as the password of a locked screen', async () => {
-    const { notesId, env } = desktop;
+    const { notesId, env, run } = desktop;
+    await run('xrandr', '--setmonitor', 'left', '1000/250x1000/250+0+0', 'screen');
+    await run('xrandr', '--setmonitor', 'right', '600/150x700/175+1000+0', 'none');
     await service.activateWindow(notesId);
     const press = () => service.press('shift', notesId);
     expect(await press()).toEqual({ ok: true });

@@ -235,7 +235,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
     if (!(await this.#ask(systemPython(), '-I', WINDOW_SCRIPT))) return;
     throw new DesktopError(
       'DESKTOP_FAILED',
-      'The screen is locked, so no program can be reached by keys. Only the user can unlock it.',
+      'The screen is locked, or covered by a screen saver, so no program can be reached by keys. Move the mouse and try again: a saver without a password then ends, but only the user can unlock the screen.',
     );
   }
 

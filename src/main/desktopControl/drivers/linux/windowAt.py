@@ -1,8 +1,9 @@
 """
 Prints the uppermost window at a point of the screen, and the one that holds a program's window: with most window managers
 a frame around it. No title is read for that, as a program may write whatever it likes into its own.
-Without a point: "locked", if a window that is none of the manager's lies above the one in front and all corners. It takes
-every key then, though the one beneath still counts as active. A launcher's or a menu's is smaller.
+Without a point: "locked", if windows that the manager neither has drawn nor manages lie above the one in front and all corners
+of each monitor, and are none of its program. They take every key then, though the one beneath still counts as active. A
+launcher's or a menu's is smaller.
 """
 import ctypes
 import sys
@@ -14,9 +15,9 @@ root = ctypes.c_ulong(x11.XDefaultRootWindow(display))
 PROGRAM_RANGE = 2**21  # below it are the server's own, such as the one that desktops draw their effects on
 
 
-def uppermost_window(x, y, of=root):
+def uppermost_window(x, y, of=root, within=root):
     window, there = ctypes.c_ulong(), ctypes.byref(ctypes.c_int())
-    x11.XTranslateCoordinates(display, of, root, x, y, there, there, ctypes.byref(window))
+    x11.XTranslateCoordinates(display, of, within, x, y, there, there, ctypes.byref(window))
     return window.value
 
 
@@ -38,22 +39,44 @@ def listed(name):
     return (ctypes.c_ulong * count.value).from_address(found.value)[:] if count.value else []
 
 
-def size_of(window):
+def middle_of(window):
     x, y, width, height = (ctypes.c_uint() for _ in range(4))
     parts = map(ctypes.byref, (ctypes.c_ulong(), x, y, width, height, ctypes.c_uint(), ctypes.c_uint()))
     x11.XGetGeometry(display, window, *parts)
-    return width.value, height.value
+    return width.value // 2, height.value // 2, window
+
+
+class Monitor(ctypes.Structure):
+    _fields_ = [("number", ctypes.c_int)] + [(name, ctypes.c_short) for name in ("x", "y", "width", "height")]
+
+
+def corners():
+    """Of the monitors: where they differ in size, a part of the screen is on none. Some lockers leave out the outermost pixel."""
+    xinerama, count = ctypes.CDLL("libXinerama.so.1"), ctypes.c_int()  # xdotool needs it, too
+    xinerama.XineramaQueryScreens.restype = ctypes.POINTER(Monitor)
+    monitors = xinerama.XineramaQueryScreens(display, ctypes.byref(count))[: count.value]
+    return [(x, y) for it in monitors for x in (it.x + 1, it.x + it.width - 2) for y in (it.y + 1, it.y + it.height - 2)]
+
+
+def program_of(window):
+    return window // PROGRAM_RANGE
+
+
+def drawn_at(*point):
+    window = uppermost_window(*point)
+    is_servers = window and program_of(window) == 0  # a program may draw within it
+    return uppermost_window(*point, within=ctypes.c_ulong(window)) if is_servers else window
 
 
 def is_locked():
-    front = next((ctypes.c_ulong(window) for window in listed(b"_NET_ACTIVE_WINDOW") if window), None)
-    if not front:
+    front = next((window for window in listed(b"_NET_ACTIVE_WINDOW") if window), None)
+    points = corners()
+    if not front or not points:
         return False
-    (width, height), (right, bottom) = size_of(front), (length - 1 for length in size_of(root))
-    above = [uppermost_window(x, y) for x in (0, right) for y in (0, bottom)]
-    above.append(uppermost_window(width // 2, height // 2, front))
-    known = {holder_of(window) for window in listed(b"_NET_CLIENT_LIST")}
-    return all(window >= PROGRAM_RANGE and window not in known for window in above)
+    above = {drawn_at(*point) for point in [middle_of(ctypes.c_ulong(front)), *points]}
+    windows = {holder_of(window) for window in [front, *listed(b"_NET_CLIENT_LIST")]}
+    harmless = {0, *map(program_of, [front, *listed(b"_NET_SUPPORTING_WM_CHECK")])}
+    return windows.isdisjoint(above) and harmless.isdisjoint(map(program_of, above))
 
 
 if len(sys.argv) > 1:
