@@ -31,6 +31,8 @@ export interface DesktopControl {
 }
 
 const agentOf = ({ missionId }: { missionId: string | null }) => `maestro ${missionId}`;
+/** It can't see its picture, so keys go by what it was told of the windows; but the points that it clicks are from there. */
+const pictureOf = (ctx: { missionId: string | null }) => `picture of ${agentOf(ctx)}`;
 
 const Point = z.object({ x: count(), y: count() });
 
@@ -86,8 +88,10 @@ export const desktopTools = (kit: ToolKit) => {
       input: z.object({}),
       handler: (_args, ctx) =>
         onDesktop(async (desktop) => {
+          const front = await desktop.activeWindow(); // before the picture, which may show another then, but never unseen
           const shot = await desktop.screenshot();
           if (!shot.ok || !shot.path) return shot;
+          desktop.lookedAt.set(pictureOf(ctx), (front.ok && front.window?.id) || null);
           return { ...shot, evidenceCards: await attachAutoEvidence(state, ctx, 'desktop_screenshot', shot.path) };
         }),
     }),
@@ -109,9 +113,11 @@ export const desktopTools = (kit: ToolKit) => {
               'The user was typing, and the screen may have changed since. Nothing was clicked: look again.';
             return fail('DESKTOP_FAILED', message);
           }
-          if (await desktop.hasTurned(agentOf(ctx))) {
+          const look = desktop.lookedAt.has(pictureOf(ctx)) ? pictureOf(ctx) : agentOf(ctx);
+          // After a restart of the app there is none, and the maestro may go on where it was.
+          if (!desktop.lookedAt.has(look) || (await desktop.hasTurned(look))) {
             const message =
-              'Another window is in front than the one that you turned to last, and may lie above that point. Nothing was clicked: activate yours with desktop_window_activate, or call desktop_windows first if the click belongs into that one.';
+              'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: bring yours to the front with desktop_window_activate, or take a new desktop_screenshot and have the point found on it.';
             return fail('OTHER_WINDOW', message);
           }
           return desktop.click(x, y, button, double);
@@ -177,7 +183,11 @@ export const desktopTools = (kit: ToolKit) => {
       description: 'Brings a window to the front and gives it the focus.',
       input: z.object({ target: z.string().min(1).describe('The id of a window, or a part of its title') }),
       handler: ({ target }, ctx) =>
-        afterTyping(ctx, (desktop) => desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) })),
+        afterTyping(ctx, async (desktop) => {
+          const turned = await desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) });
+          if (turned.ok) desktop.lookedAt.delete(pictureOf(ctx)); // a click may follow it by the same picture
+          return turned;
+        }),
     }),
   ];
 };

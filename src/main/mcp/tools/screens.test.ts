@@ -40,7 +40,8 @@ test('a screenshot lands on the card in progress that was touched last', async (
   const screenshot = vi
     .fn<(...args: unknown[]) => Promise<unknown>>()
     .mockResolvedValue({ ok: true, path, via: 'native' });
-  const desktop = () => ({ screenshot }) as never;
+  const activeWindow = async () => ({ ok: true, window: null });
+  const desktop = () => ({ screenshot, activeWindow, lookedAt: new Map() }) as never;
   const { call } = testTools(desktopTools, { ...BOARD, boardCards }, { desktop }, options);
   expect(await call('desktop_screenshot')).toEqual({
     ok: true,
@@ -83,6 +84,7 @@ const aDesktop = () => {
       return done();
     },
     windows: async () => ({ ok: true, windows: [] }),
+    screenshot: async () => ({ ok: true, path: 'screen.png' }),
     type: keys,
     press: keys,
   };
@@ -94,6 +96,7 @@ const aDesktop = () => {
 
 test('the desktop gets one left click, and no desktop is said so', async () => {
   const { call, desktop } = aDesktop();
+  await call('desktop_windows');
   await call('desktop_click', { x: 1, y: 2 });
   expect(desktop.click).toHaveBeenCalledWith(1, 2, 'left', false);
   await expect(call('desktop_click', { x: -1, y: 2 })).rejects.toThrow('>=0');
@@ -119,6 +122,20 @@ test('keys go only into the window that the maestro has turned to, or found in f
   desktop.click.mockImplementation(async () => ({ ok: !!(user.front = 'letter') }));
   await call('desktop_click', { x: 1, y: 1 });
   expect(await type()).toBe(false); // the person may have opened it since the picture was taken
+});
+
+test('a point of a picture is clicked only while the window is in front that was there, or that the maestro turned to', async () => {
+  const { call, user, desktop } = aDesktop();
+  const click = async () => (await call('desktop_click', { x: 1, y: 1 })).ok;
+  expect(await click()).toBe(false); // it has seen nothing since the app's start
+  await call('desktop_screenshot');
+  expect(await click()).toBe(true);
+  user.front = 'mail';
+  await call('desktop_windows'); // tells no places
+  expect(await click()).toBe(false);
+  await call('desktop_window_activate', { target: 'notes' });
+  expect(await click()).toBe(true);
+  expect(desktop.click).toHaveBeenCalledTimes(2);
 });
 
 test('a click and a change of window wait for the person, and are not made in a mission that they stop meanwhile', async () => {
