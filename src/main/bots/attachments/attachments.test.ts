@@ -12,7 +12,8 @@ const composer = () => {
   return {
     ada,
     uploads: service.uploads,
-    upload: async (text = 'x', name = 'a.txt') => (await service.uploads.upload(conversationId, name, base64(text))).id,
+    upload: async (text: string | Buffer = 'x', name = 'a.txt') =>
+      (await service.uploads.upload(conversationId, name, base64(text))).id,
     send: (...attachmentIds: string[]) => service.send({ conversationId, text: '', attachmentIds }),
     clear: () => service.emptyConversation(conversationId, () => state.bots.clearBotConversation(conversationId)),
     stored: () => readdirSync(files.requireFolder(scopeOf({ botId: ada.id, conversationId }))),
@@ -69,4 +70,11 @@ test('texts are quoted inside their fences, within a budget', async () => {
     'c×20010\n… [truncated by Halvek Evu]',
   ]);
   expect(text).toContain("488 KB) — not included: the attachments' text is over its size limit");
+});
+
+test("a bank's list is read, though it has a byte for each letter", async () => {
+  const { ada, upload, send } = composer();
+  const list = Buffer.from('03/01;Pão de açúcar;-5,20\n'.repeat(5000), 'latin1');
+  send(await upload(list, 'conta.csv'));
+  expect((await ada.nextTurn()).text).toContain('\n03/01;Pão de açúcar;-5,20\n');
 });

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import type { BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
 import type { BotAdapter } from '@halvek/shared/domain/bot/model';
+import { beginningOf } from '../../cli/images/sniff.ts';
 import type { ImageStore } from '../../cli/images/store.ts';
 import { defangFence, fence, FENCE_ENDS_ONLY_AT_ITS_ID, peerText } from '../../common/untrustedText.ts';
 import { scopeOf } from '../images/handBack.ts';
@@ -90,7 +91,7 @@ export const prepareAttachments = async (
     const limit = Math.min(MAX_ATTACHMENT_TEXT, budget);
     if (limit <= 0) return "not included: the attachments' text is over its size limit for one message.";
     // More than can be quoted, as a character has at most three bytes. All of 20 MB would hold the app for 160 ms.
-    const text = content.toString('utf8', 0, 4 * (limit + 1));
+    const text = beginningOf(content, 4 * (limit + 1));
     budget -= Math.min(text.length, limit);
     quoted.push(fence(FENCE, peerText(text, limit), { file: id }));
     return 'its text is quoted below.';

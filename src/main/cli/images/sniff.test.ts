@@ -38,7 +38,9 @@ test.each([
   ['a.bin', Buffer.from('%PDF-1.7'), 'pdf', 'application/pdf'],
   ['notes.MD', Buffer.from('# Olá'), 'txt', 'text/markdown'],
   ['README', Buffer.from('hello'), 'txt', 'text/plain'],
-  ['a.txt', bytes('ol\xe1'), 'bin', 'application/octet-stream'],
+  ['conta.csv', bytes('Data;Descri\xe7\xe3o;Valor\r\n03/01;P\xe3o;\x80 5'), 'txt', 'text/csv'],
+  ['a.txt', bytes('\xcf\xf0\xe8\xe2\xe5\xf2'), 'bin', 'application/octet-stream'], // Russian, or anything
+  ['a.bin', bytes('almost a text, but for \xe7 and \x01'), 'bin', 'application/octet-stream'],
   ['a.txt', Buffer.from('a\0b'), 'bin', 'application/octet-stream'],
   ['a.log', Buffer.from(bells.padEnd(3000, 'x')), 'txt', 'text/plain'],
   ['a.log', Buffer.from(`${bells}\u0007`.padEnd(3000, 'x')), 'bin', 'application/octet-stream'],

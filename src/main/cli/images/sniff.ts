@@ -74,16 +74,34 @@ const webpSize = (bytes: Buffer): Size | null => {
 /** All but tab, line feed, form feed and carriage return. */
 const CONTROLS = /[^\P{Cc}\t\n\f\r\x80-\x9f]/gu;
 
-/** Text may hold a stray control character, such as a terminal's bell in a log. */
-export const isText = (bytes: Uint8Array): boolean => {
-  let text: string;
+/** Null when it is no UTF-8. What is `cut` may end within a character. */
+const utf8Of = (bytes: Uint8Array, cut = false): string | null => {
   try {
-    text = new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: cut });
   } catch {
-    return false;
+    return null;
   }
+};
+
+const westernOf = (bytes: Uint8Array) => new TextDecoder('windows-1252').decode(bytes);
+
+/** Whether it reads as a western language with a byte for each letter. Of another alphabet, most are no ASCII. */
+const isWestern = (head: string): boolean =>
+  !/[^\P{Cc}\t\n\f\r]/u.test(head) && head.replace(/[^\x80-\uffff]+/g, '').length <= head.length / 5;
+
+/** Text may hold a stray control character, such as a terminal's bell in a log. */
+const isText = (bytes: Uint8Array): boolean => {
+  if (bytes.includes(0)) return false;
+  const text = utf8Of(bytes);
+  if (text === null) return isWestern(westernOf(bytes.subarray(0, HEAD_BYTES)));
   const controls = text.length - text.replace(CONTROLS, '').length;
-  return !text.includes('\0') && controls <= Math.max(2, text.length / 1000);
+  return controls <= Math.max(2, text.length / 1000);
+};
+
+/** The beginning of a text file. Many a bank's list is no UTF-8, but has a byte for each letter. */
+export const beginningOf = (text: Uint8Array, bytes: number): string => {
+  const head = text.subarray(0, bytes);
+  return utf8Of(head, true) ?? westernOf(head);
 };
 
 const TEXT_MIME = new Map([
