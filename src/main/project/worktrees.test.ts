@@ -140,6 +140,11 @@ test('a branch is merged once a branch of the user has all of its work', async (
   expect(await worktrees.isMerged('mission/a')).toBe(true);
 });
 
+test('of a project that is not there, nobody says that a branch is merged', async () => {
+  const { root } = testRepository();
+  await expect(new WorktreeService(join(root, 'gone')).isMerged('mission/a')).rejects.toThrow('cannot change to');
+});
+
 test('a merge lands on a branch, or does not take place', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { access, appendFile, constants, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
-import { git, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
+import { git, type GitError, gitStatus, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { explainFailure } from './merge/explainFailure.ts';
 import { inTheWay, someOf } from './merge/inTheWay.ts';
 import {
@@ -515,8 +515,15 @@ export class WorktreeService {
     return (await this.#git('config', '--get', key).catch(() => '')).slice(0, -1);
   }
 
+  /** Fails when git cannot say, as on a drive that is not there: the branch may hold work. */
   #hasBranch(name: string): Promise<boolean> {
-    return this.#succeeds('show-ref', '--verify', '--quiet', `refs/heads/${name}`);
+    return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${name}`).then(
+      () => true,
+      (error: GitError) => {
+        if (error.exitCode === 1 || error.message.includes('not a git repository')) return false;
+        throw error;
+      },
+    );
   }
 
   /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
