@@ -17,6 +17,14 @@ test('three missed runs fire once, and the next counts from then', async () => {
   expect(row().runCount).toBe(2);
 });
 
+test('a run that was planned by a wrong clock comes after its interval', async () => {
+  const { scheduler, send } = testSchedule();
+  vi.setSystemTime(Date.now() - 10 * 365 * 24 * HOUR);
+  scheduler.start();
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(send).toHaveBeenCalledOnce();
+});
+
 test('thirty days are thirty days, also after a new name; a paused one runs only by hand', async () => {
   const { scheduler, send, id } = testSchedule();
   scheduler.start();

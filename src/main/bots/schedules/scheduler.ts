@@ -62,6 +62,7 @@ export class BotScheduler {
   /** Also after the machine has slept: a timer does not count that time. */
   arm(): void {
     clearTimeout(this.#timer);
+    this.#replan();
     const times = this.#records
       .listBotSchedules()
       .flatMap(({ enabled, nextRunAt }) => (enabled ? (nextRunAt ?? []) : []));
@@ -122,6 +123,16 @@ export class BotScheduler {
     const runId = await this.#fire(requireSchedule(this.#records, scheduleId), 'manual');
     this.arm();
     return { schedule: requireSchedule(this.#records, scheduleId), runId };
+  }
+
+  /** No run is planned further ahead than its interval, unless the clock was wrong then: it would not come for years. */
+  #replan(): void {
+    if (this.#phase !== 'started') return;
+    for (const schedule of this.#records.listBotSchedules()) {
+      const latest = nextRun(schedule);
+      if (latest !== null && schedule.nextRunAt !== null && schedule.nextRunAt > latest)
+        this.#change(schedule.id, { nextRunAt: latest });
+    }
   }
 
   async #tick(): Promise<void> {
