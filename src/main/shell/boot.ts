@@ -10,7 +10,7 @@ import { buildToolCatalog } from '../mcp/catalog.ts';
 import { imageTools } from '../mcp/tools/images.ts';
 import { stateHandlers } from '../state/handlers.ts';
 import { AppState } from '../state/index.ts';
-import { createSqliteRepository } from '../state/repository/index.ts';
+import { openRepository } from '../state/repository/index.ts';
 import { takeAccessKey } from '../state/settings/credentials.ts';
 import { settingsHandlers } from '../state/settings/handlers.ts';
 import { withPageReports } from '../telemetry/pageReports.ts';
@@ -82,9 +82,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
     return null;
   });
-  const repository = createSqliteRepository({ folder, secrets, accessKey: takeAccessKey(env) });
   const bridgeToken = takeBridgeToken(env);
-  const snapshot = await repository.load();
+  const { repository, snapshot } = await openRepository({ folder, secrets, accessKey: takeAccessKey(env) });
 
   const keychain = new EvuKeychain(`${folder}/evu-agent-key.enc`, secrets, console.warn);
   const hooks = createPaneHooks({

@@ -6,9 +6,11 @@ import type { Dirty } from '../core/domains.ts';
 import type { RowStores, StateRepository } from '../core/repository.ts';
 import { completeCredentials } from '../settings/credentials.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
+import { say } from '../texts.ts';
 import { type Damaged, damageReport, keepDamaged } from './damaged.ts';
 import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
 import { loadSnapshot, metaText } from './load.ts';
+import { isDamage, rescueStateFile } from './rescue.ts';
 import { parseStored } from './rows.ts';
 import { createRowStores } from './rowStores.ts';
 import { SnapshotWriter } from './save.ts';
@@ -33,14 +35,42 @@ export type SqliteRepository = StateRepository &
     problems(): string[];
   };
 
-/** Opens the file that keeps the application state. Fails when it cannot be opened: the app must not start without it. */
-export const createSqliteRepository = ({
-  folder,
-  secrets,
-  accessKey,
-  now = Date.now,
-}: SqliteRepositoryOptions): SqliteRepository => {
-  const db = openStateFile(folder);
+/**
+ * Opens the file that keeps the application state, and reads it. Of a damaged one, all goes on that can still be read.
+ * Fails when it cannot be opened: the app must not start without it.
+ */
+export const openRepository = async (
+  options: SqliteRepositoryOptions,
+): Promise<{ repository: SqliteRepository; snapshot: AppSnapshot }> => {
+  const { folder, now = Date.now } = options;
+  const open = async (rescuedFrom?: string) => {
+    const db = openStateFile(folder);
+    try {
+      const repository = repositoryOn(db, options, rescuedFrom);
+      return { repository, snapshot: await repository.load() };
+    } catch (error) {
+      db.close(); // or it would later delete the journal of the file that takes its place
+      throw error;
+    }
+  };
+  try {
+    return await open();
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    const kept = rescueStateFile(folder, now());
+    console.error(`[state] the state file was damaged, and is kept as ${kept}:`, error);
+    return open(kept);
+  }
+};
+
+export const createSqliteRepository = (options: SqliteRepositoryOptions): SqliteRepository =>
+  repositoryOn(openStateFile(options.folder), options);
+
+const repositoryOn = (
+  db: DatabaseSync,
+  { folder, secrets, accessKey, now = Date.now }: SqliteRepositoryOptions,
+  rescuedFrom?: string,
+): SqliteRepository => {
   const texts = new SealedTexts(secrets);
   const writer = new SnapshotWriter(db, texts);
   const serviceCredentials = readCredentials(db, texts, accessKey);
@@ -81,7 +111,10 @@ export const createSqliteRepository = ({
 
   return {
     db,
-    problems: () => damageReport(damaged, path.join(folder, STATE_FILE)),
+    problems: () => [
+      ...(rescuedFrom ? [say('stateRescued', { file: rescuedFrom })] : []),
+      ...damageReport(damaged, path.join(folder, STATE_FILE)),
+    ],
     serviceCredentials,
     get losesSecrets() {
       return texts.losesSecrets;

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -14,7 +14,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Secrets } from '../../../runtime/secrets.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { aCard, aColumn, aMission, aPane, aTask, aWorkspace } from '../testRecords.ts';
-import { createSqliteRepository, type SqliteRepository, type SqliteRepositoryOptions } from './index.ts';
+import {
+  createSqliteRepository,
+  openRepository,
+  type SqliteRepository,
+  type SqliteRepositoryOptions,
+} from './index.ts';
 import { JsonFileRepository } from './jsonFile.ts';
 import { SealedTexts } from './secrets.ts';
 
@@ -412,4 +417,39 @@ test("damaged notes of a bot are kept word for word, and stand in nobody's way",
   repo.deleteBotHarness('s');
   repo.deleteBotJourney('s');
   expect(damagedRows(repo)).toEqual([]);
+});
+
+test.each<[string, (file: string, size: number) => void, number]>([
+  ['was cut short', (file, size) => truncateSync(file, size / 2), 100],
+  ['has a hole', (file, size) => writeFileSync(file, readFileSync(file).fill(0, size / 2, size / 2 + 8192)), 900],
+  ['is no state file any more', (file) => writeFileSync(file, 'x'.repeat(9000)), 0],
+])('of a state file that %s, all goes on that can be read', async (_, harm, atLeast) => {
+  const notes = Array.from({ length: 1000 }, (_, at) => ({
+    key: `note ${at}`,
+    value: 'tea'.repeat(100),
+    scope: 'workspace' as const,
+    workspaceId: 'w1',
+    missionId: null,
+    updatedAt: at,
+  }));
+  const first = open();
+  first.save(snapshotWith({ workspaces: [aWorkspace()], memory: notes }));
+  first.db.close();
+  const file = path.join(folder, 'evu.db');
+  harm(file, statSync(file).size);
+  const harmed = readFileSync(file);
+
+  const { repository, snapshot } = await openRepository({ folder, secrets, now: () => 7 });
+  opened.push(repository);
+  expect(snapshot.workspaces).toHaveLength(atLeast > 0 ? 1 : 0);
+  expect(snapshot.memory.length).toBeGreaterThanOrEqual(atLeast);
+  expect(repository.problems()[0]).toContain(`${file}.damaged-7`);
+  expect(readFileSync(`${file}.damaged-7`).equals(harmed)).toBe(true);
+  repository.save(snapshot);
+  repository.db.close();
+
+  const next = await openRepository({ folder, secrets });
+  opened.push(next.repository);
+  expect(next.snapshot.memory).toHaveLength(snapshot.memory.length);
+  expect(next.repository.problems()).toEqual([]);
 });

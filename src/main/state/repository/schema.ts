@@ -106,8 +106,13 @@ export const openStateFile = (folder: string): DatabaseSync => {
   closeSync(openSync(file, 'a', 0o600));
   chmodSync(file, 0o600); // made by a version that did not care
   const db = new DatabaseSync(file);
-  createTables(db);
-  return db;
+  try {
+    createTables(db);
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
 };
 
 export const createTables = (db: DatabaseSync): void => {
