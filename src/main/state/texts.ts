@@ -23,6 +23,10 @@ export const say = sentences({
     en: 'Some of what was saved could not be read and is missing ({{count}}: {{tables}}). It is kept in {{file}}, in the table "damaged_rows".',
     pt: 'Parte do que foi salvo não pôde ser lida e está faltando ({{count}}: {{tables}}). Está guardada em {{file}}, na tabela "damaged_rows".',
   },
+  stateNotOpened: {
+    en: 'The file with all that was saved could not be opened: {{file}} ({{reason}}). Make sure that the disk has free space and that you may write there, then close the app and start it again.',
+    pt: 'Não foi possível abrir o arquivo com tudo o que foi salvo: {{file}} ({{reason}}). Verifique se há espaço livre no disco e se você pode gravar nele; depois feche o app e abra-o de novo.',
+  },
   stateRescued: {
     en: 'The file with all that was saved was damaged. What could still be read is here: look through your missions, bots and settings, as some may be missing or older. The damaged file is kept as {{file}}.',
     pt: 'O arquivo com tudo o que foi salvo estava danificado. O que ainda pôde ser lido está aqui: confira suas missões, bots e configurações, pois algo pode faltar ou estar desatualizado. O arquivo danificado foi guardado como {{file}}.',

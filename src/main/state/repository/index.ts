@@ -56,12 +56,19 @@ export const openRepository = async (
   try {
     return await open();
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isDamage(error)) throw isRefusal(error) ? notOpened(error, path.join(folder, STATE_FILE)) : error;
     const kept = rescueStateFile(folder, now());
     console.error(`[state] the state file was damaged, and is kept as ${kept}:`, error);
     return open(kept);
   }
 };
+
+/** Whether the system or SQLite has refused, as on a full disk. */
+const isRefusal = (error: unknown): error is Error =>
+  error instanceof Error && ('errno' in error || 'errcode' in error);
+
+const notOpened = (cause: Error, file: string) =>
+  new Error(say('stateNotOpened', { file, reason: cause.message }), { cause });
 
 export const createSqliteRepository = (options: SqliteRepositoryOptions): SqliteRepository =>
   repositoryOn(openStateFile(options.folder), options);

@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -452,4 +461,10 @@ test.each<[string, (file: string, size: number) => void, number]>([
   opened.push(next.repository);
   expect(next.snapshot.memory).toHaveLength(snapshot.memory.length);
   expect(next.repository.problems()).toEqual([]);
+});
+
+test('a state file that cannot be opened now stays as it is, and the person reads what to do', async () => {
+  mkdirSync(path.join(folder, 'evu.db'));
+  await expect(openRepository({ folder, secrets })).rejects.toThrow(/evu\.db \(EISDIR.*start it again/);
+  expect(readdirSync(folder)).toEqual(['evu.db']);
 });
