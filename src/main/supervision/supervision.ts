@@ -8,7 +8,7 @@ import { MissionWatchdog } from './watchdog.ts';
 export const attachSupervision = (
   state: AppState,
   subscriptionUsage: () => ProviderSubscriptionUsage[],
-  now = Date.now,
+  now = () => performance.now(), // stands still while the machine sleeps, as the agents do
 ): void => {
   const shared = {
     snapshot: () => state.get(),
@@ -31,6 +31,7 @@ export const attachSupervision = (
   });
   state.missionUsageSampler = new MissionUsageSampler({
     ...shared,
+    now: Date.now, // the samples are stored
     readSubscriptionUsage: async () => subscriptionUsage(),
     onSample: (missionId, usage) => state.applyMissionUsageSample(missionId, usage),
   });
