@@ -433,17 +433,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   });
 
   test('bare text names the fields of a record, and no code that was sent', async () => {
-    const digitsIn = async (html: string) => {
-      const { log, click, type, steps } = await record(`<form>${html}</form>`);
+    const digitsIn = async (html: string, digits = '5550177') => {
+      const { view, log, click, type, steps } = await record(`<form>${html}</form>`);
       await click('input');
-      await type('5550177');
+      await view.run(`document.querySelector('input').select()`);
+      await type(digits);
       await click('b');
       return [(await steps())[0]?.split(' ').at(-1), ...log.params().map(({ name }) => name)];
     };
     const ofGuest = 'Telephone: <input>, second: <input><br>Fax: <input><br>Mail: <input> <input><b>Beside</b>';
     expect(await digitsIn(ofGuest)).toEqual(['param', 'telephone']);
     expect(await digitsIn('We have sent you a message: <input><b>Beside</b>')).toEqual(['redacted']);
-    expect(await digitsIn('Born: <select></select>/<input value="19"><b>Beside</b>')).toEqual(['param', 'born']);
+    const ofYear = 'Born: <select></select>/<input value="19"><b>Beside</b>';
+    expect(await digitsIn(ofYear, '1985')).toEqual(['param', 'born']);
+    const refusedBefore = '<label>Code <input value="12345"></label><b>Beside</b>';
+    expect(await digitsIn(refusedBefore, '123456')).toEqual(['redacted']);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

@@ -16,19 +16,17 @@ export const secrets = (page: Prelude) => {
     return group ? boxesIn(group) : [];
   };
 
+  /** Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this". */
+  const captionIn = (box: Element) => (companyOf(box).length > SIGN_IN_MAX ? page.captionOf(box) : '');
+
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
     if (!(box instanceof HTMLInputElement)) return false;
-    // Of a year, many a site has written the "20" already, but of no code.
-    const { value, defaultValue: begun } = box;
-    if (begun && value !== begun && value.includes(begun)) return false;
     const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
-    // Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this".
-    const words = named || (companyOf(box).length > SIGN_IN_MAX ? page.flatten(page.captionOf(box)) : '');
-    return (
-      !words ||
-      /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words)
-    );
+    const words = named || page.flatten(captionIn(box));
+    // Of a year, many a site has written the first half already.
+    if (!words) return !(/^(19|20)$/.test(box.defaultValue) && /^(19|20)\d\d$/.test(box.value));
+    return /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words);
   };
 
   /** Of all the kinds of signs that sites ask for in one. Neither names nor addresses of mail and pages are so. */
@@ -70,5 +68,5 @@ export const secrets = (page: Prelude) => {
     return 'withheld';
   };
 
-  return { hasSecretShape, verdictOf };
+  return { hasSecretShape, verdictOf, captionIn };
 };

@@ -60,6 +60,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     secretShape: flag, // shaped like a key, a token or a code
     redacted: flag, // the box belongs to a sign-in
     withheld: flag, // a lone short cell
+    captioned: flag, // one of many fields, with words of its own beside it
     edit: TeachEdit.default('filled'),
     joint: TeachStep.shape.joint,
     takenAt: TeachStep.shape.takenAt,

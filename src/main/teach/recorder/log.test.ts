@@ -91,16 +91,18 @@ test('a frame that goes away at a press is a notice, unless the person has done 
 });
 
 test.each([
-  ['Code', 'redacted', {}],
-  [' - ', 'redacted', {}],
-  ['E-mail', 'param', {}],
-  ['Answer', 'redacted', { credential: true }],
-])('after a secret, a field without a name but beside %j is %s', (nearby, kind, more) => {
-  const { type, last } = started();
-  const fields = ['Code:', nearby].map((words, ordinal) => ({ role: 'textbox', name: '', nearby: words, ordinal }));
-  type('', { target: { ...fields[0], ...more }, secretShape: true });
-  type('', { target: fields[1] });
-  expect(last().value?.kind).toBe(kind);
+  ['Code', 'redacted', { captioned: true }, {}],
+  ['E-mail', 'param', { captioned: true }, {}],
+  ['Your word', 'redacted', {}, {}],
+  ['Answer', 'redacted', { captioned: true }, { redacted: true }],
+])('after a secret, fields without a name but beside %j are %s', (nearby, kind, more, first) => {
+  const { log, type } = started();
+  const fields = ['Code:', nearby, `${nearby} 2`].map((words, ordinal) => {
+    return { role: 'textbox', name: '', nearby: words, ordinal };
+  });
+  type('', { target: fields[0], secretShape: true, ...first });
+  for (const target of fields.slice(1)) type('', { target, ...more });
+  expect(log.steps().map(({ value }) => value?.kind)).toEqual([undefined, 'redacted', kind, kind]);
 });
 
 test('three short values in a row are one secret', () => {

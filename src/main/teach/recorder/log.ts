@@ -38,6 +38,8 @@ export class TeachLog {
   readonly #slots = new ParamSlots();
   readonly #sends = new Sends();
   readonly #shortSteps = new Set<TeachStep>();
+  /** A password and the like, and what was typed right after it into fields without a name. */
+  readonly #ofSignIn = new Set<TeachStep>();
   readonly #echoKey = randomBytes(16).toString('hex');
   readonly #echo = echoKit(this.#echoKey);
   /** The parts of paths seen before anything was typed: none of them can hold a value. */
@@ -208,15 +210,14 @@ export class TeachLog {
       if (edit === 'filled') edit = 'replaced';
     }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
-    // The cells of a split code share what is written before them. After what only looks like a code, such as a year, a
-    // field with words of its own is another one.
+    const isUnnamed = !target.name && !target.label;
+    const followed = isUnnamed && previous?.value?.kind === 'redacted' ? previous : undefined;
+    const isOfSignIn = isCredential || (followed !== undefined && this.#ofSignIn.has(followed));
+    // The cells of a split code share what is written before them. What only looks like a code, such as a year, may have
+    // another field of a long form behind it.
     const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
-    const continuesSecret =
-      !target.name &&
-      !target.label &&
-      previous?.value?.kind === 'redacted' &&
-      (previous.target!.credential || ['', wordsBeside(previous.target!)].includes(wordsBeside(target)));
-    const isSecret = isCredential || continuesSecret || event.secretShape;
+    const isAnother = event.captioned && followed && wordsBeside(followed.target!) !== wordsBeside(target);
+    const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
     const fields = {
       ...where,
       value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed'),
@@ -227,6 +228,7 @@ export class TeachLog {
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
     if (!step) return;
+    if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;
     this.#typedYet = true;
     if (event.withheld || isShort(event.chars) || isShort(event.target.maxLength)) this.#shortSteps.add(step);
