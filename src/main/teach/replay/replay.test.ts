@@ -37,7 +37,8 @@ const site = (
     late = [] as Control[],
     reloadsAt = 0,
     frameNames = [] as string[],
-    framesAt = 0,
+    framesAfterMs = 0,
+    leavesAfter = Infinity, // so many acts
   } = {},
 ) => {
   const acts: string[] = [];
@@ -45,6 +46,7 @@ const site = (
   const toElement = (control: Control, index: number) => WebElement.parse({ index, role: 'button', ...control });
   let elements = controls.map(toElement);
   let focusedIndex: number | null = null;
+  const begun = Date.now();
   let looks = 0;
   let first = 0;
   const read = async (from = 0) => {
@@ -63,14 +65,17 @@ const site = (
         elements,
         fields: [],
         places,
-        frameNames: looks >= framesAt ? frameNames : [],
+        frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,
         truncated,
       },
     };
   };
   const executor = new TeachExecutor({
-    elements: (_, { from }) => read(from),
+    async elements(_, { from }) {
+      if (acts.length >= leavesAfter) throw new WebSessionError('web/origin-mismatch', 'No.');
+      return read(from);
+    },
     async act(_, { action, index: number = -1, text, key, vet, stateToken: _token, ...how }) {
       const code = refusals.shift();
       if (code) throw new WebSessionError(code, 'No.');
@@ -224,15 +229,16 @@ test('a frame that comes late stops the run before the next act, or is told of a
   const open: StepFields = { kind: 'navigate', url: 'https://crm.example/', at: 1000 };
   const close: StepFields = { kind: 'select', frame: { name: 'Branch', isGone: true }, at: 4000 };
   const task = skillFile([open, close, typing('Search', 'who'), click('Save', ALLOWED)]);
-  const runWith = async (framesAt: number) => {
-    const { run, acts } = site(FORM, { frameNames: ['Branch'], framesAt });
+  const runWith = async (framesAfterMs: number, leavesAfter?: number) => {
+    const { run, acts } = site(FORM, { frameNames: ['Branch'], framesAfterMs, leavesAfter });
     const { status, atStep, stepsDone, remaining } = await run(task, { who: 'Ana' });
     return [status, atStep, stepsDone, remaining.length, acts.length];
   };
-  expect(await runWith(5)).toEqual(['handoff', 2, 1, 3, 0]); // as late as while teaching
-  expect(await runWith(7)).toEqual(['handoff', 2, 3, 1, 1]);
-  expect(await runWith(9)).toEqual(['handoff', 2, 4, 0, 2]);
-  expect(await runWith(99)).toEqual(['done', null, 4, 0, 2]);
+  expect(await runWith(3000)).toEqual(['handoff', 2, 1, 3, 0]); // as late as while teaching
+  expect(await runWith(3250)).toEqual(['handoff', 2, 3, 1, 1]);
+  expect(await runWith(4000)).toEqual(['handoff', 2, 4, 0, 2]);
+  expect(await runWith(9000)).toEqual(['done', null, 4, 0, 2]);
+  expect(await runWith(9000, 2)).toEqual(['done', null, 4, 0, 2]);
 });
 
 test('values: passed, from the example, skipped, or without a parameter', async () => {

@@ -115,7 +115,11 @@ export class Replay {
         await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
         this.#at = blockEnd ?? this.#at + 1;
       }
-      if (this.#passedOver.length > 0) for await (const _ of this.#looksHere()) this.#requireStillGone();
+      if (this.#passedOver.length > 0) {
+        // What keeps the run from looking, such as another site to which the last step led, undoes nothing.
+        await this.#readAfter(0).catch(() => {});
+        this.#requireStillGone();
+      }
       return this.#result(null);
     } catch (error) {
       return this.#result(handBackFor(error));
@@ -225,9 +229,9 @@ export class Replay {
     if (!frame?.isGone || steps.every(isOnTheWay)) return false;
     // While teaching, it had come within this time.
     const taughtMs = at - (steps.find(({ kind }) => kind === 'navigate')?.at ?? at);
-    for await (const _ of this.#looksHere(Math.min(taughtMs, FRAME_WAIT_MAX_MS)))
-      if (this.#showsFrame(frame.name)) return false;
-    return true;
+    // Not step by step: a bot may look at the web only so many times in a turn.
+    if (!this.#showsFrame(frame.name)) await this.#readAfter(Math.min(taughtMs, FRAME_WAIT_MAX_MS));
+    return !this.#showsFrame(frame.name);
   }
 
   #showsFrame(name: string): boolean {
@@ -338,9 +342,9 @@ export class Replay {
   }
 
   /** The page as it is, then as it settles. */
-  async *#looksHere(ms = 0): AsyncGenerator<Page> {
+  async *#looksHere(): AsyncGenerator<Page> {
     yield this.#current();
-    for (let round = 0; round < Math.max(SETTLE_REREADS, ms / SETTLE_DELAY_MS); round++) {
+    for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
     }
@@ -351,6 +355,12 @@ export class Replay {
     yield* this.#looksHere();
     for (let round = 0; round < SCROLL_ROUNDS && this.#page?.scan.truncated; round++)
       yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
+  }
+
+  /** Once the page has had that time, or at least that to settle. */
+  async #readAfter(ms: number): Promise<Page> {
+    await this.#pause(Math.max(ms, SETTLE_REREADS * SETTLE_DELAY_MS));
+    return this.#read();
   }
 
   async #current(): Promise<Page> {
