@@ -115,12 +115,14 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       params: [{ name: 'what' }],
     });
     const options = `<option>Choose<option value="2027-02-09">Book 9 Feb<option value="2027-02-10">Cancel 10 Feb
+      <option value="2027-02-11">Book 11 Feb
       <optgroup label="Delete"><option>All guests</optgroup>`;
     browser.site.pages['/booking'] =
-      `<select aria-label="Do" onchange="document.title = this.value">${options}</select>`;
+      `<select aria-label="Do" onfocus="options[3].label = 'Delete 11 Feb'" onchange="document.title = this.value">${options}</select>`;
     for (const [what, term, chosen] of [
       ['2027-02-09', null, '2027-02-09'],
       ['2027-02-10', 'cancel', ''],
+      ['2027-02-11', 'delete', ''],
       ['All guests', 'delete', ''],
     ] as const) {
       const ctx = { botId: 'ada', ...it.turn };

@@ -71,7 +71,7 @@ export const click = async (
   visit: Visit,
   index: number,
   progress: Progress,
-  look?: () => Promise<void>,
+  look?: () => Promise<unknown>,
 ) => {
   const { x, y } = await step(visit, 'prepare', index);
   const confirm = async () => {
@@ -103,9 +103,11 @@ export const perform = async (
   const { paneId, signal } = visit;
   /** At what it would press now: a key, what has the focus. */
   const look = async () => {
-    if (!vet) return;
+    if (!vet) return null;
     const [index, choice] = ['index' in input ? input.index : null, 'option' in input ? input.option : null];
-    vet(await visit.run(pressedScript(index, choice)).catch(staleIfLeft));
+    const pressed = await visit.run(pressedScript(index, choice)).catch(staleIfLeft);
+    vet(pressed);
+    return pressed;
   };
   const until = Date.now() + visit.limits.probeTimeoutMs;
   mayGoOn(visit);
@@ -132,11 +134,12 @@ export const perform = async (
       if (input.replace && !text) await panes.press(paneId, 'Backspace').catch(refused(0)); // nothing has replaced the selection
       break;
     }
-    case 'choice':
-      await look();
-      await step(visit, 'choose', input.index, input.option, input.among, until);
+    case 'choice': {
+      const judged = (await look())?.option ?? null;
+      await step(visit, 'choose', input.index, input.option, input.among, judged, until);
       panes.noteTyped(paneId, input.option);
       break;
+    }
     case 'submit':
       await look();
       await step(visit, 'submit', input.index, until);

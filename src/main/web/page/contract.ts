@@ -75,8 +75,17 @@ export interface Steps {
   /** Remembers that this bot types here: only its own text is shown to it. */
   own(index: number, botId: string, replaces: boolean, text: string): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
-  /** `among` is for lists that take several options: what becomes of those chosen before. */
-  choose(index: number, option: string, among: 'add' | 'replace' | 'refuse', until: number): StepAnswer;
+  /**
+   * `among` is for lists that take several options: what becomes of those chosen before. `judged` is what was written there
+   * when the choice was allowed.
+   */
+  choose(
+    index: number,
+    option: string,
+    among: 'add' | 'replace' | 'refuse',
+    judged: string | null,
+    until: number,
+  ): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
 }

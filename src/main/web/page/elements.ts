@@ -280,6 +280,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     return found && others.length === 0 ? found : null;
   };
 
+  /** As it is written in the list, below the words of its group. */
+  const optionWords = (option: HTMLOptionElement): string => {
+    const group = closest(option, 'optgroup');
+    return norm(`${(group && attr(group, 'label')) ?? ''} ${option.label}`);
+  };
+
   const chosenIn = (list: Element): string[] =>
     [...get(list as HTMLSelectElement, 'selectedOptions')].map((option) => norm(get(option, 'label')));
   /** Of its options, a person sees the chosen one only. */
@@ -344,6 +350,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     checkedOf,
     optionsOf,
     optionMeant,
+    optionWords,
     chosenIn,
     isClosedList,
     formOf,

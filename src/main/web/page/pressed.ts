@@ -18,13 +18,12 @@ export const pressed = (
   const isWritten = (role === 'button' || role === 'link') && element instanceof HTMLElement;
   const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
   const option = choice !== null && element instanceof HTMLSelectElement ? page.optionMeant(element, choice) : null;
-  const group = option && page.closest(option, 'optgroup');
   return {
     role,
     name,
     month: element ? monthOf(element, name) : '',
     enter: element && page.enterPresses(element),
     question: element ? [written, ...page.questionAt(element)] : [],
-    option: option ? page.norm(`${(group && page.attr(group, 'label')) ?? ''} ${option.label}`) : '',
+    option: option ? page.optionWords(option) : '',
   };
 };

@@ -114,16 +114,17 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
-    choose: (index, option, among, until) =>
+    choose: (index, option, among, judged, until) =>
       on<object>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
         if (!(element instanceof HTMLSelectElement)) return refuse('own-list');
         if (page.disabledOf(element)) return refuse('disabled');
         if (element.multiple && among === 'refuse') return refuse('takes-several');
-        const found = page.optionMeant(element, option);
-        if (!found) return refuse('no-option');
+        if (!page.optionMeant(element, option)) return refuse('no-option');
         hands.take();
         get(element, 'focus').call(element);
+        const found = page.optionMeant(element, option); // many a list is filled anew as it gets the focus
+        if (!found || (judged !== null && page.optionWords(found) !== judged)) return refuse('detached');
         const before = [...element.selectedOptions];
         if (element.multiple && among === 'replace') for (const one of before) one.selected = false;
         found.selected = true;
