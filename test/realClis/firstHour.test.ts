@@ -73,3 +73,25 @@ test('an agent whose login is refused waits for the person', async () => {
   const questions = await Promise.all(paneIds.map(async (id) => (await call('pane.question', id)).question));
   expect(questions).toEqual(['/login', '401', '401'].map((words) => expect.stringContaining(words)));
 });
+
+test('an agent whose usage limit is reached waits for the person', async () => {
+  const resetsAt = Math.floor(Date.now() / 1000) + 3600;
+  const unified = 'anthropic-ratelimit-unified';
+  const { call, showCockpit, workspaceId } = await startWithRealClis(() => ({
+    status: 429,
+    say: 'limit reached',
+    error: { type: 'usage_limit_reached', code: undefined, resets_at: resetsAt },
+    headers: {
+      [`${unified}-status`]: 'rejected',
+      [`${unified}-reset`]: `${resetsAt}`,
+      [`${unified}-representative-claim`]: 'five_hour',
+      'x-codex-rate-limit-reached-type': 'workspace_owner_usage_limit_reached',
+    },
+  }));
+  await showCockpit();
+  for (const adapter of ['claude', 'codex']) {
+    const { id } = await call('pane.create', { workspaceId, adapter });
+    await call('pane.send', id, 'Hello');
+    await expect.poll(async () => (await call('pane.question', id)).question).toMatch(/You['’]ve (hit|reached) your/);
+  }
+});

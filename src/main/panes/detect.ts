@@ -108,8 +108,11 @@ export const printedMenu = (lines: readonly string[]): PendingPrompt | null => {
   return { kind: 'choice', question: above.filter(Boolean).join('\n').trim(), choices: menu.map(({ label }) => label) };
 };
 
-/** Where a CLI moves the cursor from word to word, its output has no blanks. */
-const USAGE_LIMIT = /you['’]ve\s*(?:hit|used|reached)\s*your\s*(?:usage\s*)?limit/i;
+/**
+ * Where a CLI moves the cursor from word to word, its output has no blanks. Claude Code names the limit: "5-hour", "weekly"
+ * or a model's. Without its "fast" one, it works on.
+ */
+const USAGE_LIMIT = /you['’]ve\s*(?:hit|used|reached)\s*your(?!\s*fast)[\w\s-]{0,25}limit/i;
 const REFUSED_LOGIN = [
   /·\s*Please\s*run\s*\/login|Please\s*run\s*\/login\s*·/i, // Claude Code
   /■\s*(?:unexpected\s*status\s*401|.*sign\s*in\s*again)/i, // Codex, once it has given up
@@ -122,9 +125,12 @@ const STOPS = [
   ...REFUSED_LOGIN.map((notice) => ({ notice, lines: 20 })), // Gemini CLI prints 16 below it
 ];
 
-/** Agents write of such limits too, as when the program that they build has one. A CLI's own notice begins its row. */
+/**
+ * Agents write of such limits too, as when the program that they build has one. A CLI's own notice begins its row, or has
+ * the mark of Codex's errors, which can say more before it.
+ */
 export const quotesLimit = (row: string): boolean =>
-  /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0));
+  !/^\s*■/.test(row) && /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0));
 
 /** Also a login that the vendor refuses: either way, the agent can't go on before the person has done something. */
 export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {

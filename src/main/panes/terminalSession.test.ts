@@ -119,9 +119,9 @@ test('a menu that blinks is found, stays through a late line of the transcript, 
 
 test('a used-up limit is read from the screen, until it is answered', async () => {
   const { session, print } = withScreen('claude');
-  const words = "You've hit your usage limit · resets 3pm".replaceAll(' ', '\x1b[1C');
+  const words = "You've hit your 5-hour limit · resets 3pm".replaceAll(' ', '\x1b[1C');
   print(`\x1b[2J\x1b[9H❯\x1b[1CGo\x1b[10H${words}\x1b[12HWorked for 1s\x1b[22H────\x1b[23H❯\x1b[1C`);
-  expect(session.pending).toMatchObject({ kind: 'text', question: "You've hit your usage limit · resets 3pm" });
+  expect(session.pending).toMatchObject({ kind: 'text', question: "You've hit your 5-hour limit · resets 3pm" });
   session.write('go on\r');
   print('\x1b[23H❯\x1b[1C\x1b[K');
   expect(session.pending).toBeNull();
@@ -137,8 +137,15 @@ test('an agent that writes of a limit has not reached its own', () => {
   const answer = (text: string) => print(`\x1b[2J\x1b[9H❯ Go\x1b[10H● ${text}\x1b[22H────\x1b[23H❯ `);
   answer('The banner now says “You’ve reached your limit. Upgrade to go on.”');
   expect(session.pending).toBeNull();
-  answer('You’ve reached your limit. Upgrade to go on.');
-  expect(session.pending).toMatchObject({ kind: 'text' });
+  for (const own of [
+    'You’ve reached your limit. Upgrade to go on.',
+    '\r■ Usage limit reached. You’ve reached your limit.',
+  ]) {
+    answer('Done.');
+    expect(session.pending).toBeNull();
+    answer(own);
+    expect(session.pending).toMatchObject({ kind: 'text' });
+  }
 });
 
 test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
