@@ -190,7 +190,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.list(
       '/script',
       `<form onsubmit="event.preventDefault(); const [, day] = this.elements;
-        if (day.value === 'Monday') this.firstElementChild.hidden = true; else if (day.value) fetch('/other')">
+        if (day.value === 'Monday') this.firstElementChild.hidden = true; else if (day.value) fetch('/other').then(() => new FormData(this))">
       <p><input aria-label="Subject"></p><input aria-label="Day"><button>Create</button></form>`,
     );
     await personTypes('input', 'Relatório de março');
@@ -204,10 +204,11 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await act('Create', 'click');
     expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
 
-    // The text stands in a frame of the form, and stays there. The first request reaches no site.
+    // The text stands in a frame of the form, and stays there, as the focus does. The first request reaches no site.
     await it.list(
       '/wiki',
-      `<form onsubmit="event.preventDefault(); fetch(this.elements[0].value ? '/other' : 'https://localhost:2')"><input aria-label="Title"><button>Save</button>
+      `<form onsubmit="event.preventDefault(); frames[0].focus();
+        fetch(this.elements[0].value ? '/other' : 'https://localhost:2', { method: 'POST', body: new FormData(this) })"><input aria-label="Title"><button>Save</button>
         <iframe srcdoc="<body style='height: 90vh; -webkit-user-modify: read-write'>" style="position: fixed; left: 0; top: 400px"></iframe></form>`,
     );
     await it.inPage('document.querySelector("input").focus()');

@@ -47,8 +47,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   interface PersonsText {
     /** What the field held before they typed. */
     before: string;
-    /** Its form went to the browser, or to a script of the page that has these requests. */
-    handed?: { at: number; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
+    /** Its form went to the browser, or to a script of the page that has these requests: as it is, at these times. */
+    handed?: { at: number[]; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
     submit?: Event;
   }
   const persons = new Map<Element, PersonsText>();
@@ -312,8 +312,9 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
         const isAnswered = responseStatus > 0 && responseStatus < 400; // 0 when it has not reached the site
         if (!isAnswered || !/^(fetch|xmlhttprequest)$/.test(initiatorType)) continue;
         for (const { handed } of persons.values()) {
-          const delay = handed?.requests === requests ? startTime + isEarlier - handed.at : NaN;
-          if (delay > -1 && delay < 1000) handed!.isTaken = true;
+          if (handed?.requests !== requests) continue;
+          const delays = handed.at.map((at) => startTime + isEarlier - at);
+          if (delays.some((delay) => delay > -1 && delay < 1000)) handed.isTaken = true;
         }
       }
     });
@@ -321,7 +322,11 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   const requestsAround = window.frameElement ? requestsOf(window.parent as typeof window) : undefined;
   const handOver = (field: Element, text: PersonsText, event: Event, requests?: PerformanceObserver) => {
     requests?.observe({ type: 'resource' });
-    text.handed = { at: performance.now(), text: textOf(field), requests };
+    const [at, now, { handed }] = [performance.now(), textOf(field), text];
+    // Many a page collects its fields again once they are saved, to know later what has changed.
+    if (event.type === 'formdata' && handed?.text === now)
+      Object.assign(handed, { at: [...handed.at.slice(-20), at], requests: requests ?? handed.requests });
+    else text.handed = { at: [at], text: now, requests };
     if (event.type === 'submit') text.submit = event;
   };
 
@@ -343,7 +348,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
   /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
   const onLeave = (event: Event) => {
     // What the agent's own step has handed over leads on from here, often before anybody can tell that it was sent.
-    const isUnderWay = ({ handed }: PersonsText) => handed !== undefined && handed.at > takenAt;
+    const isUnderWay = ({ handed }: PersonsText) => handed !== undefined && handed.at.at(-1)! > takenAt;
     const mayBeLost = [...persons].some(([field, text]) => !isUnderWay(text) && isUnsent(field));
     if (hand === 'agent' && mayBeLost) event.preventDefault();
   };
