@@ -21,6 +21,7 @@ import {
   agentBusyIn,
   detectPrompt,
   detectUsageLimit,
+  isClaudesWord,
   looksLikeAgentIdle,
   looksLikeShellPrompt,
   printedMenu,
@@ -305,7 +306,9 @@ export class ProgramObserver {
   }
 
   #limitOnScreen(): PendingPrompt | null {
-    const paragraphs = saidSincePrompt(this.rows())
+    const said = saidSincePrompt(this.rows());
+    const paragraphs = said
+      .slice(Math.max(0, said.findLastIndex(isClaudesWord)))
       .filter((row) => !quotesLimit(row))
       .join('\n')
       .split(/\n{2,}/);

@@ -146,6 +146,10 @@ test('an agent that writes of a limit has not reached its own', () => {
     answer(own);
     expect(session.pending).toMatchObject({ kind: 'text' });
   }
+  print('\x1b[12H● Usage limit reached · continuing automatically at 3pm');
+  expect(session.pending).toMatchObject({ kind: 'text' });
+  print('\x1b[12H● All done.\x1b[K');
+  expect(session.pending).toBeNull();
 });
 
 test('a silent CLI is ready only with its input line, and gets Enter after its echo, until it takes the prompt', async () => {
