@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { isRunning } from '../../../test/support/isRunning.ts';
@@ -141,8 +141,12 @@ test('a branch is merged once a branch of the user has all of its work', async (
 });
 
 test('of a project that is not there, nobody says that a branch is merged', async () => {
-  const { root } = testRepository();
+  const { root, git } = testRepository();
   await expect(new WorktreeService(join(root, 'gone')).isMerged('mission/a')).rejects.toThrow('cannot change to');
+  const linked = join(root, 'linked');
+  git('worktree', 'add', linked);
+  renameSync(join(root, '.git'), join(root, 'elsewhere'));
+  await expect(new WorktreeService(linked).isMerged('mission/a')).rejects.toThrow('not a git repository');
 });
 
 test('a merge lands on a branch, or does not take place', async () => {

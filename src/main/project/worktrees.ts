@@ -520,7 +520,8 @@ export class WorktreeService {
     return this.#git('show-ref', '--verify', '--quiet', `refs/heads/${name}`).then(
       () => true,
       (error: GitError) => {
-        if (error.exitCode === 1 || error.message.includes('not a git repository')) return false;
+        // With a path after it, the folder belongs to a repository that is not there at the moment.
+        if (error.exitCode === 1 || error.message.includes('not a git repository (or any')) return false;
         throw error;
       },
     );
