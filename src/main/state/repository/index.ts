@@ -10,7 +10,7 @@ import { say } from '../texts.ts';
 import { type Damaged, damageReport, keepDamaged } from './damaged.ts';
 import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
 import { loadSnapshot, metaText } from './load.ts';
-import { isDamage, rescueStateFile } from './rescue.ts';
+import { assertSound, isDamage, rescueStateFile } from './rescue.ts';
 import { parseStored } from './rows.ts';
 import { createRowStores } from './rowStores.ts';
 import { SnapshotWriter } from './save.ts';
@@ -46,6 +46,7 @@ export const openRepository = async (
   const open = async (rescuedFrom?: string) => {
     const db = openStateFile(folder);
     try {
+      assertSound(db);
       const repository = repositoryOn(db, options, rescuedFrom);
       return { repository, snapshot: await repository.load() };
     } catch (error) {
@@ -54,12 +55,14 @@ export const openRepository = async (
     }
   };
   try {
-    return await open();
+    return await open().catch((error: unknown) => {
+      if (!isDamage(error)) throw error;
+      const kept = rescueStateFile(folder, now());
+      console.error(`[state] the state file was damaged, and is kept as ${kept}:`, error);
+      return open(kept);
+    });
   } catch (error) {
-    if (!isDamage(error)) throw isRefusal(error) ? notOpened(error, path.join(folder, STATE_FILE)) : error;
-    const kept = rescueStateFile(folder, now());
-    console.error(`[state] the state file was damaged, and is kept as ${kept}:`, error);
-    return open(kept);
+    throw isRefusal(error) ? notOpened(error, path.join(folder, STATE_FILE)) : error;
   }
 };
 

@@ -428,9 +428,28 @@ test("damaged notes of a bot are kept word for word, and stand in nobody's way",
   expect(damagedRows(repo)).toEqual([]);
 });
 
+const harmIndex = (file: string) => {
+  const db = new DatabaseSync(file);
+  const index = db.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_memory_1'").get();
+  db.close();
+  const start = (Number(index!.rootpage) - 1) * 4096;
+  writeFileSync(file, readFileSync(file).fill(0xff, start, start + 4096));
+};
+
 test.each<[string, (file: string, size: number) => void, number]>([
   ['was cut short', (file, size) => truncateSync(file, size / 2), 100],
   ['has a hole', (file, size) => writeFileSync(file, readFileSync(file).fill(0, size / 2, size / 2 + 8192)), 900],
+  ['is damaged where only a save comes', harmIndex, 1000],
+  [
+    'describes a table wrongly',
+    (file) =>
+      writeFileSync(
+        file,
+        readFileSync(file, 'latin1').replaceAll('TABLE custom_squads', 'TABLE !ustom_squads'),
+        'latin1',
+      ),
+    1000,
+  ],
   ['is no state file any more', (file) => writeFileSync(file, 'x'.repeat(9000)), 0],
 ])('of a state file that %s, all goes on that can be read', async (_, harm, atLeast) => {
   const notes = Array.from({ length: 1000 }, (_, at) => ({

@@ -1,8 +1,9 @@
-import { closeSync, copyFileSync, existsSync, openSync, renameSync, rmSync } from 'node:fs';
+import { closeSync, copyFileSync, existsSync, linkSync, openSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { DatabaseSync, type SQLOutputValue } from 'node:sqlite';
-import { STATE_FILE } from './schema.ts';
+import { DatabaseSync } from 'node:sqlite';
+import { createTables, STATE_FILE } from './schema.ts';
 
+const SQL_ERROR = 1;
 const CORRUPT = 11;
 const NOT_A_DATABASE = 26;
 
@@ -10,6 +11,12 @@ const NOT_A_DATABASE = 26;
 export const isDamage = (error: unknown): boolean => {
   const { errcode = 0 } = error as { errcode?: number };
   return [CORRUPT, NOT_A_DATABASE].includes(errcode & 0xff); // the rest tells more of the same
+};
+
+/** Fails on a damaged file also where the start reads nothing: each save would fail there, and all new work be lost. */
+export const assertSound = (db: DatabaseSync): void => {
+  const found = String(db.prepare('PRAGMA quick_check(1)').get()?.quick_check);
+  if (found !== 'ok') throw Object.assign(new Error(found), { errcode: CORRUPT });
 };
 
 /**
@@ -24,7 +31,7 @@ export const rescueStateFile = (folder: string, now: number): string => {
   try {
     copyReadable(file, rescued);
     // At each moment there is a state file: without one, the next start would begin with nothing.
-    copyFileSync(file, kept);
+    keepBeside(file, kept);
     if (existsSync(`${file}-wal`)) renameSync(`${file}-wal`, `${kept}-wal`); // it would pass for the new file's
     rmSync(`${file}-shm`, { force: true });
     renameSync(rescued, file);
@@ -34,28 +41,35 @@ export const rescueStateFile = (folder: string, now: number): string => {
   return kept;
 };
 
+/** As a second name, which needs no room on a full disk. Not every file system has that. */
+const keepBeside = (file: string, kept: string): void => {
+  try {
+    linkSync(file, kept);
+  } catch {
+    try {
+      copyFileSync(file, kept);
+    } catch (error) {
+      rmSync(kept, { force: true }); // or each start would leave another piece
+      throw error;
+    }
+  }
+};
+
+const TABLES = "FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'";
+
 const copyReadable = (file: string, rescued: string): void => {
-  const from = new DatabaseSync(file, { readOnly: true, defensive: false });
+  const from = new DatabaseSync(file, { readOnly: true, defensive: false, readBigInts: true });
   const to = new DatabaseSync(rescued);
   try {
     from.exec('PRAGMA writable_schema = ON'); // else SQLite reads nothing of a file that was cut short
-    to.exec('PRAGMA journal_mode = OFF; BEGIN');
-    const tables: { name: string; sql: string }[] = [];
-    untilDamage(from, "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'", (row) =>
-      tables.push({ name: String(row.name), sql: String(row.sql) }),
-    );
-    for (const { name, sql } of tables) {
-      to.exec(sql);
-      const copy = ({ row_number, ...cells }: Record<string, SQLOutputValue>) => {
-        const columns = ['rowid', ...Object.keys(cells)];
-        const places = columns.map(() => '?').join(', ');
-        const values = [row_number!, ...Object.values(cells)];
-        to.prepare(`INSERT OR IGNORE INTO ${name} (${columns.join(', ')}) VALUES (${places})`).run(...values);
-      };
-      const rows = `SELECT rowid AS row_number, * FROM ${name} ORDER BY rowid`;
-      // From the other end too, as nothing leads past a damaged place.
-      if (!untilDamage(from, rows, copy)) untilDamage(from, `${rows} DESC`, copy);
-    }
+    createTables(to); // by our own description: the one in the file may be damaged too
+    to.exec('PRAGMA journal_mode = DELETE; BEGIN'); // all of it has to be in the one file
+    const described: string[] = [];
+    untilDamage(() => {
+      for (const { sql } of from.prepare(`SELECT sql ${TABLES}`).iterate()) described.push(String(sql));
+    });
+    for (const sql of described) untilDamage(() => to.exec(sql)); // fails for those that are there
+    for (const { name } of to.prepare(`SELECT name ${TABLES}`).all()) copyTable(from, to, `"${String(name)}"`);
     to.exec('COMMIT');
   } finally {
     from.close();
@@ -63,17 +77,34 @@ const copyReadable = (file: string, rescued: string): void => {
   }
 };
 
-/** False when it has come upon a damaged place. */
-const untilDamage = (
-  db: DatabaseSync,
-  sql: string,
-  take: (row: Record<string, SQLOutputValue>) => unknown,
-): boolean => {
+const columnsOf = (db: DatabaseSync, table: string) =>
+  db
+    .prepare(`PRAGMA table_info(${table})`)
+    .all()
+    .map(({ name }) => `"${String(name)}"`);
+
+const copyTable = (from: DatabaseSync, to: DatabaseSync, table: string): void => {
+  const copyRows = (order: 'ASC' | 'DESC') =>
+    untilDamage(() => {
+      const present = columnsOf(from, table); // a file of an earlier version lacks some
+      const columns = ['rowid', ...columnsOf(to, table).filter((name) => present.includes(name))];
+      const places = columns.map(() => '?').join(', ');
+      const insert = to.prepare(`INSERT OR IGNORE INTO ${table} (${columns.join(', ')}) VALUES (${places})`);
+      const rows = from.prepare(`SELECT ${columns.join(', ')} FROM ${table} ORDER BY rowid ${order}`);
+      rows.setReturnArrays(true);
+      for (const row of rows.iterate()) insert.run(...Object.values(row));
+    });
+  // From the other end too, as nothing leads past a damaged place.
+  if (!copyRows('ASC')) copyRows('DESC');
+};
+
+/** False when it has come upon a damaged place. A table whose name or description is damaged is an error in our SQL. */
+const untilDamage = (read: () => void): boolean => {
   try {
-    for (const row of db.prepare(sql).iterate()) take(row);
+    read();
     return true;
   } catch (error) {
-    if (!isDamage(error)) throw error;
+    if (!isDamage(error) && (error as { errcode?: number }).errcode !== SQL_ERROR) throw error;
     return false;
   }
 };
