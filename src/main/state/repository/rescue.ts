@@ -41,7 +41,7 @@ export const rescueStateFile = (folder: string, now: number): string => {
   return kept;
 };
 
-/** As a second name, which needs no room on a full disk. Not every file system has that. */
+/** As a second name: that needs no room, and no reading of a place that the disk has lost. Not every file system has it. */
 const keepBeside = (file: string, kept: string): void => {
   try {
     linkSync(file, kept);
