@@ -21,7 +21,20 @@ test('a run that was planned by a wrong clock comes after its interval', async (
   const { scheduler, send } = testSchedule();
   vi.setSystemTime(Date.now() - 10 * 365 * 24 * HOUR);
   scheduler.start();
-  await vi.advanceTimersByTimeAsync(HOUR);
+  await vi.advanceTimersByTimeAsync(1.5 * HOUR);
+  expect(send).toHaveBeenCalledOnce();
+});
+
+test('a clock that is behind for the first minute brings no run too early', async () => {
+  const { scheduler, send } = testSchedule();
+  const now = Date.now();
+  vi.setSystemTime(now - 3 * HOUR);
+  scheduler.start();
+  vi.setSystemTime(now);
+  scheduler.arm();
+  await vi.advanceTimersByTimeAsync(0.9 * HOUR);
+  expect(send).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(0.1 * HOUR);
   expect(send).toHaveBeenCalledOnce();
 });
 

@@ -16,6 +16,8 @@ import { failedOutcome, type Outcome, scheduleOutcomeOf, stoppedOutcome } from '
 
 /** A longer delay would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
+/** A clock that is wrong as the machine starts has been set by then: what was planned rightly would move into the past. */
+const CLOCK_LOOK_MS = 10 * 60_000;
 
 type Trigger = 'schedule' | 'manual';
 
@@ -39,6 +41,7 @@ export class BotScheduler {
   readonly #awaiting = new Map<string, string>();
   #phase: 'new' | 'started' | 'stopped' = 'new';
   #timer: NodeJS.Timeout | undefined;
+  #clockLooks: NodeJS.Timeout | undefined;
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
@@ -47,7 +50,10 @@ export class BotScheduler {
 
   /** What fell due while the app was closed fires now, once. */
   start(): void {
-    if (this.#phase === 'new') this.#phase = 'started';
+    if (this.#phase === 'new') {
+      this.#phase = 'started';
+      this.#clockLooks = setInterval(() => this.#replan(), CLOCK_LOOK_MS).unref();
+    }
     this.arm();
   }
 
@@ -56,13 +62,13 @@ export class BotScheduler {
     for (const scheduleId of this.#awaiting.keys()) this.#change(scheduleId, stoppedOutcome());
     this.#awaiting.clear();
     this.#phase = 'stopped';
+    clearInterval(this.#clockLooks);
     this.arm();
   }
 
   /** Also after the machine has slept: a timer does not count that time. */
   arm(): void {
     clearTimeout(this.#timer);
-    this.#replan();
     const times = this.#records
       .listBotSchedules()
       .flatMap(({ enabled, nextRunAt }) => (enabled ? (nextRunAt ?? []) : []));
@@ -127,11 +133,11 @@ export class BotScheduler {
 
   /** No run is planned further ahead than its interval, unless the clock was wrong then: it would not come for years. */
   #replan(): void {
-    if (this.#phase !== 'started') return;
     for (const schedule of this.#records.listBotSchedules()) {
       const latest = nextRun(schedule);
-      if (latest !== null && schedule.nextRunAt !== null && schedule.nextRunAt > latest)
-        this.#change(schedule.id, { nextRunAt: latest });
+      if (latest === null || schedule.nextRunAt === null || schedule.nextRunAt <= latest) continue;
+      this.#change(schedule.id, { nextRunAt: latest });
+      this.arm();
     }
   }
 
