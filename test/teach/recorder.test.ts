@@ -125,8 +125,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
 
   test('Enter sends in a chat, and begins a line elsewhere', async () => {
     const { view, click, type, steps } = await record(`<textarea id="chat" aria-label="Chat"></textarea>
-      <textarea id="letter" aria-label="Letter"></textarea><script>chat.onkeydown = (event) => {
-        if (event.key === 'Enter') setTimeout(() => (chat.value = ''), 50);
+      <textarea id="letter" aria-label="Letter"></textarea><script>chat.oninput = () => {
+        if (chat.value.endsWith('t')) setTimeout(() => (chat.value = ''), 50);
       }</script>`);
     await click('#chat');
     await type('Hi');
