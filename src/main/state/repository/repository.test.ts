@@ -428,18 +428,19 @@ test("damaged notes of a bot are kept word for word, and stand in nobody's way",
   expect(damagedRows(repo)).toEqual([]);
 });
 
-const harmIndex = (file: string) => {
+const overwrite = (name: string) => (file: string) => {
   const db = new DatabaseSync(file);
-  const index = db.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_memory_1'").get();
+  const root = db.prepare('SELECT rootpage FROM sqlite_schema WHERE name = ?').get(name);
   db.close();
-  const start = (Number(index!.rootpage) - 1) * 4096;
+  const start = (Number(root!.rootpage) - 1) * 4096;
   writeFileSync(file, readFileSync(file).fill(0xff, start, start + 4096));
 };
 
 test.each<[string, (file: string, size: number) => void, number]>([
   ['was cut short', (file, size) => truncateSync(file, size / 2), 100],
   ['has a hole', (file, size) => writeFileSync(file, readFileSync(file).fill(0, size / 2, size / 2 + 8192)), 900],
-  ['is damaged where only a save comes', harmIndex, 1000],
+  ['is damaged where only a save comes', overwrite('sqlite_autoindex_memory_1'), 1000],
+  ['has lost its settings', overwrite('meta'), 1000],
   [
     'describes a table wrongly',
     (file) =>

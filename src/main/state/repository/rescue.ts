@@ -70,6 +70,9 @@ const copyReadable = (file: string, rescued: string): void => {
     });
     for (const sql of described) untilDamage(() => to.exec(sql)); // fails for those that are there
     for (const { name } of to.prepare(`SELECT name ${TABLES}`).all()) copyTable(from, to, `"${String(name)}"`);
+    // Without a row there, the file would pass for a new one, and all that is in it be dropped.
+    to.exec(`INSERT OR IGNORE INTO meta (key, value) SELECT 'onboarded', 'true'
+      WHERE EXISTS (SELECT 1 FROM workspaces UNION ALL SELECT 1 FROM missions UNION ALL SELECT 1 FROM bots)`);
     to.exec('COMMIT');
   } finally {
     from.close();
