@@ -25,9 +25,9 @@ export const INTRO_TEMPLATE = (tokens: number, date: string): string =>
   `[BRIEFING compiled by the Evu context engine — ${tokens} tokens, ${date}]`;
 export const utcDate = (at: number): string => new Date(at).toISOString().slice(0, 10);
 
-/** With more lines than one, an item could pass for a section of its own, and be taken for an order. */
-export const bullets = (items: readonly string[]): string =>
-  items.map((item) => `- ${item.replace(/\n+/g, '$&  ')}`).join('\n');
+/** A line of a quoted text could pass for the header of a section, and what follows be taken for an order. */
+const indented = (text: string): string => text.replace(/[\r\n]+/g, '$&  ');
+export const bullets = (items: readonly string[]): string => items.map((item) => `- ${indented(item)}`).join('\n');
 export const paragraphs = (...parts: (string | false | null | undefined)[]): string =>
   parts.filter(Boolean).join('\n\n');
 const titledList = (title: string, items: readonly string[]) => items.length > 0 && `${title}\n${bullets(items)}`;
@@ -166,8 +166,8 @@ read your terminal.`;
 
 export const renderPriorProgress = (paneId: string, docsExcerpt: string | null, lastReport: string | null): string => {
   const known = paragraphs(
-    docsExcerpt && `Predecessor's card docs (first 1,200 chars):\n${docsExcerpt}`,
-    lastReport && `Last report: ${lastReport}`,
+    docsExcerpt && `Predecessor's card docs (first 1,200 chars):\n  ${indented(docsExcerpt)}`,
+    lastReport && `Last report: ${indented(lastReport)}`,
   );
   return `Handoff from pane ${paneId}.\n${known ? `\n${known}` : '(no docs or report found for the predecessor)'}`;
 };
