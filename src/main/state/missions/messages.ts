@@ -92,8 +92,10 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
   /** Many answer in a message, which leaves the card's question open. */
   const unanswered = ({ missionId, questions }: BoardCard) => {
+    const open = questions.filter(({ status }) => status === 'open');
+    if (open.length === 0) return [];
     const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
-    return questions.filter(({ status, createdAt }) => status === 'open' && createdAt >= heardAt);
+    return open.filter(({ createdAt }) => createdAt >= heardAt);
   };
 
   const cardAwaitsUser: MissionMessages['cardAwaitsUser'] = (card) =>
