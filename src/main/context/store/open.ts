@@ -1,7 +1,7 @@
 import { chmodSync, closeSync, openSync } from 'node:fs';
 import { DatabaseSync, type DatabaseSyncOptions } from 'node:sqlite';
 import { transaction } from '../../state/repository/schema.ts';
-import { CONTEXT_MIGRATIONS, CONTEXT_SCHEMA_VERSION } from './schema.ts';
+import { ADDED_INDEXES, CONTEXT_MIGRATIONS, CONTEXT_SCHEMA_VERSION } from './schema.ts';
 
 export const IN_MEMORY = ':memory:';
 
@@ -38,4 +38,5 @@ export const openContextFile = (path: string): DatabaseSync =>
     for (const [from, migration] of CONTEXT_MIGRATIONS.entries()) {
       if (from >= version) transaction(db, () => db.exec(`${migration}; PRAGMA user_version = ${from + 1}`));
     }
+    db.exec(ADDED_INDEXES);
   });

@@ -84,8 +84,6 @@ const CONTEXT_SCHEMA_V1 = `
     WHERE invalid_at IS NULL;
   CREATE INDEX IF NOT EXISTS idx_ctx_facts_kind_pinned ON ctx_facts (workspace_id, kind, pinned DESC, updated_at DESC, id)
     WHERE invalid_at IS NULL;
-  CREATE INDEX IF NOT EXISTS idx_ctx_facts_struck_out ON ctx_facts (workspace_id, kind, updated_at DESC, id)
-    WHERE invalid_at IS NOT NULL AND superseded_by IS NULL;
   CREATE TABLE IF NOT EXISTS ctx_fact_files (
     fact_id TEXT NOT NULL REFERENCES ctx_facts (id) ON DELETE CASCADE, path TEXT NOT NULL, blob_hash TEXT,
     PRIMARY KEY (fact_id, path)
@@ -173,3 +171,9 @@ const CONTEXT_SCHEMA_V3 = `
 /** Each brings a file from the version of its place to the next. */
 export const CONTEXT_MIGRATIONS = [CONTEXT_SCHEMA_V1, CONTEXT_SCHEMA_V2, CONTEXT_SCHEMA_V3];
 export const CONTEXT_SCHEMA_VERSION = CONTEXT_MIGRATIONS.length;
+
+/** What came later and changes no record: an earlier build can go on with such a file. */
+export const ADDED_INDEXES = `
+  CREATE INDEX IF NOT EXISTS idx_ctx_facts_struck_out ON ctx_facts (workspace_id, kind, updated_at DESC, id)
+    WHERE invalid_at IS NOT NULL AND superseded_by IS NULL;
+`;
