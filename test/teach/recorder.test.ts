@@ -288,7 +288,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       [`srcdoc="<input type=checkbox>"`, 'select'],
       [`srcdoc="Plain text"`],
     ];
-    const { view, type, steps } =
+    const { view, log, type, steps } =
       await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }
       </style>${frames.map(([frame], at) => `<iframe ${frame} style="left: ${100 * at}px"></iframe>`).join('')}
       <button style="top: 300px">Next</button><script>
@@ -297,9 +297,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
         text.write('<body contenteditable style="height: 90px">Text');
         text.close();
         design.designMode = 'on';</script>`);
-    for (const at of frames.keys()) {
-      await clickAsPerson(view, 100 * at + 15, 15);
-      await type('Hi');
+    const heard = () => log.steps().filter(({ frame }) => frame).length;
+    for (const [at, [, step]] of frames.entries()) {
+      const before = heard();
+      const isHeard = async () => {
+        if (heard() > before) return true;
+        await clickAsPerson(view, 100 * at + 15, 15); // the mouse finds a frame only once that has been drawn
+        await type('Hi');
+        return !step || heard() > before;
+      };
+      await vi.waitUntil(isHeard, { ...soon, interval: 1000 });
       await clickAsPerson(view, 10, 310);
     }
     expect(await steps()).toEqual(frames.flatMap(([, step]) => [...(step ? [step] : []), 'click Next sends']));
