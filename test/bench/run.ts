@@ -154,7 +154,7 @@ const benches: Record<string, { measure: () => Promise<Result>; rows: Row[] }> =
     measure: teach,
     rows: [
       { path: 'load of a page with 200 scripts while recording', unit: 'ms', goal: { atMost: 1.2 } },
-      { path: 'a recorded click among 2,000 buttons', unit: 'ms', goal: { atMost: 1.4 } },
+      { path: 'a recorded click among 2,000 buttons', unit: 'ms', goal: { atMost: 0.6 } },
     ],
   },
   web: {

@@ -46,8 +46,13 @@ export const teach = async (): Promise<Record<string, Comparison>> => {
     const page = await recorded.debug();
     await recorded.click(...(box as [number, number]));
     for (const key of 'Maria') await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+    // As the person's. A click of ours first moves the pointer, and a move waits for the next picture of the page.
+    const [x, y] = button as [number, number];
+    const press = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased') =>
+      page.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+    await press('mouseMoved');
     const click = await compare(
-      () => timed(() => Promise.all([once(reports, 'click'), recorded.click(...(button as [number, number]))])),
+      () => timed(() => Promise.all([once(reports, 'click'), press('mousePressed'), press('mouseReleased')])),
       () => timed(() => recorded.run(READ_NAMES, TEACH_WORLD)),
       40,
       60,

@@ -172,6 +172,8 @@ test('the road from an empty home to a finished mission', async () => {
   await app.sees('Close it now?');
   await look('6-close');
   await app.click('Close mission');
+  // The maestro's pane shows the summary before the call that finishes the mission has ended.
+  await app.waitFor(`evu.app.snapshot().then(({ missions }) => missions[0].status === 'done')`);
   await app.sees('The start page greets returning customers');
   await look('6-done');
   expect(readFileSync(path.join(home.shop, 'greeting.html'), 'utf8')).toContain('Welcome back');
