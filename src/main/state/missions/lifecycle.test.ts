@@ -118,6 +118,8 @@ test('at its ceiling a mission stops, its executors are interrupted, and only mo
   expect(pushed('mission:update').at(-1)).toBe(mission);
 
   expect((await state.missions.setMissionBudgetAndResume('m1', 1)).status).toBe('aborted');
+  await expect(state.missions.resumeMission('m1')).rejects.toThrow('Teto atingido');
+  expect([mission.status, maestro.runs.length]).toEqual(['aborted', 1]);
   expect((await state.missions.setMissionBudgetAndResume('m1', 2)).status).toBe('running');
   expect(maestro.run.options.brief).toContain('the user just raised the cap');
   expect(mission).toMatchObject({ maxUsd: 2, finishedAt: null, summary: null, abortedByBudget: false });

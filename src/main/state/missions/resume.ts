@@ -110,6 +110,9 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     const isResumable = userMessage === undefined && missionResumable(mission, boardColumns, boardCards);
     const mayReopen = hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
     if (!isResumable && !mayReopen) return mission;
+    // Its maestro would be paid for reading all of this, and stopped right after.
+    if (!externalKill && state.missions.reopenBlockedByBudget(missionId))
+      throw new Error(state.missions.budgetBlockedMessage());
 
     mission.archived = false; // at work among the archived ones, nobody would see what it does and costs
     if (userMessage !== undefined) {
