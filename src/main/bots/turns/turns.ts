@@ -36,6 +36,8 @@ interface TurnsOptions {
   recall: Recall;
   newsFor: (context: BotTurnContext) => readonly TurnNews[];
   takeCards: (botId: string, runId: string) => BotAnswerCard[];
+  /** The turn has cost so much more, which may end it. Less than nothing: the CLI has told the real cost. */
+  onSpent: (context: BotTurnContext, usd: number) => void;
   /** Before the turn's result is handed on. */
   onSealed: (context: BotTurnContext, result: BotTurnResult) => void;
   onWaitChanged: (botId: string) => void;
@@ -130,8 +132,10 @@ export class Turns {
       onToolUse: (name, summary) => listener.onToolUse?.(name, summary),
       onRetry: (afterSec) => listener.onRetry?.(afterSec),
       onUsage: (soFar) => {
+        const usd = soFar.usd - (usage?.usd ?? 0);
         usage = soFar;
         listener.onUsage?.(soFar);
+        this.#options.onSpent(context, usd);
       },
     };
 
