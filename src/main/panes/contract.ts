@@ -12,6 +12,8 @@ export interface PendingPrompt {
   /** What to type for each choice, when that is not its number and Enter. */
   keys?: string[];
   kind: PromptKind;
+  /** A usage limit is reached: once it is reset, the agent may go on without an answer. */
+  isLimit?: true;
 }
 
 /** What became of a prompt. Only "taken" means that the program has it. */

@@ -32,7 +32,7 @@ describe('questions', () => {
     [
       'a used-up limit',
       'You’ve hit your usage limit.\n\n  Resets at 5pm\n/upgrade\nmore\n❯',
-      { kind: 'text', question: 'You’ve hit your usage limit.\nResets at 5pm\n/upgrade', choices: [] },
+      { kind: 'text', question: 'You’ve hit your usage limit.\nResets at 5pm\n/upgrade', choices: [], isLimit: true },
     ],
     ["Claude Code's refused login", ' ⎿  Not logged in · Please run /login\n\n❯ Once fixed, resend', { kind: 'text' }],
     ["Codex's", '■ unexpected status 401 Unauthorized: no key, url: https://x\n\n› Ask Codex', { kind: 'text' }],

@@ -142,7 +142,8 @@ export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null
   );
   if (from < 0) return null;
   const notice = lines.slice(from).map((line) => line.trim());
-  return { kind: 'text', question: notice.filter(Boolean).slice(0, 3).join('\n'), choices: [] };
+  const question = notice.filter(Boolean).slice(0, 3).join('\n');
+  return { kind: 'text', question, choices: [], ...(USAGE_LIMIT.test(notice[0]!) && { isLimit: true }) };
 };
 
 const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;

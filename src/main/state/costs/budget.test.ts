@@ -1,6 +1,7 @@
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
 import { viewOn } from '../../panes/agentScreen.ts';
+import { detectUsageLimit } from '../../panes/detect.ts';
 import { aMission, aPane, testState } from '../testing.ts';
 
 test('a mission stops exactly at its ceiling, and late spend is still counted', async () => {
@@ -11,6 +12,7 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
       aPane({ id: 'free', missionId: 'm1' }),
       aPane({ id: 'asks', missionId: 'm1' }),
       aPane({ id: 'covered', missionId: 'm1' }),
+      aPane({ id: 'limited', missionId: 'm1' }),
       aPane({ id: 'shell', missionId: 'm1', adapter: 'shell' }),
       aPane({ id: 'elsewhere', status: 'thinking' }),
     ],
@@ -19,12 +21,13 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   snapshot.missions[0]!.status = 'running';
   snapshot.panes[0]!.status = 'thinking';
   snapshot.panes[1]!.status = 'idle'; // a prompt may be on its way to it
-  snapshot.panes[2]!.status = snapshot.panes[3]!.status = 'waiting_for_input';
+  for (const pane of snapshot.panes.slice(2, 5)) pane.status = 'waiting_for_input';
   for (const paneId of ['asks', 'busy']) {
     panes.prompts.set(paneId, { kind: 'confirm', question: 'Go on?', choices: ['yes', 'no'] }); // "busy" goes on
   }
   panes.prompts.set('covered', viewOn(['Showing detailed transcript'])); // it may work below
-  snapshot.panes[4]!.status = 'idle';
+  panes.prompts.set('limited', detectUsageLimit(["You've hit your 5-hour limit · resets 5pm"])!); // it goes on then
+  snapshot.panes[5]!.status = 'idle';
   const spend = (paneId: string, usd: number) =>
     state.panes.onPaneEvent({ type: 'metrics', paneId, metrics: { ...emptyMetrics(), usd } });
 
@@ -42,8 +45,8 @@ test('a mission stops exactly at its ceiling, and late spend is still counted', 
   expect(snapshot.missions[0]).toMatchObject({ usd: 1.2, status: 'aborted' });
   expect(pushed('user:notify')).toMatchObject([{ missionId: 'm1', message: expect.stringContaining('Budget cap') }]);
   await Promise.resolve();
-  expect(panes.interrupted).toEqual(['busy', 'free', 'covered']);
-  expect(snapshot.panes).toHaveLength(6);
+  expect(panes.interrupted).toEqual(['busy', 'free', 'covered', 'limited']);
+  expect(snapshot.panes).toHaveLength(7);
 });
 
 test.each([

@@ -53,10 +53,13 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
     rollUpMissionCost,
     retirePaneSpend: (pane) => retireSpend(store.snapshot.missions, pane) !== undefined,
     async haltExecutorSpend(missionId) {
-      /** A question costs nothing. Below a view that the person has left open, or once he has answered, the agent works on. */
+      /**
+       * A question costs nothing. Below a view that the person has left open, or once he has answered, the agent works on,
+       * and Claude Code does so as soon as its usage limit is reset.
+       */
       const asks = ({ id, status }: Pane) => {
         const prompt = state.panes.pendingPrompt(id);
-        return status === 'waiting_for_input' && prompt !== null && !isView(prompt);
+        return status === 'waiting_for_input' && prompt !== null && !isView(prompt) && !prompt.isLimit;
       };
       const executors = store.snapshot.panes.filter(
         (pane) =>
