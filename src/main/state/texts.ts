@@ -86,6 +86,10 @@ export const say = sentences({
     en: 'The maestro has stopped moving the mission on (several turns without any action). Send a message to resume it.',
     pt: 'O maestro parou de avançar a missão (turnos seguidos sem nenhuma ação). Mande uma mensagem para retomá-lo.',
   },
+  maestroRefused: {
+    en: 'The maestro cannot go on: “{{reason}}” Once that is settled, send it a message to resume.',
+    pt: 'O maestro não pode continuar: “{{reason}}” Quando isso estiver resolvido, mande uma mensagem para retomá-lo.',
+  },
   budgetReached: {
     en: 'Budget cap reached — raise the cap to continue.',
     pt: 'Teto atingido — aumente o teto para continuar.',

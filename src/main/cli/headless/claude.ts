@@ -140,7 +140,7 @@ export const evuPlan = async (options: PlanOptions): Promise<StreamPlan> => {
 };
 
 /** A refusal of the API ends with the subtype "success", and its reason in place of the answer. */
-const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonObject): string => {
+export const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonObject): string => {
   const said = textOf(result) || [errors].flat().filter(textOf).join(' ');
   // "Not logged in · Please run /login": whoever reads that in a chat would write it there.
   const asked = said.replace(/\brun \/login\b/, 'run /login in a pane or terminal with this CLI');

@@ -125,6 +125,17 @@ test('a maestro that ends its turn with work left is told to go on until nothing
   handle.endInput();
 });
 
+test('a maestro whose vendor refuses its first turn says why it does nothing', async () => {
+  const { install, workspace } = scratch();
+  const refusal = { type: 'result', subtype: 'success', is_error: true, result: 'Credit balance is too low' };
+  install('claude', `print(${JSON.stringify(refusal)}); for await (const _ of process.stdin);`);
+  const stalled = vi.fn<(reason: string) => void>();
+  const { handle } = await start(new ClaudeCodeMaestro(), workspace, { stalled });
+  await expect.poll(() => stalled.mock.calls).toEqual([['Credit balance is too low']]);
+  expect(handle.isResting()).toBe(true);
+  handle.endInput();
+});
+
 test('our own agent gets no vendor key, and its end by a signal or by itself is told', async () => {
   const { install, logged, home, workspace } = scratch();
   vi.stubEnv('OPENAI_API_KEY', 'vendor-secret');

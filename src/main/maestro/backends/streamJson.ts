@@ -3,7 +3,7 @@ import { asUserMessage, buildBrief } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroStartOptions } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type Program } from '../../cli/cliProcess.ts';
-import { userMessage } from '../../cli/headless/claude.ts';
+import { failureOf, userMessage } from '../../cli/headless/claude.ts';
 import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { noticeLine } from '../render/notice.ts';
 import { endRun } from './endRun.ts';
@@ -36,6 +36,8 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
   let isLast = false;
   let interrupts = 0;
   let hasUsedTools = false;
+  /** Why the last turn has failed. */
+  let failure = '';
   let restTimer: NodeJS.Timeout | undefined;
   /** The calls that run, by their ids, with the names of the tools. */
   const calls = new Map<unknown, string>();
@@ -57,7 +59,7 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
 
   const followTurn = () => {
     if (isLast) return;
-    const { prompt, level, notice } = turnEnds.next(hasUsedTools);
+    const { prompt, level, notice } = turnEnds.next(hasUsedTools, failure);
     hasUsedTools = false;
     if (prompt || level === 'warn') output.addLines(noticeLine(level, notice));
     isResting = !prompt;
@@ -78,6 +80,7 @@ export const startStreamCli = (cli: StreamCli, options: MaestroStartOptions): Ma
       hasUsedTools ||= calls.size > 0;
     } else if (type === 'result') {
       isInTurn = false;
+      failure = event['is_error'] === true ? failureOf(event) : '';
       calls.clear();
       restTimer = setTimeout(followTurn, NEXT_TURN_MS).unref();
     }

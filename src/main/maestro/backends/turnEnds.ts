@@ -50,7 +50,8 @@ export class TurnEnds {
     }
   }
 
-  next(hasUsedTools: boolean): NextStep {
+  /** `failure`: why the turn was cut short, such as a limit that is reached. */
+  next(hasUsedTools: boolean, failure = ''): NextStep {
     const news = this.news();
     if (news) return news;
     this.#idleTurns = hasUsedTools ? 0 : this.#idleTurns + 1;
@@ -61,16 +62,21 @@ export class TurnEnds {
     if (!awaitingUser && hasWork && this.#idleTurns <= MAX_IDLE_RESUMES) {
       return { prompt: CONTINUE_NUDGE, level: 'info', notice: say('continuing', { label }) };
     }
-    this.#tell('rests');
+    this.#tell('rests', () => this.#keepAlive.rests());
+    const stalls = () => this.#tell('stalled', () => this.#keepAlive.stalled(failure));
+    if (failure) {
+      stalls();
+      return rest('warn', say('parked', { label }));
+    }
     if (awaitingUser) return rest('info', say('awaitingUser', { label }));
     if (!hasWork) return rest('info', say('parked', { label }));
-    this.#tell('stalled');
+    stalls();
     return rest('warn', say('parkedIdle', { label, turns: this.#idleTurns }));
   }
 
-  #tell(what: 'stalled' | 'rests'): void {
+  #tell(what: 'stalled' | 'rests', tell: () => void): void {
     try {
-      this.#keepAlive[what]();
+      tell();
     } catch (error) {
       console.error(`[maestro] nobody was told that a maestro ${what}:`, error);
     }

@@ -265,7 +265,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
           const { awaitingUser } = state.missions.maestroTurnState(missionId);
           state.maestroPanes?.setStatus(missionId, awaitingUser ? 'waiting_for_input' : 'idle');
         },
-        stalled: () => state.missions.maestroStalled(missionId),
+        stalled: (reason) => state.missions.maestroStalled(missionId, reason),
       },
       onOutput: output.onOutput,
     };

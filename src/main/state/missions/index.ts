@@ -87,7 +87,7 @@ export interface MissionMessages {
   reopenBlockedByBudget(missionId: string): boolean;
   budgetBlockedMessage(): string;
   maestroTurnState(missionId: string): MaestroTurnState;
-  maestroStalled(missionId: string): void;
+  maestroStalled(missionId: string, reason: string): void;
 }
 
 interface ResumeOptions {

@@ -1,6 +1,7 @@
 import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
 import { type BoardCard, openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
+import { cutText } from '@halvek/shared/values';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { hasEndedSince } from '../inbox/index.ts';
@@ -20,6 +21,7 @@ type Uses =
   | 'userSay'
   | 'watchdog';
 
+const MAX_REASON_LENGTH = 300;
 const CLOSE_CONFIRMED =
   'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
 
@@ -215,9 +217,12 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       };
     },
 
-    maestroStalled(missionId) {
-      state.notify(say('maestroStalled'), 'warn', { missionId });
-      state.announceVoice(missionId, say('maestroStalled'), 'warn');
+    maestroStalled(missionId, reason) {
+      const message = reason
+        ? say('maestroRefused', { reason: cutText(reason, MAX_REASON_LENGTH) })
+        : say('maestroStalled');
+      state.notify(message, 'warn', { missionId });
+      state.announceVoice(missionId, message, 'warn');
     },
   };
 };
