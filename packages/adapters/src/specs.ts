@@ -49,6 +49,8 @@ export interface TerminalTraits {
   placeholder?: RegExp;
   /** Take what the person has begun to type out of the input line, and bring it back: there may be several steps to it. */
   draftKeys?: { away: string; back: string };
+  /** Writes down nowhere that we know of what its requests cost. */
+  hidesCost?: true;
   /** How a menu is left in which several choices can be ticked. */
   leavesTicks?: 'right' | 'lastRow';
 }
@@ -140,7 +142,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'grok',
     models: ['grok-4.7', 'grok-4.6'],
     effortSupport: 'onRestart',
-    terminal: { ...AGENT, isQuiescent: true, takesPaste: true },
+    terminal: { ...AGENT, isQuiescent: true, takesPaste: true, hidesCost: true },
   },
   cursor: {
     displayName: 'Cursor CLI',
@@ -148,7 +150,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
     bin: 'cursor-agent',
     models: ['auto', 'composer-2.5', 'composer-2.5-fast'],
     effortSupport: 'none',
-    terminal: { ...AGENT, isQuiescent: true, takesPaste: true },
+    terminal: { ...AGENT, isQuiescent: true, takesPaste: true, hidesCost: true },
   },
   shell: {
     displayName: 'Shell',

@@ -1,4 +1,4 @@
-import { displayNameFor } from '@halvek/adapters/specs';
+import { displayNameFor, terminalTraits } from '@halvek/adapters/specs';
 import { formatTokens } from '@halvek/shared/domain/economy';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
@@ -93,6 +93,13 @@ function Cost({ pane }: { pane: Pane }) {
   const t = useText();
   const billing = useApp((state) => state.billing);
   const usd = formatUsd(pane.metrics.usd);
+  if (pane.engine === 'real' && terminalTraits(pane.adapter).hidesCost) {
+    return (
+      <span className="pane-cost" title={t('pane.costUnknown', { agent: displayNameFor(pane.adapter) })}>
+        $?
+      </span>
+    );
+  }
   if (billing?.mode !== 'subscription' || pane.adapter !== 'claude') {
     const { isEstimated } = pane.metrics;
     return (

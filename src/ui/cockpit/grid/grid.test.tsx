@@ -143,6 +143,13 @@ test('the cost of a Claude pane is an estimate under a subscription', () => {
   expect(paneOf('refactor-3').getByText('$0.34').title).toBe('');
 });
 
+test('an agent that tells no costs is not said to cost nothing', () => {
+  const { panes } = sampleSnapshot;
+  useApp.setState({ panes: panes.map((pane) => (pane.label === 'pilot-2' ? { ...pane, adapter: 'grok' } : pane)) });
+  start();
+  expect(paneOf('pilot-2').getByText('$?').title).toContain('Grok CLI does not tell');
+});
+
 test('a new effort says when it applies', async () => {
   start();
   const choose = async (pane: string, level: string) => {

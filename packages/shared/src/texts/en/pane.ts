@@ -13,6 +13,7 @@ export const pane = {
   close: 'Close pane',
   copyLabel: 'Copy pane id',
   costEstimated: 'An estimate: the price of a model that was used here is not known yet',
+  costUnknown: '{{agent}} does not tell the app what it costs in a terminal, and does not count towards a cap',
   costSubscription: 'API-equivalent estimate — your Claude {{plan}} plan covers this usage, no per-token billing',
   history: 'History',
   split: 'Split',

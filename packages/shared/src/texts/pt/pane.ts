@@ -16,6 +16,7 @@ export const pane: Translation<typeof en> = {
   close: 'Fechar pane',
   copyLabel: 'Copiar o id do pane',
   costEstimated: 'Uma estimativa: ainda não se conhece o preço de um modelo usado aqui',
+  costUnknown: 'O {{agent}} não informa ao app quanto custa em um terminal e não conta para o teto',
   costSubscription: 'Estimativa de equivalente API — seu plano Claude {{plan}} cobre este uso, sem cobrança por token',
   history: 'Histórico',
   split: 'Dividir',
