@@ -65,8 +65,11 @@ export interface PaneService {
   write(paneId: string, data: string): void;
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
   sendSecret?(paneId: string, secret: string): Promise<boolean>;
-  /** Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. */
-  interrupt(paneId: string): Promise<boolean>;
+  /**
+   * Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. One that begins
+   * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so.
+   */
+  interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean>;
   /** Whether the person would lose what they have typed there. */
   holdsText?(paneId: string): Promise<boolean>;
   close(paneId: string): Promise<void>;

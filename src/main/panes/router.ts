@@ -125,8 +125,8 @@ export class PaneRouter implements PaneService {
   async sendSecret(paneId: string, secret: string): Promise<boolean> {
     return (await this.wake(paneId)) && ((await this.#engineOf.get(paneId)?.sendSecret?.(paneId, secret)) ?? false);
   }
-  async interrupt(paneId: string): Promise<boolean> {
-    return (await this.#engineOf.get(paneId)?.interrupt(paneId)) ?? false;
+  async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
+    return (await this.#engineOf.get(paneId)?.interrupt(paneId, mustRest)) ?? false;
   }
   droppedModes(paneId: string): string {
     return this.#engineOf.get(paneId)?.droppedModes?.(paneId) ?? '';

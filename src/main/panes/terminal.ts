@@ -211,8 +211,8 @@ export class PtyPaneService implements PaneService {
   async sendSecret(paneId: string, secret: string): Promise<boolean> {
     return this.#get(paneId)?.sendSecret(secret) ?? false;
   }
-  async interrupt(paneId: string): Promise<boolean> {
-    return (await this.#get(paneId)?.interrupt()) ?? false;
+  async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
+    return (await this.#get(paneId)?.interrupt(mustRest)) ?? false;
   }
   async answer(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult> {
     return (await this.#get(paneId)?.answer(choice, text)) ?? 'refused';

@@ -360,6 +360,31 @@ test('an agent is idle only once it has stopped, though the first keys did somet
   expect(statuses()).toEqual(['idle']);
 });
 
+test('an agent that must rest is stopped whenever it begins by itself, until it may work or the person types', async () => {
+  const { session, typed, statuses } = agentAtWork(0, { FLOW_LOOK_MS: 5 });
+  let mustRest = true;
+  await session.interrupt(() => mustRest);
+  const keysOnceItBegins = async () => {
+    typed.length = 0;
+    const before = statuses().length;
+    for (const mark of '◑◒') {
+      session.onData(`\x1b]0;${mark} Claude Code\x07`);
+      await sleep(50); // it is looked at twice
+    }
+    await expect.poll(() => statuses()[before]).toBe('thinking');
+    const keys = typed.join('');
+    session.onData('\x1b]0;✳ Claude Code\x07');
+    await session.interrupt(() => mustRest);
+    return keys;
+  };
+  expect([await keysOnceItBegins(), await keysOnceItBegins()]).toEqual(['\x1b', '\x1b']);
+  mustRest = false;
+  expect(await keysOnceItBegins()).toBe('');
+  mustRest = true;
+  session.write('x');
+  expect(await keysOnceItBegins()).toBe('');
+});
+
 test('an agent that does not stop is ended', async () => {
   const { session, statuses, screen } = agentAtWork(Infinity, { STOP_MAX_MS: 60 });
   await expect.poll(() => screen.title).toContain('◐');

@@ -107,6 +107,8 @@ export class TerminalSession {
   #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
+  /** Whether the agent must not begin by itself. Until it is told something. */
+  #mustRest: (() => boolean) | undefined;
   /** By the person, in the terminal. */
   #lastKeyAt = -Infinity;
   /** What it does, a turn or a dialog, shows a moment later. */
@@ -131,7 +133,11 @@ export class TerminalSession {
       adapter,
       output: this.#output,
       screen,
-      sink,
+      sink: (event) => {
+        sink(event);
+        const begins = event.type === 'status' && (event.status === 'thinking' || event.status === 'tool_use');
+        if (begins && this.#mustRest?.()) void this.interrupt(this.#mustRest);
+      },
       timings,
       silentMs: () => this.#typist.silentMs,
     });
@@ -248,6 +254,7 @@ export class TerminalSession {
     await this.#stopping;
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
+    this.#mustRest = undefined;
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
@@ -441,6 +448,7 @@ export class TerminalSession {
     if (!this.#terminal.running || program.pending?.kind !== 'password') return false;
     program.lookForPrompt(); // one that has gone is noticed only with the next silence, which a busy program never keeps
     if (program.pending?.kind !== 'password') return false;
+    this.#mustRest = undefined;
     program.dropQuestion();
     this.#terminal.write(`${secret}\r`);
     program.startTurn();
@@ -454,6 +462,7 @@ export class TerminalSession {
     const type = this.#typingOf(prompt, choice, text);
     if (!type) return 'refused'; // the question stays
     if (isView(prompt)) return this.#closeView();
+    this.#mustRest = undefined;
     program.dropQuestion();
     program.startTurn(); // before the first key, or it would overwrite a quick end of the turn
     if (await program.whileTyping(type)) return 'taken';
@@ -502,6 +511,7 @@ export class TerminalSession {
       // No shell is there to go on with a program that this would suspend.
       if (data === SUSPEND && !this.#cli.isPlain) return;
       if (this.#heldKeys) return void this.#heldKeys.push(data);
+      this.#mustRest = undefined;
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
       if (data.includes('\r')) {
         this.#turn = { isOurs: false };
@@ -515,9 +525,10 @@ export class TerminalSession {
   }
 
   /** Also takes back the prompts that are on their way. */
-  async interrupt(): Promise<boolean> {
+  async interrupt(mustRest?: () => boolean): Promise<boolean> {
     if (!this.#terminal.running) return false;
     const program = this.#program;
+    if (!this.#cli.isPlain) this.#mustRest = mustRest ?? this.#mustRest;
     this.#interrupts++;
     const earlierSends = this.#sends;
     program.interrupted();

@@ -69,7 +69,8 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
           // An idle shell may run what the person has started.
           (terminalTraits(pane.adapter).isPlain ? pane.status === 'thinking' : !asks(pane)),
       );
-      await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id)));
+      const mustRest = () => state.missions.findMission(missionId)?.status === 'aborted';
+      await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id, mustRest)));
     },
     applyMaestroUsage: applyUsage,
     applyPaneUsage: applyUsage,
