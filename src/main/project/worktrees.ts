@@ -17,6 +17,7 @@ import {
   whenUnlocked,
 } from './merge/mergeBranch.ts';
 import { changesBetween, emptyMerge, LINK, planMerge } from './merge/plan.ts';
+import { revertOfMerge, wasDropped } from './merge/takenBack.ts';
 import { undoMerge } from './merge/undo.ts';
 import { alignSubmodules } from './submodules.ts';
 
@@ -142,6 +143,7 @@ export class WorktreeService {
       } else {
         const begunOn = from === 'HEAD' && (await this.#currentBranch());
         if (begunOn) await this.#git('config', begunOnKey(branch), begunOn);
+        await this.#git('config', begunAtKey(branch), (await this.#git('rev-parse', `${from}^{commit}`)).trim());
         await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
@@ -368,6 +370,7 @@ export class WorktreeService {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
     const theirs = (await this.#git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
+    await this.#assertNotTakenBack(top, from, target, { theirs, target: ours });
     const plan = await planMerge(top, ours, theirs);
     const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
@@ -383,6 +386,27 @@ export class WorktreeService {
       throw new InTheWay(blocked);
     }
     await this.#assertWhole(top, from, target, ours);
+  }
+
+  /** By git's own rules, a merge would bring back some of what the user has taken back, and leave out the rest. */
+  async #assertNotTakenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
+    const folder = await this.folderOf(from);
+    const begunAt = await this.#setting(begunAtKey(from)); // earlier versions have not noted it
+    if (begunAt && (await this.#begunOn(from)) === target && (await wasDropped(top, begunAt, tips))) {
+      const begun = begunAt.slice(0, 10);
+      throw new MergeRefusal(
+        `Nothing was merged. "${from}" began on the commit ${begun}, which "${target}" has no longer: it was amended, reset or ` +
+          'rebased since, and the merge would bring back what was taken out there. Have the executor move its own work over ' +
+          `in ${folder}, with "git rebase --onto ${target} ${begun}", then try again.`,
+      );
+    }
+    const revert = await revertOfMerge(top, tips);
+    if (!revert) return;
+    throw new MergeRefusal(
+      `Nothing was merged. The commit ${revert} on "${target}" has taken an earlier merge of "${from}" back, and git would bring ` +
+        `only what is newer. Have the executor merge "${target}" into "${from}" in ${folder}, and bring back there what the ` +
+        `user wants to have again ("git revert ${revert}" restores all of it), then try again.`,
+    );
   }
 
   /** Somebody can have committed a merge without its files: then git takes the branch for merged, and brings no more. */
@@ -585,6 +609,7 @@ export class WorktreeService {
 
 /** In the repository's own settings, where git removes them with the branch. */
 const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;
+const begunAtKey = (branch: string) => `branch.${branch}.evuBegunAt`;
 const ownerKey = (branch: string) => `branch.${branch}.evuMission`;
 
 /** For git's file of excluded paths: one that means only itself. */

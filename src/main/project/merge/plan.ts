@@ -32,6 +32,13 @@ export const planMerge = async (top: string, ours: string, theirs: string): Prom
   return { ours, theirs, changes: await changesBetween(top, ours, merged) };
 };
 
+/** Whether one has all changes of the other, by whatever commits. Where they conflict, nobody can tell. */
+export const bringsNothing = (top: string, ours: string, theirs: string): Promise<boolean> =>
+  planMerge(top, ours, theirs).then(
+    ({ changes }) => changes.length === 0,
+    () => false,
+  );
+
 export const changesBetween = async (top: string, older: string, newer: string): Promise<Change[]> =>
   parseChanges(await git(top, 'diff-tree', '-r', '-z', '--no-renames', older, newer));
 

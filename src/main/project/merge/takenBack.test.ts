@@ -1,0 +1,55 @@
+import { rmSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { testRepository } from '../testRepository.ts';
+import { WorktreeService } from '../worktrees.ts';
+
+/** What the maestro is told to have run, out of the text that refuses a merge. */
+const adviceIn = (message: string, command: RegExp) => command.exec(message)![1]!.split(' ');
+
+test('work whose merge was reverted is not left out of the next merge, and comes back on request', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  const merge = () => worktrees.merge('mission/a');
+  commit('page.html', 'page', path);
+  expect(await merge()).toMatchObject({ ok: true });
+  git('revert', '--no-edit', '-m', '1', 'HEAD');
+  commit('fix.css', 'fix', path);
+
+  const { ok, message } = await merge();
+  expect([ok, git('ls-files')]).toEqual([false, 'README.md\n']);
+  git('-C', path, 'merge', '-q', '--no-edit', 'main');
+  git('-C', path, 'revert', '--no-edit', ...adviceIn(message, /"git revert (\w+)"/).slice(-1));
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('README.md\nfix.css\npage.html\n');
+
+  // Without any advice needed: the user has taken the revert back by themselves.
+  git('revert', '--no-edit', '-m', '1', 'HEAD');
+  git('revert', '--no-edit', 'HEAD');
+  expect(await merge()).toMatchObject({ ok: true });
+});
+
+test('a merge brings back nothing that the user has taken out of a commit below the branch', async () => {
+  const { root, git, write, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('keys.txt', 'secret');
+  const { path } = await worktrees.create('mission/a');
+  commit('page.html', 'page', path);
+  rmSync(`${root}/keys.txt`);
+  write('code.js', 'code');
+  git('add', '-A');
+  git('commit', '-q', '--amend', '-m', 'Write code');
+
+  const { ok, message } = await worktrees.merge('mission/a');
+  expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
+  git('-C', path, ...adviceIn(message, /"git (rebase [^"]+)"/));
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
+
+  // The same changes in new commits, as after a pull that rebases, are no reason to refuse.
+  commit('local.js', 'local');
+  const second = await worktrees.create('mission/b');
+  commit('b.html', 'b', second.path);
+  git('commit', '-q', '--amend', '-m', 'Another name');
+  expect(await worktrees.merge('mission/b')).toMatchObject({ ok: true });
+});
