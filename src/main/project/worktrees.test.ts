@@ -138,6 +138,12 @@ test('a branch is merged once a branch of the user has all of its work', async (
   await worktrees.merge('mission/a', 'next');
   git('checkout', '-q', 'main');
   expect(await worktrees.isMerged('mission/a')).toBe(true);
+
+  commit('b.html', 'b', path);
+  git('merge', '-q', '--squash', 'mission/a'); // as hosts do it
+  expect(await worktrees.isMerged('mission/a')).toBe(false);
+  git('commit', '-qm', 'Pages (#12)');
+  expect(await worktrees.isMerged('mission/a')).toBe(true);
 });
 
 test('of a project that is not there, nobody says that a branch is merged', async () => {

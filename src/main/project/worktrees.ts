@@ -16,7 +16,7 @@ import {
   undoUnfinishedMerge,
   whenUnlocked,
 } from './merge/mergeBranch.ts';
-import { changesBetween, emptyMerge, LINK, planMerge } from './merge/plan.ts';
+import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge } from './merge/plan.ts';
 import { revertOfMerge, wasDropped } from './merge/takenBack.ts';
 import { undoMerge } from './merge/undo.ts';
 import { alignSubmodules } from './submodules.ts';
@@ -183,10 +183,24 @@ export class WorktreeService {
     return (await this.#setting(ownerKey(branch))) || null;
   }
 
+  /** What the mission's branch is called by now: a team may have its own rules for names. */
+  async presentName(branch: string, mission: string): Promise<string> {
+    for (const name of [branch, ...(await this.#branchesOf(mission))]) {
+      if (await this.#hasBranch(name)) return name;
+    }
+    return branch;
+  }
+
   /** Whether the mission has asked for a branch, or would in vain. */
   async needsBranch(mission: string): Promise<boolean> {
-    const owners = ['config', '--get-regexp', '^branch\\..*\\.evumission$', `^${mission}$`];
-    return (await this.#succeeds(...owners)) || (await this.refusal()) !== null;
+    return (await this.#branchesOf(mission)).length > 0 || (await this.refusal()) !== null;
+  }
+
+  /** Git keeps the record of an owner with a branch that is renamed. */
+  async #branchesOf(mission: string): Promise<string[]> {
+    const owned = ['--name-only', '--get-regexp', String.raw`^branch\..*\.evumission$`, `^${mission}$`];
+    const keys = await this.#git('config', '-z', ...owned).catch(() => ''); // there is none
+    return keys.split('\0').flatMap((key) => /^branch\.(.+)\.evumission$/s.exec(key)?.[1] ?? []);
   }
 
   /** The wanted name, or that with a number. No mission gets what another one has done, not even after its end. */
@@ -265,7 +279,10 @@ export class WorktreeService {
     for (const holder of holders.map((name) => `refs/heads/${name}`)) {
       if (!(await emptyMerge(this.#root, tip, holder))) return (await this.#leftOut(branch, holder)) === null;
     }
-    return false;
+    // The host of a team often merges by one new commit, which git takes for other work.
+    const target = (await this.#begunOn(branch)) ?? current;
+    const hasAll = target && !holders.includes(target) && (await bringsNothing(this.#root, BRANCHES + target, tip));
+    return hasAll ? (await this.#leftOut(branch, branch)) === null : false;
   }
 
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */

@@ -2,13 +2,17 @@ import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { WorktreeService } from '../../project/worktrees.ts';
 
+type Owner = Pick<Mission, 'id' | 'worktree'>;
+
 /** The mission's own branch, when the project still lacks work of it. */
 export const unmergedBranch = async (
-  { worktree: branch }: Pick<Mission, 'worktree'>,
+  { id, worktree }: Owner,
   workspacePath: string | undefined,
 ): Promise<string | null> => {
-  if (!branch || !workspacePath) return null;
-  const isMerged = await new WorktreeService(workspacePath).isMerged(branch).catch((error: unknown) => {
+  if (!worktree || !workspacePath) return null;
+  const worktrees = new WorktreeService(workspacePath);
+  const branch = await worktrees.presentName(worktree, id).catch(() => worktree); // told below
+  const isMerged = await worktrees.isMerged(branch).catch((error: unknown) => {
     console.error(`[missions] whether "${branch}" is merged is unknown, so its maestro has to look:`, error);
     return false;
   });
@@ -17,11 +21,15 @@ export const unmergedBranch = async (
 
 /** Work that lies in the branch's folder and is not committed to it: what to do about it, for the maestro. */
 export const workBesideBranch = async (
-  { worktree: branch }: Pick<Mission, 'worktree'>,
+  { id, worktree }: Owner,
   workspacePath: string | undefined,
 ): Promise<string | null> => {
-  if (!branch || !workspacePath) return null;
-  return new WorktreeService(workspacePath).workBeside(branch).catch(() => null); // the repository is gone, or damaged
+  if (!worktree || !workspacePath) return null;
+  const worktrees = new WorktreeService(workspacePath);
+  return worktrees
+    .presentName(worktree, id)
+    .then((branch) => worktrees.workBeside(branch))
+    .catch(() => null); // the repository is gone, or damaged
 };
 
 interface Projects {
