@@ -119,6 +119,8 @@ export const boardProtocol = (
     `BOARD PROTOCOL — You have MCP tools board_read / board_card_move / board_card_update /
 board_card_attach on the server "evu-board" (only on cards assigned to you), plus
 context_search / context_file_notes / context_fact_assert / context_briefing_read.`,
+    // One list serves all folders of a repository. With nothing to put there, "stash" ends well, and "pop" takes another's.
+    'Never use "git stash": its list is the user\'s, too, and you could take their work. Commit instead.',
     gate
       ? checkerProtocol(cardId, gate, evidence, titleOf)
       : developerProtocol(cardId, evidence, next?.title ?? 'Done'),

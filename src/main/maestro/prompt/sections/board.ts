@@ -63,7 +63,8 @@ const BRIEFING_BY_HAND = `- EVERY pane_send that gives out a card must tell the 
     what it did and how it was validated, and attach its test and delivery
     evidence with board_card_attach;
   - to COMMIT its work to the branch when it finishes, everything except
-    .evu/: what is not committed is not merged;
+    .evu/: what is not committed is not merged; never to use "git stash",
+    whose list is the user's, too;
   - then to move the card to the column where it is checked (Waiting for
     Security, else Waiting for QA) when the board has one, else to the done
     column;
