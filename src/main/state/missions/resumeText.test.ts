@@ -45,13 +45,15 @@ test('a message that the last maestro has not heard reopens nothing', () => {
   expect(text).toMatch(/^MISSION RESUME — .*\nUser message: Stop\n/);
 });
 
-test('without a plan only a raised budget, a message or an open pane is worth a word', () => {
+test('without a plan only a branch, a raised budget, a message or an open pane is worth a word', () => {
   expect(resumeText(mission, [], { isNextTurn: true, executors: [aPane()] })).toMatch(
     /Open executor panes:\n  ● pane p1/,
   );
-  expect(resumeText(mission, [])).toBe('');
-  expect(resumeText(mission, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);
-  expect(resumeText(mission, [], { userMessage: 'Hi' })).toMatch(/\nUser message: Hi$/);
+  expect(resumeText(mission, [])).toContain('Mission worktree: mission/shop (already exists');
+  const bare = { worktree: null };
+  expect(resumeText(bare, [])).toBe('');
+  expect(resumeText(bare, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);
+  expect(resumeText(bare, [], { userMessage: 'Hi' })).toMatch(/\nUser message: Hi$/);
 });
 
 test('after a kill from outside the living executors are handed over with their work', () => {

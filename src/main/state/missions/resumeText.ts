@@ -75,8 +75,9 @@ const openPanes = (executors: readonly Executor[] = []) =>
 /** `tasks` are the mission's own. */
 export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly Task[], stop: Stop = {}): string => {
   if (tasks.length === 0) {
-    const isWorthAWord = stop.budget || stop.isNextTurn || stop.userMessage !== undefined || stop.executors?.length;
-    return isWorthAWord ? lines(header(stop), openPanes(stop.executors)) : '';
+    const isWorthAWord =
+      mission.worktree || stop.budget || stop.isNextTurn || stop.userMessage !== undefined || stop.executors?.length;
+    return isWorthAWord ? lines(header(stop), worktreeLine(mission), openPanes(stop.executors)) : '';
   }
   const ordered = inOrder(tasks);
   return lines(
