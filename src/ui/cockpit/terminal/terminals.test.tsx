@@ -49,6 +49,11 @@ test('a terminal lives as long as its pane, wherever it is shown', async () => {
   expect(terminalOf('pane-shell-6')).toBeNull();
 });
 
+test('a screen reader finds what a terminal shows', async () => {
+  await start();
+  expect(terminalOf('pane-shell-6')!.querySelector('.xterm-rows')!.closest('[aria-hidden]')).toBeNull();
+});
+
 test('a pasted text cannot end the paste and go on as keys', async () => {
   const { bridge } = await start();
   const clipboardData = { getData: () => 'echo ü\t1\x1b[201~\r\necho 2\x9b201~\x03\n' };

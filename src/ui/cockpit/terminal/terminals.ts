@@ -76,6 +76,8 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
   if (!element) {
     entry.terminal.open(host);
     guardPastes(entry.terminal);
+    // The emulator hides its rows from screen readers, and its own way for them draws each line a second time.
+    entry.terminal.element!.querySelector('.xterm-rows')!.removeAttribute('aria-hidden');
     entry.terminal.textarea!.tabIndex = -1; // its host is the stop for the Tab key
     const label = useApp.getState().panes.find(({ id }) => id === paneId)?.label;
     if (label) entry.terminal.textarea!.setAttribute('aria-label', label);
