@@ -1,4 +1,5 @@
 /** What stands around the screens. */
+export { Announcements } from './Announcements.tsx';
 export { StartNotice } from './StartNotice.tsx';
 export { openWorkspaceApp } from './appUrl/openWorkspaceApp.ts';
 export { RemoteSettingsSection } from './phone/RemoteSettingsSection.tsx';
