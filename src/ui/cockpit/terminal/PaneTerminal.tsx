@@ -2,7 +2,7 @@ import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { useText } from '../../texts.ts';
 import { loadEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
-import { focusTerminal } from './terminals.ts';
+import { focusTerminal, followFocus } from './terminals.ts';
 
 export interface PaneTerminalProps {
   paneId: string;
@@ -27,7 +27,7 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
     isFocused.current = focused;
     if (!focused) return;
     // After the press that chose this pane: it may have gone into a field.
-    const frame = requestAnimationFrame(() => focusTerminal(paneId));
+    const frame = requestAnimationFrame(() => followFocus(paneId));
     return () => cancelAnimationFrame(frame);
   }, [paneId, focused]);
   useEffect(() => {
@@ -37,7 +37,7 @@ export function PaneTerminal({ paneId, focused }: PaneTerminalProps) {
       if (isGone || !host.current) return; // React takes the element away before it ends the effect
       end = hostTerminal(paneId, host.current, isFocused.current);
       isTypedInto.current = false;
-      if (isFocused.current) focusTerminal(paneId);
+      if (isFocused.current) followFocus(paneId);
     });
     return () => {
       isGone = true;

@@ -76,6 +76,37 @@ test('a pane that comes into focus by itself leaves the keyboard to the field in
   expect(terminalOf('pane-pilot-2')!.contains(document.activeElement)).toBe(true);
 });
 
+test.each([
+  ['an agent closes the pane in which someone writes', 'textarea', false],
+  ['the person closes a pane', '[aria-busy=true]', true],
+])('when %s, the next one gets the keyboard: %s, %s', async (_, place, follows) => {
+  createSampleBridge().install();
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes.slice(0, 2) });
+  const [next, last] = useApp.getState().panes.map(({ id }) => id) as [string, string];
+  useApp.getState().focusPane(last);
+  const Grid = () => {
+    const { panes, focusedPaneId } = useApp();
+    return panes.map(({ id }) => (
+      <div key={id} data-pane={id}>
+        <PaneTerminal paneId={id} focused={id === focusedPaneId} />
+        <button type="button" aria-busy />
+      </div>
+    ));
+  };
+  render(
+    <>
+      <TerminalLifecycle />
+      <Grid />
+    </>,
+  );
+  await waitFor(() => expect(document.querySelectorAll('.xterm')).toHaveLength(2));
+  document.querySelector<HTMLElement>(`[data-pane=${last}] ${place}`)!.focus();
+  await act(async () => useApp.getState().removePane(last));
+  await nextFrame();
+  expect(useApp.getState().focusedPaneId).toBe(next);
+  expect(terminalOf(next)!.contains(document.activeElement)).toBe(follows);
+});
+
 test('Enter goes into a terminal, and Shift+Escape out, of which its program hears nothing', async () => {
   const { bridge } = await start();
   const place = document.querySelector<HTMLElement>('[data-pane=pane-shell-6] .term')!;

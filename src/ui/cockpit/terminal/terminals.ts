@@ -123,6 +123,34 @@ const takesText = (element: Element | null): boolean =>
   element instanceof HTMLElement &&
   (element.isContentEditable || ['INPUT', 'TEXTAREA', 'SELECT'].includes(element.tagName));
 
+/** The pane in which the keyboard was has closed under the person's hands, and another one came into focus by itself. */
+let isAdrift = false;
+
+/** Until the answer is called. */
+export const watchForClosedPanes = (): (() => void) => {
+  const settle = () => {
+    isAdrift = false;
+  };
+  const unsubscribe = useApp.subscribe((now, before) => {
+    const { focusedPaneId: left, screen } = before;
+    if (left === now.focusedPaneId && screen === now.screen) return;
+    const hasClosed = left !== null && !now.panes.some(({ id }) => id === left);
+    // What had the keyboard is still there: a field, or the button with which the person closed the pane.
+    isAdrift = hasClosed && (isAdrift || !document.activeElement?.matches('body, [aria-busy=true]'));
+  });
+  addEventListener('mousedown', settle, { capture: true });
+  return () => {
+    settle();
+    unsubscribe();
+    removeEventListener('mousedown', settle, { capture: true });
+  };
+};
+
+/** For a pane that has come into focus. What somebody types on for a closed one must not reach its program. */
+export const followFocus = (paneId: string): void => {
+  if (!isAdrift) focusTerminal(paneId);
+};
+
 /**
  * Gives the keyboard to the pane's terminal, unless the person writes elsewhere: a pane also comes into focus when an
  * agent closes another one. A press on the terminal itself always takes the keyboard.
