@@ -51,6 +51,27 @@ test('a password takes the place of the draft, and never becomes one', async () 
   expect(field().value).toBe('');
 });
 
+test('what is being typed is not finished in the field that takes the place of its own', () => {
+  show();
+  const ask = (kind: 'password' | null) => act(() => useApp.setState({ promptKinds: { p: kind } }));
+  const hasKeyboard = () => document.activeElement === field();
+  field().focus();
+  ask('password');
+  expect(hasKeyboard()).toBe(true);
+  type('hunt');
+  ask(null); // the program has given up, and the rest of the password would be read by an agent
+  expect(hasKeyboard()).toBe(false);
+  field().focus();
+  type('run the te');
+  ask('password');
+  expect(hasKeyboard()).toBe(false);
+  field().focus();
+  type('hunter2');
+  enter();
+  ask(null);
+  expect(hasKeyboard()).toBe(true);
+});
+
 test('a message goes out once, and only what was sent leaves the field', async () => {
   show();
   type('fix it');

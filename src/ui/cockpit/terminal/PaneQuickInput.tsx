@@ -47,6 +47,14 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const [text, setText] = useDraft(draftId);
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
+  const [hasBegunPassword, setBegunPassword] = useState(false);
+  const [askedPassword, setAskedPassword] = useState(asksPassword);
+  if (askedPassword !== asksPassword) {
+    setAskedPassword(asksPassword);
+    setBegunPassword(false);
+    // The rest of a password would go to an agent, and that of a message be tried as the password.
+    if (askedPassword ? hasBegunPassword : text !== '') setFocus(false);
+  }
   const attachments = useAttachments(pane.missionId ?? undefined);
   const [filesUnderway] = useState(() => new Set<string>());
 
@@ -97,7 +105,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       <div className={`quick ${look}`} title={look === 'is-refused' ? t('pane.sendFailed') : undefined}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
-          <PasswordInput paneId={pane.id} {...field} />
+          <PasswordInput paneId={pane.id} onBegin={setBegunPassword} {...field} />
         ) : (
           <input
             {...field}
@@ -146,18 +154,24 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
 interface PasswordInputProps {
   paneId: string;
+  /** True while something stands in it that was not sent. */
+  onBegin: (hasBegun: boolean) => void;
   autoFocus: boolean;
   onFocus: () => void;
   onBlur: () => void;
 }
 
 /** The password lives in here alone, and ends with the program's question. */
-function PasswordInput({ paneId, ...field }: PasswordInputProps) {
+function PasswordInput({ paneId, onBegin, ...field }: PasswordInputProps) {
   const t = useText();
   const [secret, setSecret] = useState('');
+  const change = (value: string) => {
+    setSecret(value);
+    onBegin(value !== '');
+  };
   const send = () => {
     if (!secret) return;
-    setSecret('');
+    change('');
     evu.pane.sendSecret(paneId, secret).catch(() => {}); // the program asks again
   };
   return (
@@ -168,7 +182,7 @@ function PasswordInput({ paneId, ...field }: PasswordInputProps) {
       aria-label={t('pane.sudoPlaceholder')}
       placeholder={t('pane.sudoPlaceholder')}
       value={secret}
-      onChange={(event) => setSecret(event.target.value)}
+      onChange={(event) => change(event.target.value)}
       onKeyDown={onEnter(send)}
     />
   );
