@@ -1,6 +1,7 @@
 import { missionStopped } from '@halvek/shared/domain/mission';
 import { useShallow } from 'zustand/react/shallow';
 import { useApp } from '../store/app.ts';
+import { useIsBotAsking, useIsLoginWaiting } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 
 /**
@@ -21,6 +22,8 @@ export function Announcements() {
       ),
     ),
   );
+  const isBotAsking = useIsBotAsking();
+  const isLoginWaiting = useIsLoginWaiting();
   const unfinished = new Set(missions.filter(({ finishedAt }) => finishedAt === null).map(({ id }) => id));
   const lines = [
     ...Object.entries(panes).map(([label, status]) => `${label}: ${t(`pane.status.${status}`)}`),
@@ -33,6 +36,8 @@ export function Announcements() {
       .filter(missionStopped)
       .filter(({ finishedAt }) => finishedAt === null || finishedAt > performance.timeOrigin)
       .map(({ name, status }) => `${name}: ${t(`missions.status.${status}`)}`),
+    ...(isBotAsking ? [`${t('workspacebar.bots')} · ${t('workspacebar.needsYou')}`] : []),
+    ...(isLoginWaiting ? [`${t('workspacebar.webSessions')} · ${t('webSessions.login.panelTitle')}`] : []),
   ];
   return (
     <div className="hidden-text" aria-live="polite">

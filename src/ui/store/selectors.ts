@@ -20,6 +20,10 @@ export const mergeSquads = (catalog: Catalog | null, customSquads: readonly Squa
 export const useIsLoginWaiting = (): boolean =>
   useApp((state) => state.webLoginRequests.some(({ status }) => !isWebLoginTerminal(status)));
 
+/** A bot wants to ask another one, and waits for the person to allow it. */
+export const useIsBotAsking = (): boolean =>
+  useApp((state) => state.botDelegations.some(({ status }) => status === 'awaiting_approval'));
+
 export const useActiveWorkspace = (): Workspace | null =>
   useApp((state) => state.workspaces.find(({ id }) => id === state.activeWorkspaceId) ?? null);
 

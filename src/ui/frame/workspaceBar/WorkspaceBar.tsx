@@ -25,7 +25,7 @@ import { useEvolutionApprovals } from '../../evolution/index.ts';
 import { IconButton, Refusal, RequestButton } from '../../kit/index.ts';
 import { usePaneRefusal } from '../../newPane.ts';
 import { type AppScreen, useApp } from '../../store/app.ts';
-import { useActiveWorkspace, useIsLoginWaiting } from '../../store/selectors.ts';
+import { useActiveWorkspace, useIsBotAsking, useIsLoginWaiting } from '../../store/selectors.ts';
 import { pickAndOpenWorkspace } from '../../store/workspaces.ts';
 import { useText } from '../../texts.ts';
 import { AppUrlDialog } from '../appUrl/AppUrlDialog.tsx';
@@ -141,7 +141,7 @@ function Screens() {
   const approvals = useEvolutionApprovals();
   const loginWaits = useIsLoginWaiting();
   const bots = t('workspacebar.bots');
-  const botAsks = useApp((state) => state.botDelegations.some(({ status }) => status === 'awaiting_approval'));
+  const botAsks = useIsBotAsking();
   const hasContext = useApp((state) => state.settings?.contextEngine.enabled === true);
   const openSync = useRemote((state) => state.openSync);
   const accounts = t('workspacebar.webSessions');
