@@ -216,11 +216,13 @@ export class DesktopControlService {
     });
   }
 
-  /** Whether another window is in front than when the agent looked last: the person may have turned to it. */
+  /**
+   * Whether another window may be in front than when the agent looked last. So it is after a restart of the app, too: the
+   * agent goes on by what it has seen before, and the person may have turned to another window since.
+   */
   async hasTurned(agent: string): Promise<boolean> {
-    const seen = this.lookedAt.get(agent);
     const front = await this.activeWindow();
-    return seen !== undefined && front.ok && (front.window?.id ?? null) !== seen;
+    return ((front.ok && front.window?.id) || null) !== this.lookedAt.get(agent);
   }
 
   elements(windowId?: string) {

@@ -43,7 +43,7 @@ const MAY_BE_OLD = fail(
 
 const TURNED = fail(
   'OTHER_WINDOW',
-  'Another window is in front than when you looked last, and may lie above that point. Nothing was clicked: look again.',
+  'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: look again.',
 );
 
 const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];

@@ -163,6 +163,7 @@ test('the strip makes way for a click on what lies beneath it', async () => {
   const { hire, strip, driver } = setUp();
   const ada = hire('Ada');
   await ada.begin();
+  await ada.use('screenshot');
   const places: number[] = [];
   driver.click = async () => void places.push(strip.y);
   for (const y of [200, 60, 750]) await ada.use('click', { x: 640, y });
@@ -199,6 +200,7 @@ test('a point is clicked only while the window is in front that was there when t
   const ada = hire('Ada');
   await ada.begin();
   const click = () => ada.use('click', { x: 100, y: 40 });
+  expect(await click()).toMatchObject({ code: 'OTHER_WINDOW' }); // its picture is from before the app's start
   await ada.use('screenshot');
   expect(await click()).toEqual({ ok: true });
   await driver.activateWindow('calc'); // the person turns to it

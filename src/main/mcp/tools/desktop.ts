@@ -23,7 +23,7 @@ export interface DesktopControl {
   activeWindow(): DesktopResult<{ window: { id: string } | null }>;
   /** By the agent: the window that its keys are meant for. */
   lookedAt: Map<string, string | null>;
-  /** Whether another window is in front than the one that the agent has looked at last. */
+  /** Whether another window may be in front than when the agent looked last, or it has not looked since the app started. */
   hasTurned(agent: string): Promise<boolean>;
   /** Waits until the person does not type. */
   typingPauses(goesOn: () => boolean): DesktopResult<{ hasWaited: boolean }>;
@@ -114,8 +114,7 @@ export const desktopTools = (kit: ToolKit) => {
             return fail('DESKTOP_FAILED', message);
           }
           const look = desktop.lookedAt.has(pictureOf(ctx)) ? pictureOf(ctx) : agentOf(ctx);
-          // After a restart of the app there is none, and the maestro may go on where it was.
-          if (!desktop.lookedAt.has(look) || (await desktop.hasTurned(look))) {
+          if (await desktop.hasTurned(look)) {
             const message =
               'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: bring yours to the front with desktop_window_activate, or take a new desktop_screenshot and have the point found on it.';
             return fail('OTHER_WINDOW', message);

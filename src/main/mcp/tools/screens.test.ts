@@ -76,7 +76,7 @@ const aDesktop = () => {
   const desktop = {
     lookedAt,
     activeWindow: async () => ({ ok: true, window: { id: user.front } }),
-    hasTurned: async (agent: string) => lookedAt.has(agent) && lookedAt.get(agent) !== user.front,
+    hasTurned: async (agent: string) => lookedAt.get(agent) !== user.front,
     typingPauses: async () => ({ ok: true, hasWaited: await user.types() }),
     click: vi.fn<(...args: unknown[]) => Promise<unknown>>(done),
     activateWindow: async (id: string, { agent }: { agent: string }) => {
