@@ -27,6 +27,17 @@ for x, width, height in ((0, 1000, 1000), (1000, 600, 700)):
     window.show_all()
 Gtk.main()
 `;
+/** GNOME's is in none, but answers on the bus. */
+const GNOME_LOCK = `
+from gi.repository import Gio, GLib
+bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+method = '<method name="GetActive"><arg type="b" direction="out"/></method>'
+known = Gio.DBusNodeInfo.new_for_xml(f'<node><interface name="org.gnome.ScreenSaver">{method}</interface></node>')
+answer = lambda *call: call[-1].return_value(GLib.Variant("(b)", (True,)))
+bus.register_object("/org/gnome/ScreenSaver", known.interfaces[0], answer)
+Gio.bus_own_name_on_connection(bus, "org.gnome.Shell.ScreenShield", 0)
+GLib.MainLoop().run()
+`;
 
 describe.skipIf(lacks('desktop'))('on X11', () => {
   let desktop: Awaited<ReturnType<typeof openDesktop>>;
@@ -165,11 +176,14 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await run('xrandr', '--setmonitor', 'right', '600/150x700/175+1000+0', 'none');
     await service.activateWindow(notesId);
     const press = () => service.press('shift', notesId);
-    expect(await press()).toEqual({ ok: true });
-    const lock = spawn('/usr/bin/python3', ['-I', '-c', LOCK], { env: { ...env, PATH: '/usr/bin:/bin' } });
-    onTestFinished(() => void lock.kill('SIGKILL'));
-    await expect.poll(press, soon).toMatchObject({ message: expect.stringContaining('locked') });
-    expect(await service.activeWindow()).toMatchObject({ window: { id: notesId } });
+    for (const program of [LOCK, GNOME_LOCK]) {
+      await expect.poll(press, soon).toEqual({ ok: true });
+      const lock = spawn('/usr/bin/python3', ['-I', '-c', program], { env: { ...env, PATH: '/usr/bin:/bin' } });
+      onTestFinished(() => void lock.kill('SIGKILL'));
+      await expect.poll(press, soon).toMatchObject({ message: expect.stringContaining('locked') });
+      expect(await service.activeWindow()).toMatchObject({ window: { id: notesId } });
+      lock.kill('SIGKILL');
+    }
   });
 
   test('a screenshot is for this user alone', async () => {

@@ -46,6 +46,8 @@ const MAX_SEARCHES = 20;
 const MAX_MOVES = 10;
 /** So many pixels beside its target, a click still hits the smallest control. */
 const NEAR = 4;
+/** GNOME draws its lock in no window that others could see. Its name on the bus starts no service where there is no GNOME. */
+const GNOME_LOCK = ['--dest=org.gnome.Shell.ScreenShield', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.GetActive'];
 /** With the look after each letter, one takes some 15 ms. */
 const LETTER_MS = 10;
 
@@ -232,7 +234,11 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   /** A text would be tried as the password. */
   async #expectUnlocked(): Promise<void> {
-    if (!(await this.#ask(systemPython(), '-I', WINDOW_SCRIPT))) return;
+    const [covered, shielded] = await Promise.all([
+      this.#ask(systemPython(), '-I', WINDOW_SCRIPT),
+      this.#ask('dbus-send', '--session', '--print-reply=literal', ...GNOME_LOCK),
+    ]);
+    if (!covered && !shielded.includes('true')) return;
     throw new DesktopError(
       'DESKTOP_FAILED',
       'The screen is locked, or covered by a screen saver, so no program can be reached by keys. Move the mouse and try again: a saver without a password then ends, but only the user can unlock the screen.',
