@@ -1,5 +1,5 @@
 import type { ChannelName } from '@halvek/shared/ipc/channels/index';
-import { openSecrets } from '../../runtime/secrets.ts';
+import { keyFileIn, openSecrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { shareAgentLogin } from '../cli/evuAgentLogin.ts';
 import { EvuKeychain } from '../cli/evuKeychain.ts';
@@ -20,6 +20,7 @@ import type { Identity } from './identity.ts';
 import { type AnswerRequest, answerWith } from './ipc/registry.ts';
 import type { MainWindow } from './mainWindow.ts';
 import type { Stops } from './shutdown.ts';
+import { say } from './texts.ts';
 import { wireAssistant } from './wiring/assistant.ts';
 import { wireBots } from './wiring/bots.ts';
 import { wireClis } from './wiring/clis.ts';
@@ -79,7 +80,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
   const secrets = await openSecrets(folder, identity.name).catch((error) => {
-    console.error('[secrets] the keyring does not answer; saved keys stay closed this time:', error);
+    console.error('[secrets] the keyring gives out no key; saved secrets stay closed this time:', error);
     return null;
   });
   const bridgeToken = takeBridgeToken(env);
@@ -302,7 +303,11 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     ...skills.handlers,
     ...plugins.handlers,
     ...integrations.handlers,
-    'app:startProblems': () => [...repository.problems(), ...companion.problems()],
+    'app:startProblems': () => [
+      ...(secrets ? [] : [say('noKey', { file: keyFileIn(folder) })]),
+      ...repository.problems(),
+      ...companion.problems(),
+    ],
     ...images.handlers,
     ...bots.handlers,
     ...schedules.handlers,

@@ -9,7 +9,7 @@ export const common = {
   unsaved:
     'Changes cannot be saved; the disk may be full. Free some space and keep the app open: it tries again by itself.',
   unsavedSecrets:
-    'Your keyring is locked: new keys and tokens last only until the app closes. Unlock it, start Halvek Evu again, and enter them once more.',
+    'Your keyring has not given out its key: new keys and tokens last only until the app closes. Unlock it, start Halvek Evu again, and enter them once more.',
   session: 'session',
   mission: 'mission',
   in: 'in',

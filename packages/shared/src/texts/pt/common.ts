@@ -12,7 +12,7 @@ export const common: Translation<typeof en> = {
   unsaved:
     'Não foi possível salvar as mudanças; talvez o disco esteja cheio. Libere espaço e deixe o app aberto: ele tenta de novo sozinho.',
   unsavedSecrets:
-    'Seu chaveiro está bloqueado: chaves e tokens novos duram só até o app fechar. Desbloqueie-o, abra o Halvek Evu de novo e informe-os outra vez.',
+    'Seu chaveiro não entregou a chave do app: chaves e tokens novos duram só até o app fechar. Desbloqueie-o, abra o Halvek Evu de novo e informe-os outra vez.',
   session: 'sessão',
   mission: 'missão',
   in: 'entrada',
