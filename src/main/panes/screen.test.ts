@@ -21,3 +21,18 @@ test('an emulator is told no greater count than its size, however it is written'
   await new Promise<void>((resolve) => terminal.write(printed, resolve));
   expect(told).toEqual(['b', 20, 'I', 20, 'Z', 20, 'L', 5, 'M', 5, 'S', 5, 'T', 3, 'L', 0]);
 });
+
+test('orders to scroll leave room for others, and a picture taken meanwhile is whole', async () => {
+  const screen = new Screen({ cols: 80, rows: 24 });
+  const link = `\x1b]8;;https://a.example/${'x'.repeat(3000)}\x1b\\`;
+  screen.write(`${'\x1b[99S'.repeat(2000) + link}end`);
+  const pictures: string[] = [];
+  while (screen.rows()[0] !== 'end') {
+    if (pictures.length < 5) pictures.push(screen.picture());
+    await new Promise(setImmediate);
+  }
+  expect(pictures).toHaveLength(5);
+  const drawn = new Screen({ cols: 80, rows: 24 });
+  drawn.write(pictures.at(-1)!);
+  await vi.waitFor(() => expect(drawn.rows()[0]).toBe('end'), 10_000);
+});

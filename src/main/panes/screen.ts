@@ -24,6 +24,24 @@ const KEPT_LINES = 1000;
 const MOST_UNREAD = 8_000_000;
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?|[()])?$/;
+/**
+ * The emulator looks at the clock only after a whole piece of text: orders to scroll, printed by the 64 KB, held every key
+ * press back for a second. Of these, a piece this long takes 20 ms, of words 0.1.
+ */
+const PIECE_LENGTH = 1000;
+/** A piece ends before one of these, never within a sequence. */
+// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
+const SEQUENCE_START = /\x1b[^\\]|\x9b/g;
+
+const inPieces = (text: string): string[] => {
+  const pieces: string[] = [];
+  for (let from = 0; from < text.length; from += pieces.at(-1)!.length) {
+    SEQUENCE_START.lastIndex = from + PIECE_LENGTH;
+    pieces.push(text.slice(from, SEQUENCE_START.exec(text)?.index));
+  }
+  return pieces;
+};
+
 /** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
 const CURSOR = 25;
 const OTHER_MODES: readonly unknown[] = [CURSOR, 1006];
@@ -69,9 +87,11 @@ export class Screen {
     this.#unfinished = UNFINISHED_SEQUENCE.exec(all.slice(-256))?.[0] ?? '';
     const text = all.slice(0, all.length - this.#unfinished.length);
     if (!text || this.#unreadLength > MOST_UNREAD) return;
-    this.#unread.push(text);
     this.#unreadLength += text.length;
-    this.#emulator.write(text, () => (this.#unreadLength -= this.#unread.shift()!.length));
+    for (const piece of inPieces(text)) {
+      this.#unread.push(piece);
+      this.#emulator.write(piece, () => (this.#unreadLength -= this.#unread.shift()!.length));
+    }
   }
 
   resize(cols: number, rows: number): void {
