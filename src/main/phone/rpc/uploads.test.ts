@@ -19,14 +19,29 @@ test('a mistake that the phone can mend leaves the upload; too many bytes end it
   expect(() => uploads.take(uploadId)).toThrow('not found');
 });
 
-test('three uploads are open at a time, for ten idle minutes', () => {
+test('three uploads are open at a time, for ten idle minutes; one that broke off gives way to a new one', () => {
   vi.useFakeTimers();
   const uploads = new RemoteUploads();
-  const [first] = [1, 2, 3].map(() => uploads.begin(JPEG));
+  const [first, second, third] = [1, 2, 3].map(() => uploads.begin(JPEG));
+  const outcome = (uploadId = '') => {
+    try {
+      return uploads.take(uploadId);
+    } catch (error) {
+      return (error as Error).message;
+    }
+  };
+  vi.advanceTimersByTime(59_999);
+  uploads.chunk({ uploadId: first!, index: 0, data: '_9j_' });
   expect(() => uploads.begin(JPEG)).toThrow('Too many uploads');
-  vi.advanceTimersByTime(600_000);
+  vi.advanceTimersByTime(1);
   uploads.begin(JPEG);
-  expect(() => uploads.take(first!)).toThrow('not found');
+  expect([first, second, third].map(outcome)).toEqual([
+    'upload incomplete (3/6 bytes).',
+    'upload not found or expired.',
+    'upload incomplete (0/6 bytes).',
+  ]);
+  vi.advanceTimersByTime(599_998);
+  expect([first, third].map(outcome)).toEqual(['upload incomplete (3/6 bytes).', 'upload not found or expired.']);
 });
 
 test.each([

@@ -5,6 +5,8 @@ import type { Params, RemoteUploadMime } from '../wire/methods.ts';
 
 const REMOTE_UPLOAD_IDLE_TTL_MS = 600_000;
 const REMOTE_UPLOAD_MAX_SESSIONS_PER_DEVICE = 3;
+/** The phone gives up on a chunk after half of it. If it has lost the upload's id, it can't end it either. */
+const REMOTE_UPLOAD_BROKEN_OFF_MS = 60_000;
 
 /** `head` is the file's first twelve bytes, one character each. */
 const isIsoMedia = (head: string) => head.length === 12 && head.slice(4, 8) === 'ftyp';
@@ -38,7 +40,7 @@ export const sanitizeName = (raw: string, mime: RemoteUploadMime): string => {
 interface Upload extends Params<'upload.begin'> {
   chunks: Buffer[];
   received: number;
-  expiresAt: number;
+  usedAt: number;
 }
 
 /** The files that one phone is sending, chunk by chunk. Sizes and types were checked with the requests' parameters. */
@@ -47,11 +49,9 @@ export class RemoteUploads {
 
   begin(file: Params<'upload.begin'>): string {
     this.#forgetIdle();
-    if (this.#uploads.size >= REMOTE_UPLOAD_MAX_SESSIONS_PER_DEVICE) {
-      throw new RemoteError('BUSY', 'Too many uploads in progress for this device.');
-    }
+    if (this.#uploads.size >= REMOTE_UPLOAD_MAX_SESSIONS_PER_DEVICE) this.#replaceBrokenOff();
     const id = randomUUID();
-    this.#uploads.set(id, { ...file, chunks: [], received: 0, expiresAt: Date.now() + REMOTE_UPLOAD_IDLE_TTL_MS });
+    this.#uploads.set(id, { ...file, chunks: [], received: 0, usedAt: Date.now() });
     return id;
   }
 
@@ -67,7 +67,7 @@ export class RemoteUploads {
     }
     chunks.push(bytes);
     upload.received += bytes.length;
-    upload.expiresAt = Date.now() + REMOTE_UPLOAD_IDLE_TTL_MS;
+    upload.usedAt = Date.now();
   }
 
   /** A complete file, once. */
@@ -89,6 +89,15 @@ export class RemoteUploads {
   }
 
   #forgetIdle(): void {
-    for (const [id, { expiresAt }] of this.#uploads) if (expiresAt <= Date.now()) this.#uploads.delete(id);
+    const latest = Date.now() - REMOTE_UPLOAD_IDLE_TTL_MS;
+    for (const [id, { usedAt }] of this.#uploads) if (usedAt <= latest) this.#uploads.delete(id);
+  }
+
+  #replaceBrokenOff(): void {
+    const [idlest] = [...this.#uploads].sort(([, a], [, b]) => a.usedAt - b.usedAt);
+    if (!idlest || idlest[1].usedAt > Date.now() - REMOTE_UPLOAD_BROKEN_OFF_MS) {
+      throw new RemoteError('BUSY', 'Too many uploads in progress for this device.');
+    }
+    this.#uploads.delete(idlest[0]);
   }
 }
