@@ -35,7 +35,7 @@ test('questions reach the person by notice and on the card', () => {
   board.boardCardAsk('card2', ['Now?'], 'maestro');
   expect(pushed('user:notify')).toMatchObject([
     {
-      message: 'Há 2 perguntas esperando você no card Card. A primeira: Blue? (2 em aberto)',
+      message: 'Há 2 perguntas esperando você no card Card. A primeira: Blue?\n2. Big? (2 em aberto)',
       level: 'warn',
       missionId: 'm1',
       cardId: 'card1',

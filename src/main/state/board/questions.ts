@@ -69,7 +69,10 @@ export const boardQuestions = (
         asked.length === 1
           ? say('oneQuestion', { title, text: first.text })
           : say('questions', { asked: asked.length, title, text: first.text });
-      state.notify(say('withOpenQuestions', { sentence, open: openQuestions(card).length }), 'warn', {
+      // All of them in writing: on the phone, nothing else shows them.
+      const others = asked.slice(1).map(({ text }, at) => `\n${at + 2}. ${text}`);
+      const written = sentence + others.join('');
+      state.notify(say('withOpenQuestions', { sentence: written, open: openQuestions(card).length }), 'warn', {
         missionId,
         cardId,
       });
