@@ -56,7 +56,25 @@ test('a mission is told from its brief to its summary', async () => {
   expect(() => chat.list('m2', 0, 2)).toThrow('Mission "m2" does not exist.');
 });
 
-test('after a restart, what was there before is not told as new', () => {
+test('after a restart, the conversation goes on where it was, and ends with its mission', async () => {
+  const { state, chat, all } = await chatting();
+  await chat.sendUserMessage('m1', 'Which colour?', [{ id: 'u1', path: '/a', name: 'a', size: 1, mime: 'text/plain' }]);
+  state.missions.pauseMission('m1');
+  const before = all();
+  expect(before).toHaveLength(4);
+  const restarted = new MissionChatService(state, { now: () => 0 }); // its clock was set back
+  restarted.handleBroadcast('mission:update', state.get().missions[0]!);
+  expect(restarted.list('m1', 0, 100)).toEqual(before);
+  restarted.appendMaestroSay('m1', 'Blue');
+  Object.assign(state.get().missions[0]!, { status: 'running' }); // as the next start finds it changed
+  const texts = new MissionChatService(state).list('m1', before.at(-1)!.at, 9).map(({ text }) => text);
+  expect(texts).toEqual(['Blue', 'Mission is now running.']);
+  await state.missions.deleteMission('m1');
+  restarted.handleBroadcast('user:notify', { message: 'Late', level: 'info', missionId: 'm1' });
+  expect(state.missionLists.getMissionChat('m1')).toEqual([]);
+});
+
+test('a mission of an earlier version is not told as new after a restart', () => {
   const task = { missionId: 'm1', assignedPaneId: null, status: 'running', result: null, order: 0 } as const;
   const { state, chat } = chattingState({
     missions: [aMission({ status: 'running' }), aMission({ id: 'm2', status: 'done', summary: 'All built.' })],

@@ -5,23 +5,10 @@ import type { Task } from '@halvek/shared/domain/task';
 import type { PushChannel, Pushes, UserNotice } from '@halvek/shared/ipc/pushes';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
 import type { AppState } from '../state/index.ts';
+import type { MissionChatMessage } from '../state/missions/chatMessage.ts';
 import { missionLine, taskLine } from './chatTexts.ts';
 
-type State = Pick<AppState, 'get' | 'missions'>;
-
-/** One line of a mission's conversation, as the phone and the web show it. */
-export interface MissionChatMessage {
-  id: string;
-  missionId: string;
-  at: number;
-  role: 'user' | 'maestro' | 'system';
-  kind: 'message' | 'brief' | 'plan' | 'task' | 'status' | 'summary' | 'notify';
-  text: string;
-  level?: 'info' | 'warn' | 'error';
-  /** Programs read the status here, never in the text. */
-  meta?: { taskId?: string; status?: string; cardId?: string; paneId?: string };
-  attachments?: { id: string; name: string; mime: string; size: number }[];
-}
+type State = Pick<AppState, 'get' | 'missionLists' | 'missions'>;
 
 /** Entries that are kept of each mission. */
 export const RING_MAX = 500;
@@ -33,10 +20,11 @@ interface ChatOptions {
   newId?: () => string;
 }
 
-/** Tells each mission as a conversation, from what the app announces and what the maestro says. Kept in memory only. */
+/** Tells each mission as a conversation, from what the app announces and what the maestro says. */
 export class MissionChatService {
   readonly #state: State;
   readonly #options: ChatOptions;
+  /** Of the missions that were asked for or have news since the start. */
   readonly #rings = new Map<string, MissionChatMessage[]>();
   readonly #knownTasks = new Set<string>();
   /** Titles of new tasks by their ids, until they are told as one plan. */
@@ -70,7 +58,7 @@ export class MissionChatService {
   /** The newest entries after `since`, the oldest first. */
   list(missionId: string, since: number, limit: number): MissionChatMessage[] {
     const brief = briefMessage(this.#requireMission(missionId));
-    return [...brief, ...(this.#rings.get(missionId) ?? [])]
+    return [...brief, ...this.#ring(missionId)]
       .filter(({ at }) => at > since)
       .sort((a, b) => a.at - b.at)
       .slice(-limit);
@@ -108,8 +96,9 @@ export class MissionChatService {
   /** null for what is no part of the conversation, such as the user's own words repeated. */
   appendMaestroSay(missionId: string, said: string): MissionChatMessage | null {
     const text = said.trim();
-    const lastOfUser = this.#rings.get(missionId)?.findLast(({ role }) => role === 'user');
-    if (!text || !this.#state.missions.findMission(missionId) || text === lastOfUser?.text.trim()) return null;
+    if (!text || !this.#state.missions.findMission(missionId)) return null;
+    const lastOfUser = this.#ring(missionId).findLast(({ role }) => role === 'user');
+    if (text === lastOfUser?.text.trim()) return null;
     return this.#append(missionId, { role: 'maestro', kind: 'message', text });
   }
 
@@ -143,9 +132,9 @@ export class MissionChatService {
     this.#append(missionId, { role: 'maestro', kind: 'plan', text });
   }
 
-  #onMissionUpdate(mission: Mission): void {
+  #onMissionUpdate(mission: Readonly<Mission>): void {
     const { id, status } = mission;
-    if (!id || status === (this.#statuses.get(id) ?? 'draft')) return;
+    if (!id || status === (this.#statuses.get(id) ?? lastStatus(this.#ring(id)) ?? 'draft')) return;
     this.#statuses.set(id, status);
     const text = missionLine(mission);
     if (status === 'done') this.#append(id, { role: 'maestro', kind: 'summary', text });
@@ -165,15 +154,31 @@ export class MissionChatService {
 
   #append(missionId: string, entry: Omit<MissionChatMessage, 'id' | 'missionId' | 'at'>): MissionChatMessage {
     const { now = Date.now, newId = randomUUID } = this.#options;
-    const ring = this.#rings.get(missionId) ?? [];
+    const ring = this.#ring(missionId);
     // Readers page by time, so no two entries may share one: an abort writes five within a millisecond.
     const before = ring.at(-1)?.at ?? this.#state.missions.findMission(missionId)?.startedAt ?? 0;
     const message = { id: newId(), missionId, at: Math.max(now(), before + 1), ...entry };
-    this.#rings.set(missionId, ring);
     ring.push(message);
     if (ring.length > RING_MAX) ring.shift();
+    this.#store(message, ring[0]!.at);
     for (const listener of this.#listeners) listener(message);
     return message;
+  }
+
+  #ring(missionId: string): MissionChatMessage[] {
+    let ring = this.#rings.get(missionId);
+    if (!ring) {
+      ring = unlessFailed(() => this.#state.missionLists.getMissionChat(missionId)) ?? [];
+      this.#rings.set(missionId, ring);
+      const mission = this.#state.missions.findMission(missionId);
+      if (mission && ring.length > 0) this.#onMissionUpdate(mission); // the end of the app has paused it
+    }
+    return ring;
+  }
+
+  #store(message: MissionChatMessage, oldest: number): void {
+    if (!this.#state.missions.findMission(message.missionId)) return; // nobody would delete it any more
+    unlessFailed(() => this.#state.missionLists.addMissionChat(message, oldest));
   }
 
   #requireMaestro({ id, status }: Readonly<Mission>): void {
@@ -194,6 +199,22 @@ export class MissionChatService {
 }
 
 const unavailable = (message: string) => new SaasBridgeError(409, 'MAESTRO_UNAVAILABLE', message);
+
+/** The conversation goes on without the disk. What was not written is missing after a restart. */
+const unlessFailed = <T>(access: () => T): T | undefined => {
+  try {
+    return access();
+  } catch (error) {
+    console.error('[chat] the stored conversation of a mission could not be reached:', error);
+    return undefined;
+  }
+};
+
+/** As it was last told. */
+const lastStatus = (ring: readonly MissionChatMessage[]): string | undefined => {
+  const told = ring.findLast(({ kind }) => kind === 'status' || kind === 'summary');
+  return told?.kind === 'summary' ? 'done' : told?.meta?.status;
+};
 
 /** A file that was never uploaded has no id of its own. */
 const listed = (missionId: string, files: readonly Attachment[]) =>

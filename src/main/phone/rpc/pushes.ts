@@ -1,8 +1,8 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
-import type { MissionChatMessage } from '../../missionChat/chat.ts';
 import { stripAnsi } from '../../panes/detect.ts';
 import type { AppState } from '../../state/index.ts';
+import type { MissionChatMessage } from '../../state/missions/chatMessage.ts';
 import { REMOTE_LIMITS } from '../wire/limits.ts';
 import type { PaneSubscription, RemotePeerSession } from './session.ts';
 import { splitChunks, toRemoteMessage, toRemoteSnapshot } from './views.ts';

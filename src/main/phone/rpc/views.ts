@@ -3,8 +3,8 @@ import { columnRole } from '@halvek/shared/domain/columnRole';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
-import type { MissionChatMessage } from '../../missionChat/chat.ts';
 import type { StateView } from '../../state/index.ts';
+import type { MissionChatMessage } from '../../state/missions/chatMessage.ts';
 import { REMOTE_LIMITS } from '../wire/limits.ts';
 import type { RemoteBoard, RemoteMissionMessage, RemoteMissionSummary, RemoteSnapshot } from '../wire/records.ts';
 

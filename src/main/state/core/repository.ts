@@ -5,6 +5,7 @@ import type { BotJourney, BotJourneyEntity } from '@halvek/shared/domain/bot/jou
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import type { ServiceCredentials } from '../settings/credentials.ts';
 import type { StoredReport } from '../inbox/entry.ts';
+import type { MissionChatMessage } from '../missions/chatMessage.ts';
 import type { Said } from '../missions/conversation.ts';
 import type { Dirty } from './domains.ts';
 
@@ -27,6 +28,10 @@ export interface MissionLists {
   /** What its executors and the app have reported to the maestro. */
   getMissionReports(missionId: string): StoredReport[];
   putMissionReports(missionId: string, reports: readonly StoredReport[]): void;
+  /** Its conversation, as the phone and the web show it, from the oldest on. */
+  getMissionChat(missionId: string): MissionChatMessage[];
+  /** Forgets what is older than `oldest`. */
+  addMissionChat(message: MissionChatMessage, oldest: number): void;
   deleteMissionLists(missionId: string): void;
 }
 

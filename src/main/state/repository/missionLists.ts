@@ -1,6 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite';
 import type { z } from 'zod';
 import { StoredReport } from '../inbox/entry.ts';
+import { MissionChatMessage } from '../missions/chatMessage.ts';
 import { Said } from '../missions/conversation.ts';
 import type { MissionLists } from '../core/repository.ts';
 import { parseRow } from './rows.ts';
@@ -24,12 +25,24 @@ const listRows = <Item>(db: DatabaseSync, table: string, item: z.ZodType<Item>) 
 export const createMissionLists = (db: DatabaseSync): MissionLists => {
   const talk = listRows(db, 'mission_talk', Said);
   const reports = listRows(db, 'mission_reports', StoredReport);
+  const addChat = db.prepare('INSERT OR REPLACE INTO mission_chat (mission_id, at, data) VALUES (?, ?, ?)');
+  const dropChat = db.prepare('DELETE FROM mission_chat WHERE mission_id = ? AND at < ?');
   return {
     getMissionTalk: talk.get,
     putMissionTalk: talk.put,
     getMissionReports: reports.get,
     putMissionReports: reports.put,
+    getMissionChat: (missionId) =>
+      db
+        .prepare('SELECT data FROM mission_chat WHERE mission_id = ? ORDER BY at')
+        .all(missionId)
+        .flatMap(({ data }) => parseRow(MissionChatMessage, data) ?? []),
+    addMissionChat(message, oldest) {
+      addChat.run(message.missionId, message.at, JSON.stringify(message));
+      dropChat.run(message.missionId, oldest);
+    },
     deleteMissionLists(missionId) {
+      dropChat.run(missionId, Number.MAX_SAFE_INTEGER);
       talk.delete(missionId);
       reports.delete(missionId);
     },

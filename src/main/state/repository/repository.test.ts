@@ -144,9 +144,13 @@ test('what was said and reported in a mission outlives the app, until the missio
   const reports = [{ ...report, status: 'done' as const, summary: 'Built', createdAt: 1, read: false }];
   open().putMissionTalk('m1', said);
   open().putMissionReports('m1', reports);
-  expect([open().getMissionTalk('m1'), open().getMissionReports('m1')]).toEqual([said, reports]);
+  const line = { missionId: 'm1', role: 'user', kind: 'message', text: 'Stop' } as const;
+  const chat = [1, 2, 3].map((at) => ({ ...line, id: `c${at}`, at }));
+  for (const message of chat) open().addMissionChat(message, 2);
+  const kept = () => [open().getMissionTalk('m1'), open().getMissionReports('m1'), open().getMissionChat('m1')];
+  expect(kept()).toEqual([said, reports, chat.slice(1)]);
   open().deleteMissionLists('m1');
-  expect([open().getMissionTalk('m1'), open().getMissionReports('m1')]).toEqual([[], []]);
+  expect(kept()).toEqual([[], [], []]);
 });
 
 test('a folder that is made for the state, and every file in it, is for its owner alone', () => {

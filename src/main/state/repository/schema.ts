@@ -27,6 +27,9 @@ const TABLES = `
   );
   CREATE TABLE IF NOT EXISTS mission_talk (mission_id TEXT PRIMARY KEY, data TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS mission_reports (mission_id TEXT PRIMARY KEY, data TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS mission_chat (
+    mission_id TEXT NOT NULL, at INTEGER NOT NULL, data TEXT NOT NULL, PRIMARY KEY (mission_id, at)
+  );
   CREATE TABLE IF NOT EXISTS custom_squads (id TEXT PRIMARY KEY, data TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS memory (
     key TEXT PRIMARY KEY, value TEXT NOT NULL, scope TEXT NOT NULL, mission_id TEXT, updated_at INTEGER NOT NULL
