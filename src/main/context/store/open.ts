@@ -1,25 +1,6 @@
-import { chmodSync, closeSync, openSync } from 'node:fs';
-import { DatabaseSync, type DatabaseSyncOptions } from 'node:sqlite';
-import { transaction } from '../../state/repository/schema.ts';
+import type { DatabaseSync } from 'node:sqlite';
+import { openPrivate, transaction } from '../../state/repository/schema.ts';
 import { ADDED_INDEXES, CONTEXT_MIGRATIONS, CONTEXT_SCHEMA_VERSION } from './schema.ts';
-
-export const IN_MEMORY = ':memory:';
-
-/** Opens a file that only its owner can read, as SQLite's side files. When `prepare` fails, it is closed again. */
-export const openPrivate = (path: string, options: DatabaseSyncOptions, prepare: (db: DatabaseSync) => void) => {
-  if (path !== IN_MEMORY) {
-    closeSync(openSync(path, 'a', 0o600));
-    chmodSync(path, 0o600);
-  }
-  const db = new DatabaseSync(path, options);
-  try {
-    prepare(db);
-    return db;
-  } catch (error) {
-    db.close();
-    throw error;
-  }
-};
 
 /** A commit then waits for no disk. A power cut can take the last ones back, but never damages the file. */
 export const WRITE_AHEAD = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL';

@@ -1,8 +1,9 @@
 /** The vectors of all workspaces, in a file of their own beside the store. It only grows. */
+import { IN_MEMORY, openPrivate } from '../../state/repository/schema.ts';
 import { clamp01 } from '../figures.ts';
 import type { ContextVectorHit } from '../search/search.ts';
 import { Connection } from '../store/connection.ts';
-import { IN_MEMORY, openPrivate, WRITE_AHEAD } from '../store/open.ts';
+import { WRITE_AHEAD } from '../store/open.ts';
 import { VECTOR_DIMS } from './embed.ts';
 
 const TABLES = `

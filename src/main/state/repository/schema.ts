@@ -1,6 +1,6 @@
 import { chmodSync, closeSync, mkdirSync, openSync } from 'node:fs';
 import path from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { DatabaseSync, type DatabaseSyncOptions } from 'node:sqlite';
 
 export const STATE_FILE = 'evu.db';
 
@@ -102,20 +102,32 @@ const ADDED_COLUMNS = {
   memory: { workspace_id: 'TEXT' },
 };
 
-/** Opens the state file, and makes it when it is missing. Only its owner can read it, as SQLite's side files. */
-export const openStateFile = (folder: string): DatabaseSync => {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const file = path.join(folder, STATE_FILE);
-  closeSync(openSync(file, 'a', 0o600));
-  chmodSync(file, 0o600); // made by a version that did not care
-  const db = new DatabaseSync(file);
+export const IN_MEMORY = ':memory:';
+
+/** Opens a file that only its owner can read, as SQLite's side files. When `prepare` fails, it is closed again. */
+export const openPrivate = (
+  file: string,
+  options: DatabaseSyncOptions,
+  prepare: (db: DatabaseSync) => void,
+): DatabaseSync => {
+  if (file !== IN_MEMORY) {
+    closeSync(openSync(file, 'a', 0o600));
+    chmodSync(file, 0o600); // made by a version that did not care
+  }
+  const db = new DatabaseSync(file, options);
   try {
-    createTables(db);
+    prepare(db);
     return db;
   } catch (error) {
     db.close();
     throw error;
   }
+};
+
+/** Opens the state file, and makes it when it is missing. */
+export const openStateFile = (folder: string): DatabaseSync => {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return openPrivate(path.join(folder, STATE_FILE), {}, createTables);
 };
 
 export const createTables = (db: DatabaseSync): void => {
