@@ -1,3 +1,4 @@
+import { chmodSync } from 'node:fs';
 import path from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
@@ -8,7 +9,7 @@ import { completeCredentials } from '../settings/credentials.ts';
 import { defaultSnapshot } from '../settings/defaults.ts';
 import { say } from '../texts.ts';
 import { type Damaged, damageReport, keepDamaged } from './damaged.ts';
-import { JSON_FILE, readIfPresent, readState, writeWhole } from './jsonFile.ts';
+import { JSON_FILE, parseBeginning, readIfPresent, readState, writeWhole } from './jsonFile.ts';
 import { loadSnapshot, metaText } from './load.ts';
 import { assertSound, isDamage, rescueStateFile } from './rescue.ts';
 import { parseStored } from './rows.ts';
@@ -85,6 +86,7 @@ const repositoryOn = (
   const writer = new SnapshotWriter(db, texts);
   const serviceCredentials = readCredentials(db, texts, accessKey);
   let damaged: readonly Damaged[] = [];
+  const damagedFiles = rescuedFrom ? [rescuedFrom] : [];
 
   const save = (snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all'): void =>
     transaction(db, () => writer.write(snapshot, serviceCredentials, dirty));
@@ -93,7 +95,8 @@ const repositoryOn = (
   const importJson = (text: string): AppSnapshot => {
     const file = path.join(folder, JSON_FILE);
     const stored = parseStored(text);
-    const { snapshot, damaged: misfits } = readState(stored, texts);
+    if (stored === undefined) damagedFiles.push(file);
+    const { snapshot, damaged: misfits } = readState(stored ?? parseBeginning(text), texts);
     damaged = misfits;
     transaction(db, () => {
       keepDamaged(db, texts, misfits, now());
@@ -101,6 +104,7 @@ const repositoryOn = (
     });
     console.warn('[state] migrado de state.json para evu.db');
     try {
+      if (stored === undefined) chmodSync(file, 0o600); // it stays as it is, with all secrets in it
       const sealed = sealClearSecrets(stored, texts);
       if (sealed) writeWhole(file, sealed);
     } catch (error) {
@@ -122,7 +126,7 @@ const repositoryOn = (
   return {
     db,
     problems: () => [
-      ...(rescuedFrom ? [say('stateRescued', { file: rescuedFrom })] : []),
+      ...damagedFiles.map((file) => say('stateRescued', { file })),
       ...damageReport(damaged, path.join(folder, STATE_FILE)),
     ],
     serviceCredentials,

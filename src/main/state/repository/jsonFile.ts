@@ -52,6 +52,21 @@ export const readState = (stored: unknown, texts: SealedTexts): { snapshot: AppS
   };
 };
 
+/** What a state that was cut short says up to its last whole record. */
+export const parseBeginning = (text: string): unknown => {
+  const open: string[] = [];
+  let [isQuoted, end, closing] = [false, 0, ''];
+  for (const { 0: mark, index } of text.matchAll(/\\.|["{}[\],]/gs)) {
+    if (mark === '"') isQuoted = !isQuoted;
+    if (isQuoted) continue;
+    if (mark === '{') open.unshift('}');
+    else if (mark === '[') open.unshift(']');
+    else if (mark === '}' || mark === ']') open.shift();
+    else if (mark === ',' && open.length <= 2) [end, closing] = [index, open.join('')]; // further in, it divides a record
+  }
+  return parseStored(text.slice(0, end) + closing);
+};
+
 /** Undefined when there is no such file. Any other failure is passed on: the file must not count as empty. */
 export const readIfPresent = (file: string): string | undefined => {
   try {
@@ -83,7 +98,7 @@ export class JsonFileRepository implements StateRepository {
     const text = readIfPresent(this.#file);
     if (text === undefined) return defaultSnapshot();
     const stored = parseStored(text);
-    const { snapshot, damaged } = readState(stored, this.#texts);
+    const { snapshot, damaged } = readState(stored ?? parseBeginning(text), this.#texts);
     if (stored === undefined || damaged.length > 0) {
       const copy = `${this.#file}.damaged`;
       console.error(`[state] some of ${this.#file} could not be read; a copy is kept as ${copy}`);

@@ -296,11 +296,28 @@ test('an old state.json is taken over once, without its invalid entries, and the
   expect(await open().load()).toEqual(snapshot);
 });
 
-test('a state.json that is no JSON counts as empty and stays as it is', async () => {
-  writeFileSync(path.join(folder, 'state.json'), '{"missions":');
-  expect(await open().load()).toEqual(defaultSnapshot());
-  expect(readFileSync(path.join(folder, 'state.json'), 'utf8')).toBe('{"missions":');
-});
+test.each([
+  ['in a record', (text: string) => text.slice(0, text.indexOf('"m2"') + 9), ['m1']],
+  ['to nothing but zeros', (text: string) => '\0'.repeat(text.length), []],
+])(
+  'an old state.json that was cut short %s stays as it is; its whole records go on, and the person hears of it',
+  async (_, harm, kept) => {
+    const file = path.join(folder, 'state.json');
+    const missions = ['m1', 'm2', 'm3'].map((id) => aMission({ id, name: `"[{,}]\\" ${id}` }));
+    const cut = harm(JSON.stringify(snapshotWith({ workspaces: [aWorkspace()], missions }), null, 2));
+    writeFileSync(file, cut, { mode: 0o644 });
+    const repo = open();
+    const snapshot = await repo.load();
+    expect(snapshot.missions).toEqual(missions.filter(({ id }) => kept.includes(id)));
+    expect(snapshot.workspaces).toHaveLength(kept.length);
+    expect(repo.problems()).toEqual([expect.stringContaining(`kept as ${file}`)]);
+    expect(readFileSync(file, 'utf8')).toBe(cut);
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    const next = open();
+    expect(await next.load()).toEqual(snapshot);
+    expect(next.problems()).toEqual([]);
+  },
+);
 
 test('the readable file for development keeps the state, sealed too, and a copy of what it cannot read', async () => {
   const repo = () => new JsonFileRepository(folder, new SealedTexts(secrets));
