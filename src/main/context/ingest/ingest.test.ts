@@ -100,6 +100,19 @@ test('memory items are fresh when they are new, and go when they are forgotten',
   expect(store.getBlocks('w', null)).toMatchObject([{ value: '' }]);
 });
 
+test('the many facts of a cloned project are learned in steps, between which the app does other things', async () => {
+  const { hooks, store } = learning(() => Promise.reject(new Error('no repository')));
+  const items = Array.from({ length: 2000 }, (_, at) => `Fact ${at}`);
+  const tree = { updatedAt: null, sections: [{ name: 'Stack', items, archived: [] }], raw: '' };
+  hooks.onProjectMemoryChanged({ ...here, workspacePath: '/none', tree });
+  const seen = new Set<number>();
+  const timer = setInterval(() => seen.add(store.listFacts({ workspaceId: 'w', limit: 0 }).total), 1);
+  await hooks.flush();
+  clearInterval(timer);
+  expect(store.listFacts({ workspaceId: 'w', limit: 0 }).total).toBe(2000);
+  expect(seen.size).toBeGreaterThan(2);
+});
+
 test('what a person has pinned or struck out in the memory stays so, until its words change', async () => {
   const { hooks, store, facts } = learning();
   const remember = (items: string[], archived: string[] = []) => {

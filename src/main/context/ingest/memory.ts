@@ -5,6 +5,7 @@ import { cutText } from '@halvek/shared/values';
 import { newFact } from '../records.ts';
 import { type Hooks, type Ingestion, MAX_STATEMENT, MAX_SUBJECT, replaceFact } from './ingestion.ts';
 import { extractPathsFromText } from './paths.ts';
+import { createPauses } from './queue.ts';
 
 const BLOCK_LABEL_BY_SECTION: Record<string, ContextBlockLabel> = {
   Stack: 'project:stack',
@@ -60,18 +61,16 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
       ),
     );
     const added = new Map(items);
-    for (const { id, sourceRef, statement } of store.findFacts({
-      workspaceId,
-      kind: 'memory_item',
-      pinnedFirst: true,
-      limit: 5000,
-    })) {
+    const pause = createPauses(); // a cloned project may bring thousands
+    for (const { id, sourceRef, statement } of store.statementsOf(workspaceId, 'memory_item')) {
       const isFirst = added.delete(keyOf(sourceRef, statement));
       if (!isFirst) store.supersedeFact(id, id, at);
+      await pause();
     }
     const paths = [...new Set([...added.values()].flatMap(({ text }) => extractPathsFromText(text)))];
     const hashes = await versions.seenAnywhere(workspaceId, workspacePath, paths);
     for (const { text, ...item } of added.values()) {
+      await pause();
       const [before] = store
         .factsSaying(workspaceId, 'memory_item', item.statement)
         .filter(({ sourceRef }) => sourceRef === item.sourceRef);

@@ -1,6 +1,16 @@
 import { setImmediate as yieldToLoop } from 'node:timers/promises';
 
-const DRAIN_SLICE_MS = 20;
+const SLICE_MS = 20;
+
+/** To be awaited between the steps of long work: now and then, it lets the event loop turn. */
+export const createPauses = (): (() => Promise<void>) => {
+  let sliceStart = performance.now();
+  return async () => {
+    if (performance.now() - sliceStart < SLICE_MS) return;
+    await yieldToLoop();
+    sliceStart = performance.now();
+  };
+};
 
 /** Runs tasks one after the other, so that what is written keeps the order of the events. */
 export const createQueue = (onFailure: (error: unknown) => void, afterEach: () => void) => {
@@ -8,14 +18,12 @@ export const createQueue = (onFailure: (error: unknown) => void, afterEach: () =
   let running: Promise<void> | null = null;
 
   const drain = async () => {
-    let sliceStart = performance.now();
+    const pause = createPauses();
     // A task keeps its place while it runs: one that it adds then starts no second drain.
     for (; tasks.length > 0; tasks.shift()) {
       await Promise.try(tasks[0]!).catch(onFailure);
       afterEach();
-      if (performance.now() - sliceStart < DRAIN_SLICE_MS) continue;
-      await yieldToLoop();
-      sliceStart = performance.now();
+      await pause();
     }
   };
 

@@ -67,6 +67,17 @@ export const factStore = (file: Connection) => {
       return { facts: findFacts(filter), total };
     },
 
+    /** All that holds of a kind, pinned facts first. There may be thousands, so only what tells them apart. */
+    statementsOf: (workspaceId: string, kind: ContextFactKind) =>
+      file.read([], () =>
+        file.all<Pick<Row, 'id' | 'sourceRef' | 'statement'>>(
+          `SELECT ${columnsOf('id sourceRef statement')} FROM ctx_facts
+           WHERE workspace_id = ? AND kind = ? AND invalid_at IS NULL ORDER BY pinned DESC, updated_at DESC, id`,
+          workspaceId,
+          kind,
+        ),
+      ),
+
     getFact: (id: string) => file.read(null, () => byId(id)),
 
     /** The latest valid fact of a key. With `missionId`, only among those of just that mission, or of none. */

@@ -176,4 +176,5 @@ export const CONTEXT_SCHEMA_VERSION = CONTEXT_MIGRATIONS.length;
 export const ADDED_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_ctx_facts_struck_out ON ctx_facts (workspace_id, kind, updated_at DESC, id)
     WHERE invalid_at IS NOT NULL AND superseded_by IS NULL;
+  CREATE INDEX IF NOT EXISTS idx_ctx_facts_statement ON ctx_facts (statement, workspace_id, kind);
 `;

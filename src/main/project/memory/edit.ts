@@ -30,8 +30,9 @@ export const writeSections = (text: string, sections: Sections, now: Date): stri
   };
 
   const before = parseSections(text);
+  const linesOf = Map.groupBy(known, ({ section }) => section);
   for (const [name, after] of sections) {
-    const own = known.filter(({ section }) => section === name);
+    const own = linesOf.get(name) ?? [];
     const items = (tier: 'recent' | 'archived') => own.filter((line) => line.is === 'item' && line.tier === tier);
     const size = ({ recent, archived } = before.get(name) ?? NO_LINES) => recent.length + archived.length;
     const heading = own.findLast(({ is }) => is === 'heading');

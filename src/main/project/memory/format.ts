@@ -3,6 +3,9 @@ import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { cutText } from '@halvek/shared/values';
 
 export const MEMORY_PATH = '.evu/memory/PROJECT.md';
+/** Agents write some kilobytes, and read all that is archived at the start of each mission. */
+export const MAX_FILE_BYTES = 512 * 1024;
+const MAX_LINES = 10_000;
 export const MEMORY_SECTIONS = ['Stack', 'Architecture', 'Conventions', 'Decisions', 'Pitfalls', 'Glossary'] as const;
 type MemorySection = (typeof MEMORY_SECTIONS)[number];
 
@@ -16,6 +19,10 @@ const LEGACY_SECTIONS = new Map<string, MemorySection>([
   ['Armadilhas', 'Pitfalls'],
   ['Glossário', 'Glossary'],
 ]);
+
+/** A cloned project may hold anything: to read millions of short lines, the app would stand still for seconds. */
+export const isTooLarge = (text: string): boolean =>
+  Buffer.byteLength(text) > MAX_FILE_BYTES || text.split('\n', MAX_LINES + 1).length > MAX_LINES;
 
 /** The lines of a section, with their markers: recent ones, which are pruned, and archived ones, which never are. */
 type SectionLines = { recent: string[]; archived: string[] };

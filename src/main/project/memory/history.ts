@@ -1,10 +1,16 @@
 /** The earlier versions of a project's memory, from the project's own git history. */
+import { setImmediate as pause } from 'node:timers/promises';
 import type { ProjectMemoryCommit, ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { lookWithGit } from '../git.ts';
-import { MEMORY_PATH, toTree } from './format.ts';
+import { isTooLarge, MAX_FILE_BYTES, MEMORY_PATH, toTree } from './format.ts';
 
 /** Commits and merges among which the versions are searched: the whole of a long history would take minutes. */
 const LOOKED_THROUGH = 2000;
+
+/** Characters: more than the default number of versions have together. */
+const MAX_OUTPUT = 50 * MAX_FILE_BYTES;
+
+const treeOf = (text = ''): ProjectMemoryTree => toTree(isTooLarge(text) ? '' : text);
 
 export class ProjectMemoryHistoryService {
   readonly #workspace: string;
@@ -25,17 +31,20 @@ export class ProjectMemoryHistoryService {
     });
     versions.splice(limit);
     const texts = await this.#read(versions.flatMap(({ blob, commit }) => (blob ? [[blob, commit.hash]] : [])));
-    return versions.map(({ blob, commit }) => {
-      const { sections } = toTree((blob && texts.get(blob)) ?? '');
+    const commits: ProjectMemoryCommit[] = [];
+    for (const { blob, commit } of versions) {
+      const { sections } = treeOf(texts.get(blob ?? ''));
       const itemsCount = sections.reduce((sum, { items, archived }) => sum + items.length + archived.length, 0);
-      return { ...commit, sectionsCount: sections.length, itemsCount };
-    });
+      commits.push({ ...commit, sectionsCount: sections.length, itemsCount });
+      await pause(); // all of them at once could take half a second
+    }
+    return commits;
   }
 
   async readAt(hash: string): Promise<ProjectMemoryTree> {
     if (hash.startsWith('-')) return toTree(''); // git would take it for an option
     // "./" counts from the workspace, which may be a subfolder of the repository.
-    return toTree(await this.#git('show', `${hash}:./${MEMORY_PATH}`));
+    return treeOf(await this.#git('show', `${hash}:./${MEMORY_PATH}`));
   }
 
   /** All in one run of git: 50 runs take seconds on a busy machine. Behind each blob its commit is shown, as a NUL. */
@@ -46,6 +55,6 @@ export class ProjectMemoryHistoryService {
   }
 
   #git(...args: string[]): Promise<string> {
-    return lookWithGit(this.#workspace, args).catch(() => '');
+    return lookWithGit(this.#workspace, args, { maxOutput: MAX_OUTPUT }).catch(() => '');
   }
 }

@@ -131,6 +131,11 @@ test.each([
   ['a link to an endless file', (path: string) => symlinkSync('/dev/zero', path), 'is not a file of the project'],
   ['a link to a private file', (path: string) => symlinkSync('/etc/passwd', path), 'is not a file of the project'],
   ['a huge file', (path: string) => (writeFileSync(path, ''), truncateSync(path, 3e9)), 'is too large'],
+  [
+    'a file of endless short lines',
+    (path: string) => writeFileSync(path, `## Stack${'\na'.repeat(1e5)}`),
+    'is too large',
+  ],
 ])('%s in a cloned project is no memory', async (_, make, message) => {
   const { root } = testRepository();
   mkdirSync(join(root, '.evu/memory'), { recursive: true });
@@ -138,6 +143,17 @@ test.each([
   const memory = new ProjectMemoryService(root);
   expect(await memory.read()).toBe('');
   await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow(message);
+});
+
+test('a memory takes no more than can be read again', async () => {
+  const { root, write } = testRepository();
+  write('.evu/memory/PROJECT.md', `## Stack${'\n- a'.repeat(9_990)}\n`);
+  const memory = new ProjectMemoryService(root);
+  await memory.archive({ section: 'Stack', content: 'Node' });
+  await expect(memory.archive({ section: 'Stack', content: [...Array(20).keys()].join('\n') })).rejects.toThrow(
+    'too large',
+  );
+  expect((await memory.readTree()).sections).toMatchObject([{ archived: ['Node'] }]);
 });
 
 test('a heading of nothing but blanks takes no time', { timeout: 20_000 }, async () => {

@@ -8,6 +8,8 @@ import { writeSections } from './edit.ts';
 import {
   factKey,
   isListItem,
+  isTooLarge,
+  MAX_FILE_BYTES,
   MEMORY_PATH,
   parseSections,
   sectionOf,
@@ -18,8 +20,6 @@ import {
 } from './format.ts';
 
 export const MAX_RECENT_SECTION_CHARS = 20_000;
-/** Agents write some kilobytes. A cloned project may hold anything. */
-const MAX_FILE_BYTES = 10 * 1024 * 1024;
 
 type Listener = (tree: ProjectMemoryTree) => void;
 type Entry = { section: string; content: string };
@@ -74,9 +74,11 @@ export class ProjectMemoryService {
     return this.#change((sections) => {
       const target = sectionOf(sections, section);
       const archived = new Set(target.archived.map(factKey));
-      for (const item of toItems(content)) {
+      const items = toItems(content);
+      const moved = new Set(items.map(factKey));
+      target.recent = target.recent.filter((line) => !moved.has(factKey(line)));
+      for (const item of items) {
         const key = factKey(item);
-        target.recent = target.recent.filter((line) => factKey(line) !== key);
         if (!archived.has(key)) target.archived.push(item);
         archived.add(key);
       }
@@ -101,15 +103,19 @@ export class ProjectMemoryService {
       if (!info.isFile() || !(await isWithin(this.#workspace, this.#file))) {
         throw new Error(`${this.#file} is not a file of the project. Remove it, then try again.`);
       }
-      if (info.size > MAX_FILE_BYTES) {
-        throw new Error(`${this.#file} is too large for a project's memory. Shorten or remove it, then try again.`);
-      }
-      return await readFile(this.#file, 'utf8');
+      if (info.size > MAX_FILE_BYTES) throw this.#tooLarge();
+      const text = await readFile(this.#file, 'utf8');
+      if (isTooLarge(text)) throw this.#tooLarge();
+      return text;
     } catch (error) {
       // Any other failure must not look like an empty memory: the next write would replace the file.
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
       throw error;
     }
+  }
+
+  #tooLarge(): Error {
+    return new Error(`${this.#file} is too large for a project's memory. Shorten or remove it, then try again.`);
   }
 
   #change<Result extends { ok: true; removed?: number }>(change: (sections: Sections) => Result): Promise<Result> {
@@ -123,6 +129,7 @@ export class ProjectMemoryService {
   }
 
   async #write(text: string): Promise<void> {
+    if (isTooLarge(text)) throw this.#tooLarge(); // or it could not be read any more
     const temporary = join(await folderWithin(this.#workspace, '.evu', 'memory'), 'PROJECT.md.tmp');
     await rm(temporary, { force: true });
     await writeFile(temporary, text, { flag: 'wx' }); // never through a link that lies there
