@@ -125,12 +125,16 @@ const STOPS = [
   ...REFUSED_LOGIN.map((notice) => ({ notice, lines: 20 })), // Gemini CLI prints 16 below it
 ];
 
+/** The words go on behind it, or are quoted. Claude Code itself ends there, or adds an error behind a dot. */
+const QUOTED_LOGIN = /Please run \/login(?:["”’`,;:!?)]|\.? +[\p{L}\p{N}"“‘`(])|["“‘`][\p{L} ]+· Please run \/login/iu;
+
 /**
- * Agents write of such limits too, as when the program that they build has one. A CLI's own notice begins its row, or has
- * the mark of Codex's errors, which can say more before it.
+ * Agents write of such limits and logins too, as when the program that they build has one. A CLI's own notice of a limit
+ * begins its row, or has the mark of Codex's errors, which can say more before it.
  */
-export const quotesLimit = (row: string): boolean =>
-  !/^\s*■/.test(row) && /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0));
+export const quotesNotice = (row: string): boolean =>
+  QUOTED_LOGIN.test(row) ||
+  (!/^\s*■/.test(row) && /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0)));
 
 /** Claude Code goes on by itself when a limit is reset: what it says then is below the notice. Until then, it says so too. */
 export const isClaudesWord = (row: string): boolean => /^●\s*(?!Usage limit)\S/.test(row);

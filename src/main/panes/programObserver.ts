@@ -25,7 +25,7 @@ import {
   looksLikeAgentIdle,
   looksLikeShellPrompt,
   printedMenu,
-  quotesLimit,
+  quotesNotice,
 } from './detect.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
@@ -309,7 +309,7 @@ export class ProgramObserver {
     const said = saidSincePrompt(this.rows());
     const paragraphs = said
       .slice(Math.max(0, said.findLastIndex(isClaudesWord)))
-      .filter((row) => !quotesLimit(row))
+      .filter((row) => !quotesNotice(row))
       .join('\n')
       .split(/\n{2,}/);
     return paragraphs.map((text) => detectUsageLimit(text.split('\n'))).findLast(Boolean) ?? null;

@@ -132,12 +132,21 @@ test('a used-up limit is read from the screen, until it is answered', async () =
   expect(session.pending).toMatchObject({ kind: 'text' });
 });
 
-test('an agent that writes of a limit has not reached its own', () => {
+test('an agent that writes of a limit or a login has not met its own', () => {
   const { session, print } = withScreen('claude');
   const answer = (text: string) => print(`\x1b[2J\x1b[9H❯ Go\x1b[10H● ${text}\x1b[22H────\x1b[23H❯ `);
-  answer('The banner now says “You’ve reached your limit. Upgrade to go on.”');
-  expect(session.pending).toBeNull();
+  for (const others of [
+    'The banner now says “You’ve reached your limit. Upgrade to go on.”',
+    'Without a token it prints Not logged in · Please run /login and ends.',
+    'It now says "Not logged in · Please run /login"',
+  ]) {
+    answer(others);
+    expect(session.pending).toBeNull();
+  }
   for (const own of [
+    'Not logged in · Please run /login',
+    'Please run /login · API Error: 401 {"type":"error"}',
+    'API Error: 401 {"type":"error","request_id":"req_1"} · Please run /login',
     'You’ve reached your limit. Upgrade to go on.',
     '\r■ Usage limit reached. You’ve reached your limit.',
   ]) {
