@@ -221,6 +221,14 @@ test('a page that computes for long is asked whether it holds text, and goes on'
   await expect.poll(() => panes.annotateState(id).title).toBe('Done');
 });
 
+test('of an endless title, a window and an agent get the beginning', async () => {
+  const id = await open('/shop');
+  onTestFinished(() => panes.close(id));
+  await inPage(id, `void (document.title = 'x'.repeat(5e6))`);
+  await expect.poll(() => panes.annotateState(id).title).toBe('x'.repeat(300));
+  expect(await panes.read(id)).toMatchObject({ title: 'x'.repeat(300) });
+});
+
 test('a page waits for the person, but never an agent for the page', async () => {
   const id = await open('/asks');
   const title = () => expect.poll(() => panes.annotateState(id).title);

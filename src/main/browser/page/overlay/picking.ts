@@ -60,7 +60,7 @@ export const picking = (drawing: Drawing, describe: Describe, prefix: string) =>
       kind: element ? 'element' : 'region',
       comment,
       pageUrl: location.href,
-      pageTitle: document.title ?? '',
+      pageTitle: String(document.title).slice(0, 300),
       point: picked.point,
       rect: element ? boxOf(element) : picked.rect,
       scroll: { x: scrollX, y: scrollY },
