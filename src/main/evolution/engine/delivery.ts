@@ -1,6 +1,19 @@
+import type { AgentVersion } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionContext } from '../contract.ts';
 import { genomeFromAgent } from '../genome/identity.ts';
 import { deliveryBlock } from '../genome/profile.ts';
+
+/** Without the promotions that a rollback has undone: each would still tell the agent to do what was taken back. */
+const lessonsFor = ({ repo }: EvolutionContext, active: AgentVersion) => {
+  const inForce = new Set<string>();
+  for (let version: AgentVersion | null = active; version && !inForce.has(version.id);) {
+    inForce.add(version.id);
+    version = version.parentVersionId ? repo.getVersion(version.parentVersionId) : null;
+  }
+  return repo
+    .listMemories(active.agentId)
+    .filter(({ result, toVersionId }) => result !== 'promoted' || inForce.has(toVersionId));
+};
 
 /**
  * The profile that goes before the maestro's first message to a pane. `commit` is due once the pane has taken that, also
@@ -12,7 +25,7 @@ export const overlayForPane = (context: EvolutionContext, paneId: string) => {
   if (!settings().enabled || !agent || repo.deliveredVersionOf(paneId)) return null;
   const version = lineages.activeVersion(agent.id);
   if (!version) return null;
-  const memories = repo.listMemories(agent.id);
+  const memories = lessonsFor(context, version);
   return {
     text: deliveryBlock({ agentName: agent.name, version, catalogGenome: genomeFromAgent(agent), memories }),
     hasRole: version.genome.systemPrompt.trim() !== agent.systemPrompt.trim(),

@@ -226,7 +226,7 @@ test('a promotion that cannot be written whole changes nothing, and can be tried
   expect([active(), world.notices.map(({ kind }) => kind)]).toEqual(['v1.1', ['candidate', 'event', 'lineage']]);
 });
 
-test('a new pane is told the promoted version once, and after a rollback only the lessons', async () => {
+test('a new pane is told the promoted version once, and after a rollback only why', async () => {
   const { analyse, promote, rollBack, openPane, service, world, last, repo } = await setUp();
   const told = (paneId = openPane().id) => {
     const overlay = service.engine!.overlayForPane(paneId);
@@ -241,7 +241,7 @@ test('a new pane is told the promoted version once, and after a rollback only th
   expect([told(early), told(late)]).toEqual([null, null]);
 
   rollBack();
-  expect(told()).toMatch(/^\[AGENT PROFILE — Piloto v1\.0,.*\n\nLessons.*\n- \[rolled_back\] Too slow\n- \[promoted\]/);
+  expect(told()).toMatch(/^\[AGENT PROFILE — Piloto v1\.0,.*\n\nLessons.*\n- \[rolled_back\] Too slow\n\n\[END/);
   expect(world.projectNotes).toEqual([
     expect.stringMatching(
       /^w1 Decisions \[evolution\] Piloto v1\.1 promoted over v1\.0: v1\.1 is meant to fix "3 of 5 /,
