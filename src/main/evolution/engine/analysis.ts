@@ -23,12 +23,10 @@ import { isKnown, wholePercent } from '../judgement/numbers.ts';
 import { detectPatterns } from '../judgement/patterns.ts';
 import { about } from '../service/ledger.ts';
 import type { EngineContext } from './contract.ts';
-import { citationsOf, evidenceOf, successMetricsOf } from './hypothesis.ts';
+import { citationsOf, evidenceOf, lessonsOf, successMetricsOf } from './hypothesis.ts';
 import { assertEnabled } from './jobs.ts';
 import { recordOpportunity, scanSquad } from './scan.ts';
 import { benchmarkAndDecide } from './trial.ts';
-
-const MAX_LESSONS = 10;
 
 const refusalOf = (
   { repo, jobs, now }: EngineContext,
@@ -151,7 +149,7 @@ const analyse = async (context: EngineContext, agentId: string, note: string | n
     baseGenome: active.genome,
     pattern,
     evidence: evidenceOf(context, pattern),
-    lessons: repo.listMemories(agentId).slice(-MAX_LESSONS),
+    lessons: lessonsOf(context, agentId),
     editableFields: EDITABLE_FIELDS,
     knownSkills,
     note,

@@ -191,9 +191,13 @@ test('a benchmark that the end of the app has cut off is ended at the next start
 });
 
 test('a proposal that was turned down comes back only after new work, each time', async () => {
-  const { analyse, work, service } = await setUp({}, BREAKS);
+  const { analyse, work, service, model } = await setUp({}, BREAKS);
   await analyse();
   expect(await analyse()).toBe('The proposal is v1.1 again, rejected before; it needs 5 new executions (has 0).');
+  const told = model.fake.calls.findLast(({ kind }) => kind === 'propose')!.request;
+  expect(told).toMatchObject({
+    lessons: [{ lesson: expect.stringMatching(/^Blocked .* \(the idea was: Piloto keeps/) }],
+  });
   await work();
   expect(await analyse()).toMatch(/^Candidate rejected/);
   expect(await analyse()).toBe('The proposal is v1.2 again, rejected before; it needs 5 new executions (has 0).');

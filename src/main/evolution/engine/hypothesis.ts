@@ -5,6 +5,7 @@ import type { EvolutionContext } from '../contract.ts';
 import type { FailurePattern } from '../judgement/patterns.ts';
 
 const MAX_EVIDENCE = 10;
+const MAX_LESSONS = 10;
 
 const MEASURED_BY: Record<FailurePattern['kind'] | 'qa_rejected', EvolutionMetricKey[]> = {
   qa_rework: ['qaFailures', 'reworkRate', 'qualityScore'],
@@ -44,3 +45,14 @@ export const evidenceOf = ({ repo, taskOf }: EvolutionContext, pattern: FailureP
       durationMs,
       task: cardId ? taskOf(cardId) : null,
     }));
+
+/** Oldest first. Whoever turns an idea down says why, but not what: without the idea, the model would propose it again. */
+export const lessonsOf = ({ repo }: EvolutionContext, agentId: string) =>
+  repo
+    .listMemories(agentId)
+    .slice(-MAX_LESSONS)
+    .map(({ result, lesson, candidateId }) => {
+      const candidate = result !== 'promoted' && candidateId ? repo.getCandidate(candidateId) : null;
+      const idea = candidate && repo.getHypothesis(candidate.hypothesisId)?.hypothesis;
+      return { result, lesson: idea ? `${lesson} (the idea was: ${idea})` : lesson };
+    });
