@@ -140,6 +140,8 @@ test("a card that names no files has them from its text, with what earlier missi
   store.insertFact(aFact({ statement: 'Round at the end', ...on('src/tax.ts') }));
   const rule = { kind: 'memory_item', source: 'project_md', sourceRef: 'memory:Conventions' } as const;
   store.insertFact(aFact({ ...rule, subject: 'Conventions', statement: 'No default exports' }));
+  const ofEvolution = { ...rule, sourceRef: 'memory:Pitfalls', statement: '[evolution] Pilot v1.1 rejected: No gain.' };
+  store.insertFact(aFact(ofEvolution));
   const filesTouched = [{ path: 'src/CartView.ts', mode: 'write' as const }];
   store.upsertEpisode(
     anEpisode({ missionId: 'old', title: 'Totals', outcome: 'done', summary: 'Sums up', filesTouched }),

@@ -1,5 +1,6 @@
 /** Which facts an executor should know before it begins with a task, the most important first. */
 import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
+import { EVOLUTION_NOTE } from '../../project/memory/format.ts';
 import { CURATED } from '../search/score.ts';
 import { stalePaths } from '../search/subjects.ts';
 import type { ContextStoreRead } from '../store/contract.ts';
@@ -21,6 +22,9 @@ export interface FactSection {
   section?: string;
 }
 
+/** An agent hears of its own versions with its profile. Here such notes would take the place of what its work needs. */
+const isOfWork = ({ statement, pinned }: ContextFact): boolean => pinned || !statement.startsWith(EVOLUTION_NOTE);
+
 /** It says today what that file says today. */
 const isOfMemoryFile = ({ kind }: ContextFact): boolean => kind === 'memory_item';
 
@@ -34,7 +38,7 @@ export const factsFor = (
   const find = (filter: object, limit: number, wanted = kinds) =>
     wanted.flatMap((kind) => store.findFacts({ ...scope, kind, pinnedFirst: true, ...filter, limit }));
   const ofSection = section
-    ? find({}, 1000, ['memory_item']).filter(({ sourceRef }) => sourceRef === `memory:${section}`)
+    ? find({}, 1000, ['memory_item']).filter((fact) => fact.sourceRef === `memory:${section}` && isOfWork(fact))
     : [];
   const paths = named.length > 0 ? named : [...likely.keys()];
   const open = alike.filter(

@@ -1,6 +1,7 @@
 /** What a decision has taught: kept for the agent's next panes, and told to the project that the evidence came from. */
 import { randomUUID } from 'node:crypto';
 import type { EvolutionCandidate, EvolutionMemory } from '@halvek/shared/domain/evolution/candidate';
+import { EVOLUTION_NOTE } from '../../project/memory/format.ts';
 import type { EvolutionContext } from '../contract.ts';
 import { oneLine } from '../genome/profile.ts';
 
@@ -16,7 +17,7 @@ export const createLessons = ({ repo, ledger, now, agentById, projectMemory }: E
       rejected: `candidate ${to} rejected`,
       rolled_back: `${from} rolled back to ${to}`,
     }[result];
-    return oneLine(`[evolution] ${agentById(agentId)?.name ?? agentId} ${happened}: ${lesson}`, MAX_LINE);
+    return oneLine(`${EVOLUTION_NOTE} ${agentById(agentId)?.name ?? agentId} ${happened}: ${lesson}`, MAX_LINE);
   };
 
   /** The decision neither waits for this nor fails with it. */

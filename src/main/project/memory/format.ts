@@ -11,6 +11,8 @@ type MemorySection = (typeof MEMORY_SECTIONS)[number];
 
 export const ARCHIVED_HEADING = '### Archived';
 export const UPDATED_AT = /^_Updated at (.*)_[^\S\n]*$/m;
+/** Begins the lines in which agent evolution notes what became of a version. */
+export const EVOLUTION_NOTE = '[evolution]';
 /** Headings of an older layout. */
 const LEGACY_SECTIONS = new Map<string, MemorySection>([
   ['Arquitetura', 'Architecture'],
