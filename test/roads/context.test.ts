@@ -1,6 +1,6 @@
 /** A mission learns, the person reads what it has learned, and a later commit makes that stale. Pictures lie in dist/road. */
 import { execSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Step } from '../peers/fakeCli/scenario.ts';
@@ -8,6 +8,7 @@ import { openWorkspace, prepareProject, startMission } from '../support/agentsAt
 import { startApp, until } from '../support/window.ts';
 
 const PITFALL = 'Prices are whole cents.';
+const BY_HAND = 'Tests lie beside the code.';
 const pictures = path.join(import.meta.dirname, '../../dist/road');
 
 const board = (missionId: string): Step[] => [
@@ -129,15 +130,22 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
 
   await app.quit();
   commit('second');
+  const memory = `${project}/.evu/memory/PROJECT.md`;
+  writeFileSync(memory, `${readFileSync(memory, 'utf8')}\n## Conventions\n- ${BY_HAND}\n`);
   app = await start();
   await app.waitFor(`evu.contextEngine.facts({ staleOnly: true }).then(({ facts }) => facts.length === 1)`);
   await app.click('Context engine');
   await open('Facts', 'Stale');
   const preview = { adapter: 'claude', task: { title: 'More', files: ['src/cart.ts'] } };
-  const warned = { briefing: { text: { $match: `${PITFALL} .check it: src/cart.ts changed since` } } };
+  const told = `## CONVENTIONS\\n- ${BY_HAND}\\n[^]*${PITFALL} .check it: src/cart.ts changed since`;
+  const warned = { briefing: { text: { $match: told } } };
   await startMission(app, () => ({
-    maestro: [[{ mcp: 'context_briefing_compile', args: preview, expect: warned }, { mark: 'warned' }]],
+    maestro: [
+      [{ await: 'learned' }, { mcp: 'context_briefing_compile', args: preview, expect: warned }, { mark: 'warned' }],
+    ],
   }));
+  await app.waitFor(`evu.contextEngine.facts({ kind: 'memory_item' }).then(({ facts }) => facts.length === 2)`);
+  mark('learned');
   await until('the preview', () => prompts() && isMarked('warned'));
   expect(prompts().at(-1)).toMatch(/\[MEMORY NEEDS VERIFICATION\].*\n- Prices: .* \(changed since: src\/cart\.ts\)/);
 });

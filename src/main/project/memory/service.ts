@@ -46,10 +46,15 @@ export class ProjectMemoryService {
     return summarizeSections(parseSections(await this.read()), maxCharsPerSection);
   }
 
-  /** Told of each change that this service makes. Gives back how to stop. */
+  /** Told of each change that this service makes, and by `announce`. Gives back how to stop. */
   onChange(listener: Listener): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
+  }
+
+  /** Tells what the file says now: a person, or a pull, may have changed it. Fails when it cannot be read. */
+  announce(): Promise<void> {
+    return inTurn(this.#file, async () => this.#tell(await this.#load()));
   }
 
   /** Adds recent learnings, or puts them in place of the others. The oldest make way when there are too many. */
@@ -134,7 +139,10 @@ export class ProjectMemoryService {
     await rm(temporary, { force: true });
     await writeFile(temporary, text, { flag: 'wx' }); // never through a link that lies there
     await rename(temporary, this.#file);
+    this.#tell(text);
+  }
 
+  #tell(text: string): void {
     const tree = toTree(text);
     for (const listener of this.#listeners) {
       try {

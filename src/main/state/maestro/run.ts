@@ -196,7 +196,10 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   };
 
   const projectMemoryText = async (workspaceId: string, workspacePath: string) => {
-    const summary = (await state.memory.projectMemory(workspaceId)?.summary()) ?? '';
+    const projectMemory = state.memory.projectMemory(workspaceId);
+    // The executors' briefings must know it, too. What can't be read is no change.
+    await projectMemory?.announce().catch((error) => console.error('[maestro] project memory not read:', error));
+    const summary = (await projectMemory?.summary()) ?? '';
     return state.contextEngine ? state.contextEngine.bootMemory(workspaceId, workspacePath, summary) : summary;
   };
 
