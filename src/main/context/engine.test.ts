@@ -153,6 +153,29 @@ test('a new maestro hears what the person has struck out of the memory, as long 
   expect(await engine.bootMemory('w', '', '## Stack')).toBe('## Stack');
 });
 
+test('what the person has struck out of the memory is found no more, and known wherever the file is read', async () => {
+  const engine = testEngine();
+  const long = `Deploy by FTP${' to the old server'.repeat(50)}`;
+  const sections = [
+    { name: 'Stack', items: ['Deploy by hand'], archived: [] },
+    { name: 'Conventions', items: ['Deploy by hand', 'Deploy on Mondays'], archived: [long] },
+  ];
+  const tree = { updatedAt: null, raw: '', sections };
+  engine.hooks.onProjectMemoryChanged({ workspaceId: 'w', workspacePath: '/none', tree, at: 1 });
+  await engine.hooks.flush();
+  for (const { id, statement, subject } of engine.store.findFacts({ workspaceId: 'w', limit: 9 }))
+    if (subject === 'Conventions' && !statement.endsWith('Mondays')) engine.store.updateFact(id, { invalidAt: 5 });
+
+  const texts = (await find(engine, 'deploy')).map(({ title, text }) => `${title}: ${text}`).sort();
+  expect(texts).toEqual([
+    'Conventions: Deploy on Mondays',
+    'Stack: Deploy by hand',
+    'project:conventions: - Deploy on Mondays\n### Archived',
+    'project:stack: - Deploy by hand',
+  ]);
+  expect(engine.struckOut('w', `## Conventions\n- Deploy on Mondays\n- ${long}`)).toEqual([long.slice(0, 600)]);
+});
+
 test("a fact holds for what its author's card makes of the file, and no longer once somebody else changes it", async () => {
   const { root, parent, git, commit } = testRepository();
   for (const path of ['cart.ts', 'tax.ts', 'other.ts']) commit(path, '1');

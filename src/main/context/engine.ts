@@ -18,6 +18,7 @@ import { qualityReport, reportWhileOff } from './quality/report.ts';
 import { search } from './search/search.ts';
 import { SqliteContextStore } from './store/sqliteStore.ts';
 import { FailingCompiler, NoopDecisionSupport, NoopIngestor, NoopRecycleSupport } from './substitutes.ts';
+import { struckOutOf } from './struckOut.ts';
 import type { openSqliteVecIndex } from './vector/vecIndex.ts';
 
 export interface ContextEngineOptions {
@@ -122,6 +123,7 @@ export const createContextEngine = (
     fileNotes: async ({ workspaceId, missionId, paths }, live) =>
       paths.map((path) => notesOnFile(store, { workspaceId, missionId, path }, live, now())),
     bootMemory: async (workspaceId, _workspacePath, summary) => bootMemory(store, workspaceId, summary),
+    struckOut: (workspaceId, text) => struckOutOf(store, workspaceId, text).map(({ statement }) => statement),
     forgetPane: store.clearPilotBudget,
     retrievalQuality: ({ workspaceId }) => (enabled ? qualityReport(store, workspaceId) : reportWhileOff()),
 

@@ -2,7 +2,6 @@
 import type { ContextEpisode } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ContextFileNotes } from '@halvek/shared/domain/contextEngine/search';
 import { cutText } from '@halvek/shared/values';
-import { factKey } from '../project/memory/format.ts';
 import type { ContextLiveContext } from '../state/contextFeed/live.ts';
 import type { FactAssertion } from './contract.ts';
 import { clamp01 } from './figures.ts';
@@ -11,6 +10,7 @@ import { CURATED, recencyWeight, roundScore } from './search/score.ts';
 import { hitFromFact, stalePaths } from './search/subjects.ts';
 import type { ContextStoreRead } from './store/contract.ts';
 import type { SqliteContextStore } from './store/sqliteStore.ts';
+import { struckOutOf } from './struckOut.ts';
 
 /** What a person has struck out stays so until it is said in other words. */
 const isStruckOut = (store: SqliteContextStore, { workspaceId, kind, subject, statement }: FactAssertion) => {
@@ -91,11 +91,7 @@ export const notesOnFile = (
 
 /** The memory that a maestro starts with, and which of it to doubt. */
 export const bootMemory = (store: ContextStoreRead, workspaceId: string, summary: string): string => {
-  const told = new Set(summary.split('\n').map(factKey));
-  const wrong = store
-    .findFacts({ workspaceId, kind: 'memory_item', struckOut: true, limit: 200 })
-    .filter(({ statement }) => told.has(factKey(statement)))
-    .map(({ subject, statement }) => `- ${subject}: ${statement}`);
+  const wrong = struckOutOf(store, workspaceId, summary).map(({ subject, statement }) => `- ${subject}: ${statement}`);
   const doubtful = store
     .findFacts({ workspaceId, pinnedFirst: true, limit: 200 })
     .filter((fact) => fact.missionId === null && stalePaths(fact).length > 0)

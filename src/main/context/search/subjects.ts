@@ -8,6 +8,7 @@ import type {
 import type { ContextHit, ContextHitKind } from '@halvek/shared/domain/contextEngine/search';
 import { cutText } from '@halvek/shared/values';
 import type { ContextArtifactView, ContextStoreRead } from '../store/contract.ts';
+import { withoutStruckOut } from '../struckOut.ts';
 
 export interface Subject extends Omit<ContextHit, 'score' | 'why'> {
   workspaceId: string;
@@ -121,7 +122,10 @@ export const readSubject = (store: ContextStoreRead, kind: ContextHitKind, id: s
       return { ...artifactSubject(artifact), isUnfinished };
     });
   }
-  if (kind === 'block') return as(store.getBlockById(id), blockSubject);
+  if (kind === 'block') {
+    const block = as(store.getBlockById(id), (stored) => blockSubject(withoutStruckOut(store, stored)));
+    return block?.text.trim() ? block : null;
+  }
   const fact = store.getFact(id);
   return fact?.invalidAt === null ? factSubject(fact) : null;
 };

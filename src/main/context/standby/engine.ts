@@ -130,6 +130,8 @@ export class FakeContextEngine implements ContextEngine {
 
   bootMemory: ContextEngine['bootMemory'] = async (_workspaceId, _workspacePath, summary) => summary;
 
+  struckOut = () => [];
+
   forgetPane(paneId: string) {
     this.store.records.pilotChars.delete(paneId);
   }

@@ -34,6 +34,15 @@ export const contextGuards = (state: Pick<AppState, 'contextFeed'>, engine: Cont
   return {
     contextGuard,
 
+    /** What goes with a text of the project's memory, for its reader to know what of it is wrong. */
+    struckOutOf: (workspaceId: string, text: string): { markedAsWrong?: string[]; hint?: string } => {
+      const markedAsWrong = engine?.struckOut(workspaceId, text) ?? [];
+      if (markedAsWrong.length === 0) return {};
+      const hint =
+        'The user has struck out what markedAsWrong lists: do not rely on it, although the memory still has it.';
+      return { markedAsWrong, hint };
+    },
+
     pilotBudgetGuard: ({ paneId }: ToolCallContext): void => {
       if (paneId === null || !engine) return;
       const used = engine.store.pilotCharsUsed(paneId);

@@ -75,6 +75,7 @@ const anEngine = () => {
       planCheck: vi.fn<ContextEngineForTools['decisions']['planCheck']>(),
     },
     recycle: { check: () => null },
+    struckOut: () => [],
     store: {
       getFact: () => null,
       getBlock: (_workspace: string, _mission: string | null, label: string) => blocks.get(label) ?? null,

@@ -222,9 +222,9 @@ const blockTools = (kit: ToolKit) => {
         kit.contextGuard();
         const { id: workspaceId } = kit.workspaceFor(ctx);
         const read = (one: ContextBlockLabel) => pickBlock(kit.readBlock(workspaceId, ctx.missionId, one));
-        if (label) return { ok: true, blocks: [read(label)] };
-        const labels = [...PROJECT_BLOCK_LABELS, ...(ctx.missionId === null ? [] : MISSION_BLOCK_LABELS)];
-        return { ok: true, blocks: labels.map(read) };
+        const all = [...PROJECT_BLOCK_LABELS, ...(ctx.missionId === null ? [] : MISSION_BLOCK_LABELS)];
+        const blocks = (label ? [label] : all).map(read);
+        return { ok: true, blocks, ...kit.struckOutOf(workspaceId, blocks.map(({ value }) => value).join('\n')) };
       },
     }),
 

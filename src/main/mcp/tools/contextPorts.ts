@@ -22,6 +22,8 @@ export interface ContextEngineForTools {
   readonly settings: ContextEngineSettings;
   status(): { degraded: boolean; error?: string | null | undefined };
   search(query: ContextQuery): Promise<ContextSearchResult>;
+  /** What the text has of the project's memory that a person has struck out as wrong. */
+  struckOut(workspaceId: string, text: string): string[];
   fileNotes(
     query: { workspaceId: string; missionId: string | null; paths: string[] },
     live: ContextLiveContext | null,

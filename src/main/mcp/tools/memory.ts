@@ -86,7 +86,7 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
 
 const Facts = z.object({ section: z.enum(MEMORY_SECTIONS), content: z.string() });
 
-export const projectMemoryTools = ({ state, workspaceFor }: ToolKit) => {
+export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit) => {
   const projectMemory = (ctx: ToolCallContext): ProjectMemoryService => {
     const memory = state.memory.projectMemory(workspaceFor(ctx).id);
     if (memory) return memory;
@@ -103,7 +103,7 @@ export const projectMemoryTools = ({ state, workspaceFor }: ToolKit) => {
       halvek: true,
       async handler(_args, ctx) {
         const content = await projectMemory(ctx).read();
-        return { ok: true, content, empty: !content.trim() };
+        return { ok: true, content, empty: !content.trim(), ...struckOutOf(workspaceFor(ctx).id, content) };
       },
     }),
 
