@@ -41,6 +41,7 @@ test('facts are narrowed and ordered', () => {
   const store = testStore();
   store.insertFact(aFact({ id: 'pinned', pinned: true, files: [{ path: 'a.ts', blobHash: null }] }));
   store.insertFact(aFact({ id: 'mine', missionId: 'm', kind: 'note' }));
+  store.insertFact(aFact({ id: 'struckOut', kind: 'memory_item', invalidAt: 1 }));
   store.insertFact(aFact({ id: 'theirs', missionId: 'other', kind: 'note' }));
   store.insertFact(aFact({ id: 'elsewhere', workspaceId: 'x', files: [{ path: 'a.ts', blobHash: null }] }));
   store.insertFact(aFact({ id: 'old' }));

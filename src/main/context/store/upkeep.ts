@@ -30,8 +30,10 @@ export const upkeepStore = (file: Connection) => {
           workspaceId || null,
           now - CONTEXT_ARTIFACT_BODY_TTL_MS,
         ),
+        // What a person has struck out of the project's memory would be valid again, as its file still says it.
         facts: file.run(
-          'DELETE FROM ctx_facts WHERE workspace_id = IFNULL(?, workspace_id) AND NOT pinned AND invalid_at < ?',
+          `DELETE FROM ctx_facts WHERE workspace_id = IFNULL(?, workspace_id) AND NOT pinned AND invalid_at < ?
+           AND NOT (kind = 'memory_item' AND superseded_by IS NULL)`,
           workspaceId || null,
           now - CONTEXT_INVALID_FACT_TTL_MS,
         ),
