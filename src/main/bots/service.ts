@@ -164,6 +164,8 @@ export class BotService {
     return this.#remove({ botId }, () => {
       const schedules = state.bots.listBotSchedules(botId);
       const deleted = state.bots.deleteBot(botId);
+      // Else the person reads on the account that a bot without a name may use it.
+      for (const { id } of state.web.listWebAccounts()) state.web.revokeWebAccountGrant(botId, id);
       seams.afterBotDeleted?.(schedules);
       return deleted;
     });

@@ -222,15 +222,18 @@ test.each([
   expect(ends).toEqual(['canceled', 'canceled', underWay]);
 });
 
-test('deleting a bot frees the one that waits for it', async () => {
+test('deleting a bot frees the one that waits for it, and leaves no right to an account', async () => {
   const afterBotDeleted = vi.fn<() => void>();
-  const { hire, service } = testBots({ afterBotDeleted });
+  const { hire, service, state } = testBots({ afterBotDeleted });
   const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const club = state.web.createWebAccount({ label: 'Club', site: 'https://club.example' }, { kind: 'user' });
+  for (const { id } of [ada, bob]) state.web.upsertWebAccountGrant(id, club.id, 'always');
   await ada.begin();
   const waiting = ada.call('await', { taskIds: [await ada.ask(bob)] });
   await bob.nextTurn();
   expect(await service.deleteBot(bob.id)).toMatchObject({ conversations: 1 });
   expect((await waiting).tasks).toMatchObject([{ status: 'canceled' }]);
+  expect(state.web.webAccountsView().grants.map(({ botId }) => botId)).toEqual([ada.id]);
   expect(afterBotDeleted).toHaveBeenCalledOnce();
 });
 
