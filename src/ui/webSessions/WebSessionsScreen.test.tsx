@@ -105,6 +105,20 @@ test('a login is opened, shown again and confirmed; a late push does not reopen 
   expect(screen.queryByText('Atlas needs you to log in')).toBeNull();
 });
 
+test('who removes an account reads which taught skills are lost with it', async () => {
+  await show();
+  for (const [label, names] of [
+    ['Forum', 'Weekly digest, Close old threads.'],
+    ['Mail', null],
+  ]) {
+    await press(`More actions for ${label}`);
+    fireEvent.click(screen.getByRole('menuitem', { name: 'Remove' }));
+    await act(async () => {});
+    expect(screen.queryByText(/can never run again/)?.textContent.split(': ')[1] ?? null).toBe(names);
+    await press('Keep it');
+  }
+});
+
 test('a removal that leaves the session on disk says so, and takes the requests of the account along', async () => {
   await show({
     'web:accountDelete': { accountId: 'forum', wiped: false, grants: 2, loginRequests: 1, panesClosed: 0 },

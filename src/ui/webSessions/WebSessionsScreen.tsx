@@ -10,6 +10,7 @@ import {
   PageHead,
   SearchField,
   Skeleton,
+  useQuery,
   useTicker,
 } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
@@ -204,8 +205,20 @@ function Accounts({ accounts, query, onEdit }: AccountsProps) {
           onClose={() => setRemoving(null)}
         >
           {t('webSessions.remove.body', { site: new URL(removing.site).host })}
+          <LostSkills accountId={removing.id} />
         </ConfirmDialog>
       )}
     </div>
+  );
+}
+
+/** A taught skill belongs to its account for good, also when the same site is added anew. */
+function LostSkills({ accountId }: { accountId: string }) {
+  const t = useText();
+  const { data } = useQuery(accountId, () => evu.bots.taughtSkills());
+  const lost = data?.filter((skill) => skill.accountId === accountId) ?? [];
+  if (lost.length === 0) return null;
+  return (
+    <p className="warn mt-2">{t('webSessions.remove.skills', { names: lost.map(({ name }) => name).join(', ') })}</p>
   );
 }

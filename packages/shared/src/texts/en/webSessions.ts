@@ -134,6 +134,7 @@ export const webSessions = {
   remove: {
     title: 'Remove {{label}}?',
     body: 'The saved session is deleted from this computer and every bot loses access. Your account at {{site}} is untouched — this only forgets the login here.',
+    skills: 'What you have taught your bots there can never run again, even if you add the account anew: {{names}}.',
     confirm: 'Remove and delete the session',
     cancel: 'Keep it',
     done: '{{label}} was removed and its session deleted.',

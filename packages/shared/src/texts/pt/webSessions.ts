@@ -137,6 +137,8 @@ export const webSessions: Translation<typeof en> = {
   remove: {
     title: 'Remover {{label}}?',
     body: 'A sessão salva é apagada deste computador e todos os bots perdem o acesso. Sua conta no {{site}} não é tocada — isto só esquece o login aqui.',
+    skills:
+      'O que você ensinou aos seus bots ali nunca mais poderá ser executado, mesmo que adicione a conta de novo: {{names}}.',
     confirm: 'Remover e apagar a sessão',
     cancel: 'Manter',
     done: '{{label}} foi removida e sua sessão apagada.',
