@@ -66,6 +66,20 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(state.web.listWebAccounts()).toHaveLength(1);
   });
 
+  test('a bot that names one of two accounts at a site gets that one, and hears which one it got', async () => {
+    it.addAccount('Work');
+    const site = browser.site.origin;
+    const asked = async (botId: string, label?: string) => {
+      const answer = await ask(botId, { accountId: undefined, site, label });
+      return [answer.label, answer.next.startsWith('This ask is for the account "Club"')];
+    };
+    expect([await asked('ada', 'work '), await asked('bob'), await asked('eve', 'Third')]).toEqual([
+      ['Work', false],
+      ['Club', false],
+      ['Club', true],
+    ]);
+  });
+
   test('a request waits longer than its bot, which is told of the late answer once', async () => {
     const { web, state, turn, accountId, workspaceId } = it;
     it.guards.loginTtlMs = 0;

@@ -1,4 +1,5 @@
 import {
+  isCalled,
   isSameWebOrigin,
   MAX_WEB_ACCOUNT_LABEL,
   MAX_WEB_URL,
@@ -106,7 +107,10 @@ export const webSessionToolPort = (
         `"${named}" is not an http(s) site address. Name the site's home page, like https://example.com.`,
       );
     const known = state.web.listWebAccounts().filter((account) => account.site === site);
-    const account = known.find(({ id }) => state.web.webAccountGrant(botId, id)) ?? known[0];
+    const account =
+      known.find((one) => label !== undefined && isCalled(one, label)) ??
+      known.find(({ id }) => state.web.webAccountGrant(botId, id)) ??
+      known[0];
     if (account) return access.requireAccount(account.id);
     const name = label?.trim() || cutText(new URL(site).hostname, MAX_WEB_ACCOUNT_LABEL);
     return accounts.create(
@@ -306,8 +310,9 @@ export const webSessionToolPort = (
 
     requestLogin(caller: WebCaller, ask: LoginAsk) {
       access.countCall(caller);
-      const { id: requestId, accountId, status, kind } = logins.request(caller, resolveAsk(caller, ask), ask.reason);
-      return { requestId, accountId, status, kind };
+      const account = resolveAsk(caller, ask);
+      const { id: requestId, accountId, status, kind } = logins.request(caller, account, ask.reason);
+      return { requestId, accountId, label: account.label, status, kind };
     },
 
     async awaitLogin(caller: WebCaller, requestId: string, timeoutMs: number, signal?: AbortSignal) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { WebAccount, webOriginOf, webPartitionFor } from '@halvek/shared/domain/web/account';
+import { isCalled, WebAccount, webOriginOf, webPartitionFor } from '@halvek/shared/domain/web/account';
 import { WEB_ERROR_CODES } from '@halvek/shared/domain/web/guards';
 import { definedOnly } from '@halvek/shared/values';
 import type { StateContext } from '../core/context.ts';
@@ -48,9 +48,7 @@ export const webAccountRecords = ({ state, store, now }: StateContext<'web'>): W
         throw new WebSessionError(WEB_ERROR_CODES.INVALID_ORIGIN, `"${input.site}" is not an http(s) site address.`);
       }
       const label = input.label.trim();
-      const isSame = (other: WebAccount) =>
-        other.site === site && other.label.trim().toLowerCase() === label.toLowerCase();
-      if (snapshot.webAccounts.some(isSame)) {
+      if (snapshot.webAccounts.some((other) => other.site === site && isCalled(other, label))) {
         throw new WebSessionError(
           WEB_ERROR_CODES.DUPLICATE,
           `You already have an account called "${label}" at ${site}.`,

@@ -1,5 +1,5 @@
 /** The tools by which a bot gets into an account, and reads there. */
-import { MAX_WEB_ACCOUNT_LABEL, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
+import { isCalled, MAX_WEB_ACCOUNT_LABEL, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal, MAX_WEB_LOGIN_REASON } from '@halvek/shared/domain/web/login';
 import type { WebSessionProbe } from '@halvek/shared/domain/web/page';
 import { text } from '@halvek/shared/schema';
@@ -101,13 +101,17 @@ export const webReadingTools = (host: WebToolHost) => [
     destructive: true,
     run(ask, { port, caller }) {
       const request = port.requestLogin(caller, ask);
-      return {
-        ...request,
-        next:
-          request.kind === 'approval'
-            ? 'The user is ALREADY signed in to this account — all that was missing is their permission for you, so no browser opened and there is nothing for them to type. Call web_login_wait with this requestId and tell them in the conversation what you want the account for.'
-            : 'The user has been asked. Call web_login_wait with this requestId — it returns as soon as they are in, or say so in the conversation. Do not ask them for credentials while you wait.',
-      };
+      const label = neutralizeWebLine(request.label, MAX_WEB_ACCOUNT_LABEL);
+      // Else it would work as the wrong one of the user's selves.
+      const isOther = !ask.accountId && ask.label !== undefined && !isCalled(request, ask.label);
+      const warning = isOther
+        ? `This ask is for the account ${JSON.stringify(label)}, which the user already has on that site: no new one was made. If they mean ANOTHER account there, do not use this one, and tell them to add the other in Web accounts. `
+        : '';
+      const next =
+        request.kind === 'approval'
+          ? 'The user is ALREADY signed in to this account — all that was missing is their permission for you, so no browser opened and there is nothing for them to type. Call web_login_wait with this requestId and tell them in the conversation what you want the account for.'
+          : 'The user has been asked. Call web_login_wait with this requestId — it returns as soon as they are in, or say so in the conversation. Do not ask them for credentials while you wait.';
+      return { ...request, label, next: warning + next };
     },
   }),
 

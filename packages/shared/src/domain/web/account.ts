@@ -94,6 +94,10 @@ export const WebAccountCreateInput = z.object({
 });
 export type WebAccountCreateInput = z.infer<typeof WebAccountCreateInput>;
 
+/** Capitals tell no two accounts apart. */
+export const isCalled = (account: Pick<WebAccount, 'label'>, label: string): boolean =>
+  account.label.trim().toLowerCase() === label.trim().toLowerCase();
+
 /** Not after the first sign-in: the stored session of one site would end up filed under another. */
 export const mayChangeSite = ({ status, lastLoginAt }: WebAccount): boolean =>
   status !== 'active' && lastLoginAt === null;
