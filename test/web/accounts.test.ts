@@ -202,7 +202,11 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     const { origin, otherSite } = browser.site;
     const local = `http://FILES.localhost:80${browser.file('cert')}`;
     expect(await home({ url: otherSite })).toMatchObject({ code: 'web/origin-mismatch' });
-    expect(await it.list(`/go?to=${otherSite}/login`)).toMatchObject({ code: 'web/origin-mismatch' });
+    // Many a site sends those whose session is over elsewhere to sign in.
+    expect(await it.list(`/go?to=${otherSite}/login`)).toMatchObject({
+      code: 'web/origin-mismatch',
+      next: expect.stringContaining('ask for a login with web_login_request'),
+    });
     expect(await home({ url: `${origin}/go?to=${local}` })).toMatchObject({ code: 'web/navigation-failed' });
     expect(await ask('bob', { accountId: undefined, site: local })).toMatchObject({ code: 'web/invalid-origin' });
 

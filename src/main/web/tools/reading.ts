@@ -119,7 +119,7 @@ export const webReadingTools = (host: WebToolHost) => [
     name: 'web_login_wait',
     title: 'Wait for the user to finish logging in',
     description:
-      'Blocks until a login you asked for is done or refused. `timedOut: true` is NOT a failure — the user is just slow: wait again, or say something in the conversation. Meanwhile they type into the site’s own form in a browser they can see; you never see that, and must never ask for it. `confirmed` means the app re-checked the session itself and it is live. The saved session outlives this turn, so never ask for the same login twice.',
+      'Blocks until a login you asked for is done or refused. `timedOut: true` is NOT a failure — the user is just slow: wait again, or say something in the conversation. Meanwhile they type into the site’s own form in a browser they can see; you never see that, and must never ask for it. `confirmed` means that the user says they are in. No code can tell, so if a page still asks to sign in, look with web_session_check. The saved session outlives this turn, so never ask for the same login twice.',
     input: z.object({
       requestId,
       timeoutMs: z
