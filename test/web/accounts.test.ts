@@ -198,6 +198,27 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(request()).toMatchObject({ status: 'browser_open' });
   });
 
+  test('while the person signs in, no bot takes the window from them, even when they look for a code elsewhere', async () => {
+    const { web, accountId, workspaceId } = it;
+    const { requestId } = await ask('bob');
+    await web.logins.open({ accountId, workspaceId, requestId });
+    await it.inPage(`void (location.href = '/login')`);
+    const inTheWay = { code: 'web/busy', message: expect.stringContaining('to sign in') };
+    expect(await it.list('/results')).toMatchObject(inTheWay);
+    const login = await it.call('page_elements'); // looking disturbs nobody
+    expect(await it.call('page_act', { stateToken: login.stateToken, action: 'press' })).toMatchObject(inTheWay);
+    expect(await it.inPage('location.pathname')).toBe('/login');
+    await web.logins.confirm(requestId, 'user');
+    expect(await it.list('/results')).toMatchObject({ ok: true });
+
+    web.accounts.update(accountId, { status: 'unknown' });
+    await web.logins.open({ accountId, workspaceId });
+    expect(await it.list('/results')).toMatchObject(inTheWay);
+    await it.windows[0]!.close();
+    await expect.poll(() => it.panesOf(accountId)).toEqual([]);
+    expect(await it.list('/results')).toMatchObject({ ok: true });
+  });
+
   test('there is no way round: to another site, to local files, or through the maestro', async () => {
     const { origin, otherSite } = browser.site;
     const local = `http://FILES.localhost:80${browser.file('cert')}`;

@@ -11,6 +11,7 @@ import { inTurn } from '../common/inTurn.ts';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebCaller } from './access.ts';
 import type { WebAccounts, WebContext } from './accounts.ts';
+import { personSignsIn } from './browser/refusals.ts';
 
 export type WebLogins = ReturnType<typeof webLogins>;
 
@@ -26,6 +27,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
   /** When the person last opened the window for a bot's request, by bot and account. */
   const openedAt = new Map<string, number>();
   const keyOf = ({ botId, accountId }: WebLoginRequest) => `${botId} ${accountId}`;
+  /** By account: where the person was last brought to its sign-in page, and whether a bot had asked for that. */
+  const visits = new Map<string, { paneId: string; at: number; isAsked: boolean }>();
 
   const openRequests = (accountId: string, botId?: string) =>
     state.web
@@ -51,6 +54,9 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     return announceEnd(state.web.updateWebLoginRequest(requestId, { status: 'canceled', resolvedBy, isUnread }));
   };
 
+  const noteVisit = (accountId: string, paneId: string, request: WebLoginRequest | null) =>
+    void visits.set(accountId, { paneId, at: Date.now(), isAsked: request !== null });
+
   /** A login in progress is not disturbed: the pane of an open request is shown as it is. */
   const paneFor = async (accountId: string, workspaceId: string, request: WebLoginRequest | null): Promise<string> => {
     const { loginUrl } = access.requireAccount(accountId);
@@ -59,6 +65,7 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     if (!inUse?.paneId) {
       // Before the page has loaded, as they may be signing in there already: only without a window does it end with its task.
       const note = (paneId: string | null) => {
+        if (paneId) noteVisit(accountId, paneId, request);
         if (request) state.web.updateWebLoginRequest(request.id, { paneId });
       };
       return browser.open({ accountId, workspaceId }, loginUrl, { forPerson: note }).catch((error) => {
@@ -72,6 +79,21 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
 
   return {
     openRequests,
+
+    /**
+     * For a bot that would use the account's window: the person may be signing in there, and look for a code elsewhere
+     * without pressing a key. It is over once they have said that they are in, have closed the window, or after a while.
+     */
+    requireNoSignIn(accountId: string): void {
+      const visit = visits.get(accountId);
+      if (!visit || Date.now() - visit.at >= state.web.webSessionGuards().loginTtlMs) return;
+      const { status, lastLoginAt } = access.requireAccount(accountId);
+      const isOver = (lastLoginAt ?? 0) >= visit.at || !browser.hasWindow(visit.paneId);
+      const isAwaited =
+        openRequests(accountId).some(({ paneId }) => paneId === visit.paneId) ||
+        (!visit.isAsked && status !== 'active');
+      if (!isOver && isAwaited) throw personSignsIn();
+    },
 
     request(caller: WebCaller, account: WebAccount, reason: string): WebLoginRequest {
       const isOnlyApproval = access.refuseDenied(caller, account) === 'needed' && account.status === 'active';
@@ -115,6 +137,7 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       return inTurn(`login ${accountId}`, async () => {
         let request = requestId === undefined ? null : requireOpen(requestId);
         const paneId = await paneFor(accountId, workspaceId, request).finally(() => access.requireAccount(accountId));
+        noteVisit(accountId, paneId, request);
         if (request) openedAt.set(keyOf(request), Date.now());
         if (request && (request.status === 'pending' || request.paneId !== paneId)) {
           request = state.web.updateWebLoginRequest(request.id, { status: 'browser_open', paneId });

@@ -193,6 +193,7 @@ export const webSessionToolPort = (
   ): Promise<T> => {
     const mayAct = () => {
       const account = permitActing(caller, accountId);
+      logins.requireNoSignIn(accountId);
       browser.requireRest(accountId);
       return account;
     };
@@ -355,7 +356,11 @@ export const webSessionToolPort = (
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
-      const look = async () => scanOnSite(signedIn(access.permit(caller, account.id)), { ...ask, url });
+      const look = async () => {
+        const allowed = signedIn(access.permit(caller, account.id));
+        if (url !== undefined) logins.requireNoSignIn(account.id);
+        return scanOnSite(allowed, { ...ask, url });
+      };
       const scan = await afterPerson(caller, account.id, look);
       access.permit(caller, account.id); // many a page takes long
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);

@@ -126,6 +126,11 @@ export class EmbeddedWebBrowser {
     if (this.panesOf(accountId).some((paneId) => this.#host.panes.personTypes(paneId))) throw new PersonTypesError();
   }
 
+  /** Not any more as soon as the person closes it: its pane goes later. */
+  hasWindow(paneId: string): boolean {
+    return this.#host.panes.canReceiveInput(paneId);
+  }
+
   raise(paneId: string): Promise<void> {
     return this.#host.panes.raise(paneId).catch(() => {}); // the person has just closed it
   }
