@@ -110,11 +110,14 @@ export class WorktreeService {
     assertSafeGitRef(wanted, 'branch');
     assertSafeGitRef(from, 'from');
     return this.#inTurn(async () => {
-      const branch = owner ? await this.#ownName(wanted, owner) : wanted;
-      const renaming =
-        branch === wanted
-          ? null
-          : `"${wanted}" is the branch of another mission. This one got "${branch}": name that from now on.`;
+      // A second branch under the old name would be taken for all of the mission's work.
+      const present = owner?.branch === wanted ? await this.presentName(wanted, owner.mission) : wanted;
+      const branch = owner ? await this.#ownName(present, owner) : present;
+      const reason =
+        present === wanted
+          ? `"${wanted}" is the branch of another mission. This one got`
+          : `There is no branch "${wanted}" any more. This mission has`;
+      const renaming = branch === wanted ? null : `${reason} "${branch}": name that from now on.`;
       const known = (await this.list()).find((worktree) => worktree.branch === branch);
       const prefix = await this.#prefix();
       const withProject = async (worktree: Worktree) => {

@@ -7,11 +7,15 @@ test('a branch that somebody has renamed still has to be merged', async () => {
   const { root, git, commit } = testRepository();
   const mission = { id: 'a', worktree: 'mission/login' };
   const owner = { mission: mission.id, branch: null, taken: [] };
-  const { path } = await new WorktreeService(root).create(mission.worktree, 'HEAD', owner);
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create(mission.worktree, 'HEAD', owner);
   commit('login.html', 'login', path);
   git('-C', path, 'branch', '-m', 'feature/SHOP-12');
   expect(await unmergedBranch(mission, root)).toBe('feature/SHOP-12');
   expect(await workBesideBranch(mission, root)).toBeNull();
-  await new WorktreeService(root).merge('feature/SHOP-12');
+  // A maestro that asks for its branch once more gets that one, no second.
+  const again = await worktrees.create(mission.worktree, 'HEAD', { ...owner, branch: mission.worktree });
+  expect(again).toMatchObject({ branch: 'feature/SHOP-12', path });
+  await worktrees.merge('feature/SHOP-12');
   expect(await unmergedBranch(mission, root)).toBeNull();
 });
