@@ -420,12 +420,13 @@ export class WorktreeService {
           `in ${folder}, with "git rebase --onto ${target} ${begun}", then try again.`,
       );
     }
-    const revert = await revertOfMerge(top, tips);
-    if (!revert) return;
+    const taken = await revertOfMerge(top, { ref: await this.#refOf(from), begunAt }, tips);
+    if (!taken) return;
     throw new MergeRefusal(
-      `Nothing was merged. The commit ${revert} on "${target}" has taken an earlier merge of "${from}" back, and git would bring ` +
-        `only what is newer. Have the executor merge "${target}" into "${from}" in ${folder}, and bring back there what the ` +
-        `user wants to have again ("git revert ${revert}" restores all of it), then try again.`,
+      `Nothing was merged. The commit ${taken.revert} on "${target}" has taken an earlier merge of "${from}" back, and git would ` +
+        'bring only what is newer. When the user wants all of it again, have the executor make new commits of it in ' +
+        `${folder}, with "git rebase --force-rebase ${taken.merge}^"; otherwise have it merge "${target}" into "${from}" ` +
+        'there, which takes out what was reverted. Then try again.',
     );
   }
 

@@ -13,20 +13,37 @@ test('work whose merge was reverted is not left out of the next merge, and comes
   const merge = () => worktrees.merge('mission/a');
   commit('page.html', 'page', path);
   expect(await merge()).toMatchObject({ ok: true });
-  git('revert', '--no-edit', '-m', '1', 'HEAD');
-  commit('fix.css', 'fix', path);
+  const merged = git('rev-parse', 'HEAD').trim();
+  commit('code.js', 'code');
+  git('-C', path, 'merge', '-q', 'main'); // from then on, the branch looks like the user's
+  commit('page.html', 'better page', path);
+  git('revert', '--no-edit', '-m', '1', merged);
 
   const { ok, message } = await merge();
-  expect([ok, git('ls-files')]).toEqual([false, 'README.md\n']);
-  git('-C', path, 'merge', '-q', '--no-edit', 'main');
-  git('-C', path, 'revert', '--no-edit', ...adviceIn(message, /"git revert (\w+)"/).slice(-1));
+  expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
+  git('-C', path, ...adviceIn(message, /"git (rebase [^"]+)"/));
   expect(await merge()).toMatchObject({ ok: true });
-  expect(git('ls-files')).toBe('README.md\nfix.css\npage.html\n');
+  expect([git('ls-files'), git('show', 'HEAD:page.html')]).toEqual(['README.md\ncode.js\npage.html\n', 'better page']);
 
   // Without any advice needed: the user has taken the revert back by themselves.
   git('revert', '--no-edit', '-m', '1', 'HEAD');
   git('revert', '--no-edit', 'HEAD');
   expect(await merge()).toMatchObject({ ok: true });
+});
+
+test('a release that was rolled back keeps no mission from being merged', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  git('branch', 'release');
+  commit('code.js', 'code');
+  const { path } = await worktrees.create('mission/a');
+  commit('page.html', 'page', path);
+  git('checkout', '-q', 'release');
+  git('merge', '-q', '--no-ff', '--no-edit', 'main');
+  git('revert', '--no-edit', '-m', '1', 'HEAD');
+  git('checkout', '-q', 'main');
+  git('merge', '-q', '--no-edit', '-s', 'ours', 'release');
+  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
 });
 
 test('a merge brings back nothing that the user has taken out of a commit below the branch', async () => {

@@ -10,35 +10,54 @@ interface Tips {
   target: string;
 }
 
+const isIn = (top: string, commit: string, branch: string): Promise<boolean> =>
+  git(top, 'merge-base', '--is-ancestor', commit, branch).then(
+    () => true,
+    () => false,
+  );
+
 /** Whether the commit on which the branch began was amended, reset or rebased away, and a merge would bring back what is no longer wanted of it. */
 export const wasDropped = async (top: string, begunAt: string, { theirs, target }: Tips): Promise<boolean> => {
-  const isIn = (branch: string) =>
-    git(top, 'merge-base', '--is-ancestor', begunAt, branch).then(
-      () => true,
-      () => false,
-    );
-  return !(await isIn(target)) && (await isIn(theirs)) && !(await bringsNothing(top, target, begunAt));
+  if ((await isIn(top, begunAt, target)) || !(await isIn(top, begunAt, theirs))) return false;
+  return !(await bringsNothing(top, target, begunAt));
 };
 
+interface Revert {
+  revert: string;
+  /** What it took back. */
+  merge: string;
+}
+
 /** The commit that took back a merge of the branch, unless the branch has it as well: then it is as its agents want it. */
-export const revertOfMerge = async (top: string, { theirs, target }: Tips): Promise<string | null> => {
+export const revertOfMerge = async (
+  top: string,
+  { ref, begunAt }: { ref: string; begunAt: string },
+  { theirs, target }: Tips,
+): Promise<Revert | null> => {
   const words = 'This reverts commit '; // git writes them in every language
   const find = ['log', '-z', '--no-show-signature', '--topo-order', '--format=%H%n%B', '--fixed-strings'];
   const commits = (await git(top, ...find, `--grep=${words}`, `${theirs}..${target}`, '--')).split('\0');
   if (!commits[0]) return null;
-  const own = new Set((await git(top, 'rev-list', '--first-parent', theirs, '--')).split('\n'));
+  const list = async (...what: string[]) => (await git(top, 'rev-list', ...what, '--').catch(() => '')).split(/\s+/);
+  // Once merged, a branch that takes over the user's is moved on to theirs. What it was before, only its log knows.
+  const own = new Set([...(await list('--first-parent', theirs)), ...(await list('--walk-reflogs', ref))]);
+  // The user's own commits may have been merged elsewhere, as into a release.
+  const users = await list('--first-parent', '--ignore-missing', target, ...(begunAt ? [begunAt] : []));
+  for (const commit of users) own.delete(commit);
   const reverted = new Set<string>();
   for (const commit of commits) {
     const [hash = '', ...message] = commit.split('\n');
     if (reverted.has(hash)) continue; // the work is back
     for (const line of message) {
-      const [, merge] = line.startsWith(words) ? (/ ([0-9a-f]{40,})/.exec(line) ?? []) : [];
-      if (!merge) continue;
+      const [, named] = line.startsWith(words) ? (/ ([0-9a-f]{7,})/.exec(line) ?? []) : [];
+      if (!named) continue;
+      const [merge = '', , ...merged] = await list('--parents', '-1', named);
       reverted.add(merge);
-      const [, , ...merged] = (await git(top, 'rev-list', '--parents', '-1', merge, '--').catch(() => ''))
-        .trim()
-        .split(' ');
-      if (merged.some((parent) => own.has(parent))) return hash.slice(0, 10);
+      for (const parent of merged) {
+        if (own.has(parent) && (await isIn(top, parent, theirs))) {
+          return { revert: hash.slice(0, 10), merge: merge.slice(0, 10) };
+        }
+      }
     }
   }
   return null;
