@@ -284,8 +284,12 @@ export class WorktreeService {
     }
     // The host of a team often merges by one new commit, which git takes for other work.
     const target = (await this.#begunOn(branch)) ?? current;
-    const hasAll = target && !holders.includes(target) && (await bringsNothing(this.#root, BRANCHES + target, tip));
-    return hasAll ? (await this.#leftOut(branch, branch)) === null : false;
+    if (!target || holders.includes(target) || !(await bringsNothing(this.#root, BRANCHES + target, tip))) return false;
+    // After a revert, git takes the reverted work for merged, and what is newer may only remove some of it.
+    const branches = { theirs: tip, target: BRANCHES + target };
+    if (await revertOfMerge(this.#root, { ref, begunAt: await this.#setting(begunAtKey(branch)) }, branches))
+      return false;
+    return (await this.#leftOut(branch, branch)) === null;
   }
 
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */

@@ -31,6 +31,19 @@ test('work whose merge was reverted is not left out of the next merge, and comes
   expect(await merge()).toMatchObject({ ok: true });
 });
 
+test('a fix that only removes some of the reverted work does not pass for the rest', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  commit('page.html', 'page', path);
+  commit('debug.js', 'debug', path);
+  await worktrees.merge('mission/a');
+  git('revert', '--no-edit', '-m', '1', 'HEAD');
+  git('-C', path, 'rm', '-q', 'debug.js');
+  git('-C', path, 'commit', '-qm', 'Remove what was left in');
+  expect(await worktrees.isMerged('mission/a')).toBe(false);
+});
+
 test('a release that was rolled back keeps no mission from being merged', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
