@@ -219,7 +219,7 @@ test('a merge is committed, also where the user has git stop before that', async
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
   commit('a.html', 'a', (await worktrees.create('mission/a')).path);
-  git('config', 'branch.main.mergeOptions', '--no-commit');
+  git('config', 'branch.main.mergeOptions', '--no-commit --squash');
   expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-tree', '--name-only', 'main')).toContain('a.html');
 });

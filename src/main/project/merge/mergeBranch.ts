@@ -65,6 +65,7 @@ export const mergeBranch = async (
       '-c',
       'merge.autoStash=false',
       'merge',
+      '--no-squash',
       '--no-ff',
       '--commit',
       '--no-log',
