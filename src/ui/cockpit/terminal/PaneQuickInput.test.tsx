@@ -51,7 +51,7 @@ test('a password takes the place of the draft, and never becomes one', async () 
   expect(field().value).toBe('');
 });
 
-test('what is being typed is not finished in the field that takes the place of its own', () => {
+test('what is being typed is not finished in the field that takes the place of its own', async () => {
   show();
   const ask = (kind: 'password' | null) => act(() => useApp.setState({ promptKinds: { p: kind } }));
   const hasKeyboard = () => document.activeElement === field();
@@ -70,6 +70,14 @@ test('what is being typed is not finished in the field that takes the place of i
   enter();
   ask(null);
   expect(hasKeyboard()).toBe(true);
+  ask('password'); // it was wrong, and the draft only stands there
+  expect(hasKeyboard()).toBe(true);
+  ask(null);
+  type('sudo make install');
+  enter();
+  ask('password'); // before the command counts as accepted
+  expect(hasKeyboard()).toBe(true);
+  await act(async () => answer(true));
 });
 
 test('a message goes out once, and only what was sent leaves the field', async () => {

@@ -47,13 +47,14 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const [text, setText] = useDraft(draftId);
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
-  const [hasBegunPassword, setBegunPassword] = useState(false);
+  /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
+  const [isTyping, setTyping] = useState(false);
   const [askedPassword, setAskedPassword] = useState(asksPassword);
   if (askedPassword !== asksPassword) {
     setAskedPassword(asksPassword);
-    setBegunPassword(false);
+    setTyping(false);
     // The rest of a password would go to an agent, and that of a message be tried as the password.
-    if (askedPassword ? hasBegunPassword : text !== '') setFocus(false);
+    if (isTyping) setFocus(false);
   }
   const attachments = useAttachments(pane.missionId ?? undefined);
   const [filesUnderway] = useState(() => new Set<string>());
@@ -105,7 +106,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       <div className={`quick ${look}`} title={look === 'is-refused' ? t('pane.sendFailed') : undefined}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
-          <PasswordInput paneId={pane.id} onBegin={setBegunPassword} {...field} />
+          <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
         ) : (
           <input
             {...field}
@@ -118,9 +119,13 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             value={text}
             onChange={(event) => {
               setText(event.target.value);
+              setTyping(event.target.value !== '');
               setRefused(false);
             }}
-            onKeyDown={onEnter(() => void (text.trim() ? submit() : deliver('')))}
+            onKeyDown={onEnter(() => {
+              setTyping(false);
+              void (text.trim() ? submit() : deliver(''));
+            })}
             onPaste={withExtras ? attachments.onPaste : undefined}
           />
         )}
@@ -155,19 +160,19 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 interface PasswordInputProps {
   paneId: string;
   /** True while something stands in it that was not sent. */
-  onBegin: (hasBegun: boolean) => void;
+  onTyping: (isTyping: boolean) => void;
   autoFocus: boolean;
   onFocus: () => void;
   onBlur: () => void;
 }
 
 /** The password lives in here alone, and ends with the program's question. */
-function PasswordInput({ paneId, onBegin, ...field }: PasswordInputProps) {
+function PasswordInput({ paneId, onTyping, ...field }: PasswordInputProps) {
   const t = useText();
   const [secret, setSecret] = useState('');
   const change = (value: string) => {
     setSecret(value);
-    onBegin(value !== '');
+    onTyping(value !== '');
   };
   const send = () => {
     if (!secret) return;
