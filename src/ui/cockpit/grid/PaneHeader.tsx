@@ -58,7 +58,17 @@ export function PaneHeader({ pane, accent, maximized, onClose, onToggleMaximize 
         <HeaderButton label={t(maximized ? 'pane.restore' : 'pane.maximize')} onClick={onToggleMaximize}>
           {maximized ? <Minimize2 className="icon" /> : <Maximize2 className="icon" />}
         </HeaderButton>
-        <RequestButton small danger label={t('pane.close')} icon={<X className="icon" />} request={onClose} />
+        <RequestButton
+          small
+          danger
+          label={t('pane.close')}
+          icon={<X className="icon" />}
+          request={({ currentTarget }) => {
+            // The press has also chosen this pane, whose terminal took the keyboard: it would look as if they wrote there.
+            currentTarget.focus();
+            return onClose();
+          }}
+        />
       </span>
     </header>
   );

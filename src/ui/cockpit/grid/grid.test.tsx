@@ -78,8 +78,10 @@ test('a pane goes when it has closed, and stays when it cannot', async () => {
   let refuses = true;
   start({ 'pane:close': () => (refuses ? refuse('HANDLER_ERROR', 'No.') : { closed: false }) });
   const close = () => paneOf('shell-6').getByTitle('Close pane');
+  screen.getByRole('region', { name: 'shell-6' }).querySelector<HTMLElement>('.term')!.focus();
   fireEvent.click(close());
   expect(close().getAttribute('aria-busy')).toBe('true');
+  expect(document.activeElement).toBe(close()); // what is typed now is not for a terminal that goes
   expect((await screen.findByRole('alert')).textContent).toBe('No.');
   expect(close().getAttribute('aria-busy')).toBe('false');
   refuses = false;
