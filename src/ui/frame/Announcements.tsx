@@ -22,7 +22,8 @@ export function Announcements() {
       ),
     ),
   );
-  const isBotAsking = useIsBotAsking();
+  const isAmongBots = useApp((state) => state.screen === 'bots'); // which says itself who asks whom
+  const isBotAsking = useIsBotAsking() && !isAmongBots;
   const isLoginWaiting = useIsLoginWaiting();
   const unfinished = new Set(missions.filter(({ finishedAt }) => finishedAt === null).map(({ id }) => id));
   const lines = [
