@@ -67,8 +67,12 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
   });
 
   test('a bot that names one of two accounts at a site gets that one, and hears which one it got', async () => {
-    it.addAccount('Work');
+    it.guards.maxOpenLogins = 10;
     const site = browser.site.origin;
+    for (const label of ['Work', 'Associação']) it.addAccount(label);
+    const twin = it.addAccount('Other');
+    it.web.accounts.update(twin, { label: 'Work' });
+    it.web.setGrant('dan', twin, 'always');
     const asked = async (botId: string, label?: string) => {
       const answer = await ask(botId, { accountId: undefined, site, label });
       return [answer.label, answer.next.startsWith('This ask is for the account "Club"')];
@@ -78,6 +82,8 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       ['Club', false],
       ['Club', true],
     ]);
+    expect(await asked('bob', 'associacao')).toEqual(['Associação', false]);
+    expect(await ask('dan', { accountId: undefined, site, label: 'Work' })).toMatchObject({ accountId: twin });
   });
 
   test('a request waits longer than its bot, which is told of the late answer once', async () => {

@@ -20,6 +20,7 @@ import type { WebPageScan } from './browser/scan.ts';
 import {
   chooseWindow,
   type ElementWindow,
+  fold,
   rereadWindow,
   webWindowToken,
   type WindowAsk,
@@ -107,10 +108,13 @@ export const webSessionToolPort = (
         `"${named}" is not an http(s) site address. Name the site's home page, like https://example.com.`,
       );
     const known = state.web.listWebAccounts().filter((account) => account.site === site);
-    const account =
-      known.find((one) => label !== undefined && isCalled(one, label)) ??
-      known.find(({ id }) => state.web.webAccountGrant(botId, id)) ??
-      known[0];
+    // Many a person writes to a bot without accents.
+    const called = [
+      known.filter((one) => isCalled(one, label ?? '')),
+      known.filter((one) => fold(one.label) === fold(label ?? '')),
+    ].find(({ length }) => length > 0);
+    const fitting = called ?? known;
+    const account = fitting.find(({ id }) => state.web.webAccountGrant(botId, id)) ?? fitting[0];
     if (account) return access.requireAccount(account.id);
     const name = label?.trim() || cutText(new URL(site).hostname, MAX_WEB_ACCOUNT_LABEL);
     return accounts.create(

@@ -105,7 +105,7 @@ export const webReadingTools = (host: WebToolHost) => [
       // Else it would work as the wrong one of the user's selves.
       const isOther = !ask.accountId && ask.label !== undefined && !isCalled(request, ask.label);
       const warning = isOther
-        ? `This ask is for the account ${JSON.stringify(label)}, which the user already has on that site: no new one was made. If they mean ANOTHER account there, do not use this one, and tell them to add the other in Web accounts. `
+        ? `This ask is for the account ${JSON.stringify(label)}, which the user already has on that site: no new one was made. If they mean ANOTHER account there, do not use this one: look for it with web_account_list, and if it is not there, tell them to add it in Web accounts. `
         : '';
       const next =
         request.kind === 'approval'
