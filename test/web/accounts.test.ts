@@ -218,9 +218,16 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await it.list('/results')).toMatchObject({ ok: true });
 
     web.accounts.update(accountId, { status: 'unknown' });
-    await web.logins.open({ accountId, workspaceId });
-    expect(await it.list('/results')).toMatchObject(inTheWay);
     await it.windows[0]!.close();
+    await expect.poll(() => it.panesOf(accountId)).toEqual([]);
+    // The bot comes while their window is still opening.
+    const opening = web.logins.open({ accountId, workspaceId });
+    await expect.poll(() => it.panesOf(accountId), { interval: 1 }).toHaveLength(1);
+    expect(await it.list('/results')).toMatchObject(inTheWay);
+    await opening;
+    await it.inPage(`void (location.href = '${browser.site.otherSite}/login')`);
+    await expect.poll(() => it.call('page_elements')).toMatchObject(inTheWay);
+    await it.windows.at(-1)!.close();
     await expect.poll(() => it.panesOf(accountId)).toEqual([]);
     expect(await it.list('/results')).toMatchObject({ ok: true });
   });

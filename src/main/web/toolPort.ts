@@ -162,8 +162,10 @@ export const webSessionToolPort = (
   ): Promise<WebPageScan> => {
     const workspaceId = state.get().activeWorkspaceId;
     if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
-    const scan = await browser.elements({ accountId, workspaceId }, site, how);
+    const mayGo = () => logins.requireNoSignIn(accountId);
+    const scan = await browser.elements({ accountId, workspaceId }, site, { ...how, mayGo });
     if (isSameWebOrigin(scan.url, site)) return scan;
+    mayGo(); // many sign in at another site: there is nothing to mend then, and nobody to ask
     const twin = withOrWithoutWww(site);
     throw new WebSessionError(
       CODES.ORIGIN_MISMATCH,
@@ -360,11 +362,7 @@ export const webSessionToolPort = (
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));
       const url = ask.url === undefined ? undefined : pinToSite(ask.url, account.site, 'url');
-      const look = async () => {
-        const allowed = signedIn(access.permit(caller, account.id));
-        if (url !== undefined) logins.requireNoSignIn(account.id);
-        return scanOnSite(allowed, { ...ask, url });
-      };
+      const look = async () => scanOnSite(signedIn(access.permit(caller, account.id)), { ...ask, url });
       const scan = await afterPerson(caller, account.id, look);
       access.permit(caller, account.id); // many a page takes long
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);

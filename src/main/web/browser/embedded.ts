@@ -71,7 +71,8 @@ export class EmbeddedWebBrowser {
   /**
    * Gives the pane that shows the address now; with `unlessShown`, a page that is there already stays. A bot and the
    * person may want the window at once: there is one, and it goes where the later of them wants it. `forPerson` is told
-   * which, before the page has loaded: that can take long, and they may be at work there already.
+   * which, before the page has loaded: that can take long, and they may be at work there already. `mayGo` throws when a
+   * bot may not leave the page: it is asked last, as the person may have come while the bot waited for the window.
    */
   async open(
     { accountId, workspaceId }: Place,
@@ -80,11 +81,18 @@ export class EmbeddedWebBrowser {
       unlessShown = false,
       leaveUnsaved = false,
       forPerson,
-    }: { unlessShown?: boolean; leaveUnsaved?: boolean; forPerson?: (paneId: string) => void } = {},
+      mayGo,
+    }: {
+      unlessShown?: boolean;
+      leaveUnsaved?: boolean;
+      forPerson?: (paneId: string) => void;
+      mayGo?: (() => void) | undefined;
+    } = {},
   ): Promise<string> {
     const { panes } = this.#state;
     const goTo = async (id: string) => {
       if (forPerson) return this.#goTo(id, url);
+      if (!unlessShown) mayGo?.(); // else there is no page to leave
       if (this.#host.panes.personTypes(id)) throw new PersonTypesError(); // their next keys would go to the new page
       return this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
     };
@@ -153,14 +161,21 @@ export class EmbeddedWebBrowser {
     {
       url,
       leaveUnsaved,
+      mayGo,
       ...how
-    }: { url?: string | undefined; gallery?: number; places?: boolean; leaveUnsaved?: boolean | undefined } = {},
+    }: {
+      url?: string | undefined;
+      gallery?: number;
+      places?: boolean;
+      leaveUnsaved?: boolean | undefined;
+      mayGo?: () => void;
+    } = {},
   ): Promise<WebPageScan> {
     if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.asksPerson(paneId)))
       throw new PersonTypesError();
     // Before the page is left: its next one may give a file by itself, each time that it is opened.
     if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.takeWantedFile(paneId))) throw downloadWanted();
-    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved });
+    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved, mayGo });
     return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, how),
     );

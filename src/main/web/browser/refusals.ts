@@ -142,7 +142,7 @@ export const personSignsIn = () =>
   new WebSessionError(
     CODES.BUSY,
     'The user has opened this account’s window to sign in and has not said yet that they are in, so NOTHING was done there: it could cost them the sign-in.',
-    'Wait for them. If you have asked for that login, use web_login_wait, or web_login_confirm once they say in the conversation that they are in. Else tell them that you go on when they have pressed "I\'m logged in" in Web accounts, or have closed that window.',
+    'Wait for them. If you have asked for that login, use web_login_wait, or web_login_confirm once they say in the conversation that they are in. Else tell them in the conversation that you go on when they have pressed "I\'m logged in" in Web accounts, or have closed that window.',
   );
 
 /** `typed` is undefined when the page has gone with the field. */
