@@ -172,7 +172,7 @@ export const webSessionToolPort = (
       `The browser is no longer on ${site}. Navigate back there before acting.`,
       isSameWebOrigin(scan.url, twin)
         ? `${site} leads to ${twin}, which needs an account of its own. Ask for it with web_login_request, giving that address as \`site\`, and tell the user why.`
-        : `If the site has sent the window there to sign in, the session is over: ask for a login with web_login_request. Else go on with a \`url\` on ${site} in web_page_elements.`,
+        : `If the site has sent the window there to sign in, the session is over: ask for a login with web_login_request, giving this accountId and not the other site. Else go on with a \`url\` on ${site} in web_page_elements.`,
     );
   };
 
