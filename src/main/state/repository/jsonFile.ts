@@ -61,8 +61,11 @@ export const parseBeginning = (text: string): unknown => {
     if (isQuoted) continue;
     if (mark === '{') open.unshift('}');
     else if (mark === '[') open.unshift(']');
-    else if (mark === '}' || mark === ']') open.shift();
-    else if (mark === ',' && open.length <= 2) [end, closing] = [index, open.join('')]; // further in, it divides a record
+    const isClosed = mark === '}' || mark === ']';
+    if (isClosed) open.shift();
+    if (!isClosed && mark !== ',') continue;
+    if (open.length <= 2) [end, closing] = [index + Number(isClosed), open.join('')]; // further in, it is part of a record
+    if (open.length === 0) break; // what follows is the rest of a longer file
   }
   return parseStored(text.slice(0, end) + closing);
 };

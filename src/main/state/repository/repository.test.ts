@@ -298,6 +298,8 @@ test('an old state.json is taken over once, without its invalid entries, and the
 
 test.each([
   ['in a record', (text: string) => text.slice(0, text.indexOf('"m2"') + 9), ['m1']],
+  ['behind a record', (text: string) => text.slice(0, text.lastIndexOf('}', text.indexOf('"m3"')) + 1), ['m1', 'm2']],
+  ['by a shorter one, over its beginning', (text: string) => `${text}1}, {"id": "m4"}]}`, ['m1', 'm2', 'm3']],
   ['to nothing but zeros', (text: string) => '\0'.repeat(text.length), []],
 ])(
   'an old state.json that was cut short %s stays as it is; its whole records go on, and the person hears of it',
@@ -309,7 +311,7 @@ test.each([
     const repo = open();
     const snapshot = await repo.load();
     expect(snapshot.missions).toEqual(missions.filter(({ id }) => kept.includes(id)));
-    expect(snapshot.workspaces).toHaveLength(kept.length);
+    expect(snapshot.workspaces).toHaveLength(Math.min(kept.length, 1));
     expect(repo.problems()).toEqual([expect.stringContaining(`kept as ${file}`)]);
     expect(readFileSync(file, 'utf8')).toBe(cut);
     expect(statSync(file).mode & 0o777).toBe(0o600);
