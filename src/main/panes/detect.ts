@@ -126,7 +126,8 @@ const STOPS = [
 ];
 
 /** The words go on behind it, or are quoted. Claude Code itself ends there, or adds an error behind a dot. */
-const QUOTED_LOGIN = /Please run \/login(?:["”’`,;:!?)]|\.? +[\p{L}\p{N}"“‘`(])|["“‘`][\p{L} ]+· Please run \/login/iu;
+const QUOTED_LOGIN =
+  /Please run \/login(?:["”’`,;:!?)]|\.? +[\p{L}\p{N}"“‘`(])|["“‘`]\p{L}[\p{L} ]*· Please run \/login/iu;
 
 /**
  * Agents write of such limits and logins too, as when the program that they build has one. A CLI's own notice of a limit

@@ -147,6 +147,7 @@ test('an agent that writes of a limit or a login has not met its own', () => {
     'Not logged in · Please run /login',
     'Please run /login · API Error: 401 {"type":"error"}',
     'API Error: 401 {"type":"error","request_id":"req_1"} · Please run /login',
+    'API Error: 401 "Unauthorized" · Please run /login',
     'You’ve reached your limit. Upgrade to go on.',
     '\r■ Usage limit reached. You’ve reached your limit.',
   ]) {
