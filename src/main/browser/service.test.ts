@@ -224,9 +224,10 @@ test('a page that computes for long is asked whether it holds text, and goes on'
 test('of an endless title, a window and an agent get the beginning', async () => {
   const id = await open('/shop');
   onTestFinished(() => panes.close(id));
-  await inPage(id, `void (document.title = 'x'.repeat(5e6))`);
-  await expect.poll(() => panes.annotateState(id).title).toBe('x'.repeat(300));
-  expect(await panes.read(id)).toMatchObject({ title: 'x'.repeat(300) });
+  const beginning = `${'x'.repeat(299)}\ufffd`; // half an emoji would make a request to a model invalid
+  await inPage(id, `void (document.title = 'x'.repeat(299) + '🙂'.repeat(2e6))`);
+  await expect.poll(() => panes.annotateState(id).title).toBe(beginning);
+  expect(await panes.read(id)).toMatchObject({ title: beginning });
 });
 
 test('a page waits for the person, but never an agent for the page', async () => {

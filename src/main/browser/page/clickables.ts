@@ -76,9 +76,12 @@ export const listClickables: List = () => {
 };
 
 export const probe = (list: List): PageProbe => ({
-  title: String(document.title).slice(0, 300), // the page may have a form of this name
+  title: String(document.title).slice(0, 300).toWellFormed(), // the page may have a form of this name
   url: location.href,
-  text: (document.body?.innerText ?? '').replace(/\n{3,}/g, '\n\n').slice(0, 4000),
+  text: (document.body?.innerText ?? '')
+    .replace(/\n{3,}/g, '\n\n')
+    .slice(0, 4000)
+    .toWellFormed(),
   clickables: list().map(({ label, x, y, facts, fp }) => ({ label, x, y, facts, fp })),
 });
 

@@ -77,7 +77,7 @@ export const scan = (
   return {
     url: location.href,
     document: performance.timeOrigin,
-    title: get(document, 'title').slice(0, 300),
+    title: get(document, 'title').slice(0, 300).toWellFormed(),
     elements,
     months: elements.flatMap(({ index, name }) => {
       const month = monthOf(kept[index]!, name);

@@ -74,7 +74,7 @@ export const text = (page: Prelude, max: number): PageSample => {
   const whole = read(document).replace(/\n{3,}/g, '\n\n');
   return {
     url: location.href,
-    title: get(document, 'title').slice(0, 300),
+    title: get(document, 'title').slice(0, 300).toWellFormed(),
     text: whole.slice(0, max),
     digest: page.fingerprint(whole),
     isParsing,

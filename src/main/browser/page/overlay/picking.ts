@@ -60,7 +60,7 @@ export const picking = (drawing: Drawing, describe: Describe, prefix: string) =>
       kind: element ? 'element' : 'region',
       comment,
       pageUrl: location.href,
-      pageTitle: String(document.title).slice(0, 300),
+      pageTitle: String(document.title).slice(0, 300).toWellFormed(),
       point: picked.point,
       rect: element ? boxOf(element) : picked.rect,
       scroll: { x: scrollX, y: scrollY },
