@@ -64,7 +64,8 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
     const pause = createPauses(); // a cloned project may bring thousands
     for (const { id, sourceRef, statement } of store.statementsOf(workspaceId, 'memory_item')) {
       const isFirst = added.delete(keyOf(sourceRef, statement));
-      if (!isFirst) store.supersedeFact(id, id, at);
+      const isGone = !isFirst && store.getFact(id)?.invalidAt === null; // a person may have struck it out meanwhile
+      if (isGone) store.supersedeFact(id, id, at);
       await pause();
     }
     const paths = [...new Set([...added.values()].flatMap(({ text }) => extractPathsFromText(text)))];
