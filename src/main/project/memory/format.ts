@@ -5,7 +5,7 @@ import { cutText } from '@halvek/shared/values';
 export const MEMORY_PATH = '.evu/memory/PROJECT.md';
 /** Agents write some kilobytes, and read all that is archived at the start of each mission. */
 export const MAX_FILE_BYTES = 512 * 1024;
-const MAX_LINES = 10_000;
+export const MAX_LINES = 10_000;
 export const MEMORY_SECTIONS = ['Stack', 'Architecture', 'Conventions', 'Decisions', 'Pitfalls', 'Glossary'] as const;
 type MemorySection = (typeof MEMORY_SECTIONS)[number];
 

@@ -107,7 +107,7 @@ test('a memory that cannot be read is not replaced by an empty one', async () =>
   const { root } = testRepository();
   mkdirSync(file(root), { recursive: true }); // fails to be read, even for root
   const memory = new ProjectMemoryService(root);
-  expect(await memory.read()).toBe('');
+  await expect(memory.readTree()).rejects.toThrow('is not a file of the project');
   await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow('is not a file of the project');
 });
 
@@ -141,7 +141,7 @@ test.each([
   mkdirSync(join(root, '.evu/memory'), { recursive: true });
   make(file(root));
   const memory = new ProjectMemoryService(root);
-  expect(await memory.read()).toBe('');
+  await expect(memory.readTree()).rejects.toThrow(message);
   await expect(memory.note({ section: 'Stack', content: 'x' })).rejects.toThrow(message);
 });
 

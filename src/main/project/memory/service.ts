@@ -10,6 +10,7 @@ import {
   isListItem,
   isTooLarge,
   MAX_FILE_BYTES,
+  MAX_LINES,
   MEMORY_PATH,
   parseSections,
   sectionOf,
@@ -18,6 +19,7 @@ import {
   toTree,
   type Sections,
 } from './format.ts';
+import { say } from './texts.ts';
 
 export const MAX_RECENT_SECTION_CHARS = 20_000;
 
@@ -34,8 +36,9 @@ export class ProjectMemoryService {
     this.#file = join(workspace, MEMORY_PATH);
   }
 
+  /** Empty without a file. Fails when it cannot be read: nobody may take a project for new that only seems so. */
   async read(): Promise<string> {
-    return this.#load().catch(() => '');
+    return this.#load();
   }
 
   async readTree(): Promise<ProjectMemoryTree> {
@@ -106,7 +109,7 @@ export class ProjectMemoryService {
     try {
       const info = await stat(this.#file);
       if (!info.isFile() || !(await isWithin(this.#workspace, this.#file))) {
-        throw new Error(`${this.#file} is not a file of the project. Remove it, then try again.`);
+        throw new Error(say('notOfProject', { file: this.#file }));
       }
       if (info.size > MAX_FILE_BYTES) throw this.#tooLarge();
       const text = await readFile(this.#file, 'utf8');
@@ -120,7 +123,7 @@ export class ProjectMemoryService {
   }
 
   #tooLarge(): Error {
-    return new Error(`${this.#file} is too large for a project's memory. Shorten or remove it, then try again.`);
+    return new Error(say('tooLarge', { file: this.#file, kilobytes: MAX_FILE_BYTES / 1024, lines: MAX_LINES }));
   }
 
   #change<Result extends { ok: true; removed?: number }>(change: (sections: Sections) => Result): Promise<Result> {

@@ -1,8 +1,8 @@
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Mission } from '@halvek/shared/domain/mission';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import { MAESTRO_RESPAWN_WINDOW_MS, respawnTimes } from './exit.ts';
 import { maestroState } from './fakeMaestro.ts';
@@ -30,6 +30,15 @@ test('a start hands the brief to the CLI and shows what it prints', async () => 
   expect(echo.text).toBe('Hello');
   expect(said).toEqual(['Hi', 'there']);
   expect(mission).toMatchObject({ inputTokens: 1000, outputTokens: 100 });
+});
+
+test('a maestro hears of a project memory that cannot be read: the project would seem new', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'evu-memory-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await mkdir(path.join(folder, '.evu/memory/PROJECT.md'), { recursive: true });
+  const { state, maestro } = maestroState({ missions: [aMission()], workspaces: [aWorkspace({ path: folder })] });
+  await state.missions.startMission('m1');
+  expect(maestro.run.options.brief).toContain('não é um arquivo do projeto');
 });
 
 test('a start that cannot succeed fails the mission with the reason', async () => {

@@ -197,9 +197,14 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
 
   const projectMemoryText = async (workspaceId: string, workspacePath: string) => {
     const projectMemory = state.memory.projectMemory(workspaceId);
-    // The executors' briefings must know it, too. What can't be read is no change.
-    await projectMemory?.announce().catch((error) => console.error('[maestro] project memory not read:', error));
-    const summary = (await projectMemory?.summary()) ?? '';
+    let summary = '';
+    try {
+      await projectMemory?.announce(); // the executors' briefings must know it, too
+      summary = (await projectMemory?.summary()) ?? '';
+    } catch (error) {
+      // Without a word, the project would count as new.
+      summary = `It could not be read, so tell the user: ${error instanceof Error ? error.message : String(error)}`;
+    }
     return state.contextEngine ? state.contextEngine.bootMemory(workspaceId, workspacePath, summary) : summary;
   };
 
