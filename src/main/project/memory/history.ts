@@ -51,7 +51,10 @@ export class ProjectMemoryHistoryService {
   async #read(blobs: string[][]): Promise<Map<string, string>> {
     if (blobs.length === 0) return new Map();
     const texts = await this.#git('show', '-s', '--format=%x00', ...blobs.flat());
-    return new Map(texts.split('\0\n').map((text, place) => [blobs[place]?.[0] ?? '', text]));
+    if (texts) return new Map(texts.split('\0\n').map((text, place) => [blobs[place]?.[0] ?? '', text]));
+    const apart = new Map<string, string>(); // one that is far too large must not cost the others
+    for (const [blob = ''] of blobs) apart.set(blob, await this.#git('show', blob));
+    return apart;
   }
 
   #git(...args: string[]): Promise<string> {

@@ -191,6 +191,9 @@ test('earlier versions come from git, in a subfolder too', async () => {
   expect((await history.readAt(commits[1]!.hash)).sections).toEqual([
     { name: 'Stack', items: ['Node'], archived: ['SQLite'] },
   ]);
+  commit('app/.evu/memory/PROJECT.md', '## Stack\n- Node\n');
+  commit('app/.evu/memory/PROJECT.md', 'x'.repeat(3e7));
+  expect((await history.history(2)).map(({ itemsCount }) => itemsCount)).toEqual([0, 1]);
   const nothing = { updatedAt: null, sections: [], raw: '' };
   expect(await history.readAt('--output=x')).toEqual(nothing);
   expect(await history.readAt(`${commits[1]!.hash}~1`)).toEqual(nothing);
