@@ -363,10 +363,24 @@ test('a peer is stopped in the middle of its turn when that reaches the cap, and
   const { tell } = await bob.nextTurn();
   const tokens = { ...NO_TOKENS, output: 1_200_000 }; // $0.60
   tell({ kind: 'usage', tokens });
+  await Promise.resolve();
   expect(row(taskId).status).toBe('working');
   tell({ kind: 'usage', tokens });
-  expect(row(taskId).error?.code).toBe('bots/budget-exhausted');
+  await expect.poll(() => row(taskId).error?.code).toBe('bots/budget-exhausted');
   await expect.poll(() => row(taskId).usage?.usd).toBe(1.2);
+});
+
+test('an answer that is complete when its cost reaches the cap stays in its thread', async () => {
+  const { hire, row } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  await ada.begin();
+  const taskId = await ada.ask(bob);
+  const { tell } = await bob.nextTurn();
+  const tokens = { ...NO_TOKENS, output: 2_400_000 }; // $1.20, told only now
+  tell({ kind: 'usage', tokens }, { kind: 'result', failure: null, text: 'Found it' });
+  await expect.poll(() => row(taskId).usage?.usd).toBe(1.2);
+  expect(row(taskId).error?.code).toBe('bots/budget-exhausted');
+  expect(bob.messages().at(-1)).toMatchObject({ status: 'complete', text: 'Found it' });
 });
 
 test('the cap also holds for peers that begin, or go on, after the first bot has answered', async () => {

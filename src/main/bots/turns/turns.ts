@@ -116,6 +116,12 @@ export class Turns {
     const live = { turn: { ...context, signal: AbortSignal.any([signal, over.signal]) }, waits: 0 };
     let streamed = '';
     let usage: BotUsage | null = null;
+    let bookedUsd = 0;
+    const book = () => {
+      const usd = (usage?.usd ?? 0) - bookedUsd;
+      bookedUsd += usd;
+      this.#options.onSpent(context, usd);
+    };
     const events: BotTurnEvents = {
       onQueue: () => listener.onQueue?.(),
       onTurnStart: (model) => {
@@ -132,10 +138,10 @@ export class Turns {
       onToolUse: (name, summary) => listener.onToolUse?.(name, summary),
       onRetry: (afterSec) => listener.onRetry?.(afterSec),
       onUsage: (soFar) => {
-        const usd = soFar.usd - (usage?.usd ?? 0);
         usage = soFar;
         listener.onUsage?.(soFar);
-        this.#options.onSpent(context, usd);
+        // A CLI tells in one breath what the turn has cost and that it is complete, which must not cut off the answer.
+        queueMicrotask(book);
       },
     };
 
