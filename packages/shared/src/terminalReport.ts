@@ -8,3 +8,7 @@ export const isTerminalReport = (data: string): boolean =>
   /^(?:\x1b\[[?>]?[\d;]*[cnR]|\x1b\[\??[\d;]*\$y|\x1b\[[IO]|\x1b\[<3[5-9];\d+;\d+[Mm]|\x1b\]\d+(?:;\d+)?;rgb:[\da-fA-F/]+(?:\x07|\x1b\\)|\x1bP[01]\$r[^\x1b]*\x1b\\)+$/.test(
     data,
   );
+
+/** Neither that, nor a click or the wheel. */
+// oxlint-disable-next-line no-control-regex -- as above
+export const isTyped = (data: string): boolean => !/^\x1b\[(?:<|M)/.test(data) && !isTerminalReport(data);

@@ -68,7 +68,7 @@ export const OBSERVING_TIMINGS = {
 };
 
 /** Escape and Ctrl-C. */
-const CANCELLING_KEYS = ['\x1b', '\x03'];
+export const CANCELLING_KEYS = ['\x1b', '\x03'];
 
 const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
 

@@ -387,7 +387,9 @@ test('an agent that must rest is stopped whenever it begins by itself, until it 
     await session.interrupt(() => mustRest);
     return keys;
   };
-  expect([await keysOnceItBegins(), await keysOnceItBegins()]).toEqual(['\x1b', '\x1b']);
+  expect(await keysOnceItBegins()).toBe('\x1b');
+  for (const idleKeys of ['\x1b', '\x1b[<64;5;5M']) session.write(idleKeys); // the wheel
+  expect(await keysOnceItBegins()).toBe('\x1b');
   mustRest = false;
   expect(await keysOnceItBegins()).toBe('');
   mustRest = true;

@@ -1,12 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
-import { isTerminalReport } from '@halvek/shared/terminalReport';
+import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { wordsOf } from './lastAnswer.ts';
-import { OBSERVING_TIMINGS, type PaneWatcher, ProgramObserver, type WatchedEvent } from './programObserver.ts';
+import {
+  CANCELLING_KEYS,
+  OBSERVING_TIMINGS,
+  type PaneWatcher,
+  ProgramObserver,
+  type WatchedEvent,
+} from './programObserver.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from './personTypes.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
@@ -511,7 +517,8 @@ export class TerminalSession {
       // No shell is there to go on with a program that this would suspend.
       if (data === SUSPEND && !this.#cli.isPlain) return;
       if (this.#heldKeys) return void this.#heldKeys.push(data);
-      this.#mustRest = undefined;
+      // Who looks at what it has done, or stops it himself, sets it to no work.
+      if (isTyped(data) && !CANCELLING_KEYS.includes(data)) this.#mustRest = undefined;
       this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
       if (data.includes('\r')) {
         this.#turn = { isOurs: false };

@@ -1,6 +1,6 @@
 import { MARKED_ROW, terminalTraits } from '@halvek/adapters/specs';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
-import { isTerminalReport } from '@halvek/shared/terminalReport';
+import { isTyped } from '@halvek/shared/terminalReport';
 import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 import { answerRow } from './answerRow.ts';
@@ -21,10 +21,6 @@ export const leastRows = (paneId: string, cols: number): number => {
   if (pane?.engine !== 'real' || terminalTraits(pane.adapter).isPlain) return 1;
   return Math.ceil(AGENT_SIZE.rows * Math.max(1, AGENT_SIZE.cols / cols));
 };
-
-/** Clicks and the wheel; what a terminal says by itself is no typing either. */
-// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
-const isTyped = (data: string) => !/^\x1b\[(?:<|M)/.test(data) && !isTerminalReport(data);
 
 /**
  * Where a terminal is higher than its place, this shows the last answer; while the person types, the input line; in a menu,
