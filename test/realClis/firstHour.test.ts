@@ -74,7 +74,7 @@ test('an agent whose login is refused waits for the person', async () => {
   expect(questions).toEqual(['/login', '401', '401'].map((words) => expect.stringContaining(words)));
 });
 
-test('an agent whose usage limit is reached waits for the person', async () => {
+test('an agent whose usage limit is reached waits for the person, and can be stopped beside a half-typed text', async () => {
   const resetsAt = Math.floor(Date.now() / 1000) + 3600;
   const unified = 'anthropic-ratelimit-unified';
   const { call, showCockpit, workspaceId } = await startWithRealClis(() => ({
@@ -93,5 +93,11 @@ test('an agent whose usage limit is reached waits for the person', async () => {
     const { id } = await call('pane.create', { workspaceId, adapter });
     await call('pane.send', id, 'Hello');
     await expect.poll(async () => (await call('pane.question', id)).question).toMatch(/You['’]ve (hit|reached) your/);
+
+    await call('pane.write', id, 'Half a text');
+    await expect.poll(async () => (await call('pane.scrollback', id)).data).toContain('text');
+    await call('pane.interrupt', id);
+    const { panes } = await call('app.snapshot');
+    expect(panes.find((pane: any) => pane.id === id).status).toBe('idle');
   }
 });

@@ -3,7 +3,7 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
-import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
+import { isMenu, isView, showsWork, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { wordsOf } from './lastAnswer.ts';
 import {
@@ -309,10 +309,14 @@ export class TerminalSession {
       if (draft && !program.pending) await typist.bringBack(draft);
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     } finally {
-      const held = this.#heldKeys;
-      this.#heldKeys = undefined;
-      for (const keys of held) this.write(keys);
+      this.#typeHeldKeys();
     }
+  }
+
+  #typeHeldKeys(): void {
+    const held = this.#heldKeys ?? [];
+    this.#heldKeys = undefined;
+    for (const keys of held) this.write(keys);
   }
 
   /**
@@ -419,6 +423,24 @@ export class TerminalSession {
     if (await this.#restsBehindEditor()) return void this.#stopAfterEditor();
     sink({ type: 'error', paneId, message: say('notStopped') });
     await this.#end();
+  }
+
+  /**
+   * Claude Code says at its usage limit that it will go on by itself. While a text stands in its input line, Escape means
+   * that text and never ends the wait.
+   */
+  async #stopWaiting(): Promise<void> {
+    const typist = this.#typist;
+    this.#heldKeys = [];
+    try {
+      const draft = await typist.setAside();
+      if (!typist.typed) await this.#stopTurn();
+      if (!draft) return;
+      if (this.#turn.stopped) this.#turn.stopped.draft = draft.text; // else it would pass for a prompt that came back
+      await typist.bringBack(draft);
+    } finally {
+      this.#typeHeldKeys();
+    }
   }
 
   /** Only its title tells, and no key may be tried: it would change what the person writes. */
@@ -540,11 +562,16 @@ export class TerminalSession {
     const earlierSends = this.#sends;
     program.interrupted();
     this.#turn.unanswered = undefined;
+    if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
     // In an idle agent, the key could clear what the person has typed, or close what he looks at.
     const asks = program.pending !== null && !isView(program.pending);
-    if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
-    await earlierSends;
-    if (program.isAtWork && !isView(program.pending)) await this.#stopTurn();
+    if (program.pending?.isLimit && showsWork(program.rows())) {
+      await (this.#sends = earlierSends.then(() => this.#stopWaiting()));
+    } else {
+      if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
+      await earlierSends;
+      if (program.isAtWork && !isView(program.pending)) await this.#stopTurn();
+    }
     if (isView(program.pending)) program.lookForPrompt();
     if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
     return true;
