@@ -260,7 +260,7 @@ export class TerminalSession {
     await this.#stopping;
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
-    this.#mustRest = undefined;
+    if (!isEffortCommand(prompt)) this.#mustRest = undefined;
     if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
     // A running turn is stopped, so that the new prompt is heard.
     if (await this.#isInTurn()) {
