@@ -1,8 +1,10 @@
 import { createRequire } from 'node:module';
 import { limitCounts } from '@halvek/shared/terminalCounts';
 import type * as Headless from '@xterm/headless';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { Screen } from './screen.ts';
+
+afterEach(() => vi.restoreAllMocks());
 
 test('a program repeats a letter no further than the line is long', async () => {
   const screen = new Screen({ cols: 20, rows: 5 });
@@ -35,4 +37,14 @@ test('orders to scroll leave room for others, and a picture taken meanwhile is w
   const drawn = new Screen({ cols: 80, rows: 24 });
   drawn.write(pictures.at(-1)!);
   await vi.waitFor(() => expect(drawn.rows()[0]).toBe('end'), 10_000);
+});
+
+test('what a program draws at once is never seen half drawn, however slow the machine', async () => {
+  let time = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => (time += 1000));
+  const screen = new Screen({ cols: 80, rows: 24 });
+  const row = '\x1b[2K\x1b[38;5;9mred\x1b[39m \x1b]8;;https://a.example/\x1b\\link\x1b]8;;\x1b\\ '.repeat(8);
+  screen.write(`\x1b[?2026h\x1b[H\x1b[J${Array(24).fill(row).join('\r\n')}\x1b[?2026l`);
+  while (!screen.rows()[0]) await new Promise(setImmediate);
+  expect(screen.rows()[23]).toContain('link');
 });

@@ -25,21 +25,19 @@ const MOST_UNREAD = 8_000_000;
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const UNFINISHED_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*|\][^\x07\x1b]*\x1b?|[()])?$/;
 /**
- * The emulator looks at the clock only after a whole piece of text: orders to scroll, printed by the 64 KB, held every key
- * press back for a second. Of these, a piece this long takes 20 ms, of words 0.1.
+ * The emulator looks at the clock only after a whole piece of text. Orders that move or clear the whole screen take up to
+ * 0.2 ms each: printed by the 64 KB, they held every key press back for a second.
  */
-const PIECE_LENGTH = 1000;
-/** A piece ends before one of these, never within a sequence. */
+const MOST_SLOW_ORDERS = 100;
+/** All but colours, cursor moves, links and the like. What a CLI draws at once has few, so nobody sees it half drawn. */
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
-const SEQUENCE_START = /\x1b[^\\]|\x9b/g;
+const SLOW_ORDER = /\x9b|\x1b(?![\\\]()]|\[[\d;:]*[A-HKXdfm])/g;
 
+/** Each ends before an order, never within a sequence. */
 const inPieces = (text: string): string[] => {
-  const pieces: string[] = [];
-  for (let from = 0; from < text.length; from += pieces.at(-1)!.length) {
-    SEQUENCE_START.lastIndex = from + PIECE_LENGTH;
-    pieces.push(text.slice(from, SEQUENCE_START.exec(text)?.index));
-  }
-  return pieces;
+  const ends = [...text.matchAll(SLOW_ORDER)].map(({ index }) => index);
+  const cuts = [0, ...ends.filter((_, at) => at > 0 && at % MOST_SLOW_ORDERS === 0)];
+  return cuts.map((from, at) => text.slice(from, cuts[at + 1]));
 };
 
 /** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
