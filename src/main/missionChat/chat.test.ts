@@ -4,7 +4,10 @@ import { aMission } from '../state/testing.ts';
 import { MissionChatService } from './chat.ts';
 import { chattingState } from './testing.ts';
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 /** A started mission and its conversation; each entry is one millisecond later than the one before. */
 const chatting = async (locale: 'en' | 'pt-BR' = 'en') => {
@@ -72,6 +75,18 @@ test('after a restart, the conversation goes on where it was, and ends with its 
   await state.missions.deleteMission('m1');
   restarted.handleBroadcast('user:notify', { message: 'Late', level: 'info', missionId: 'm1' });
   expect(state.missionLists.getMissionChat('m1')).toEqual([]);
+});
+
+test('a conversation that could not be read once is still there at the next start', async () => {
+  const { state, chat } = await chatting();
+  chat.appendMaestroSay('m1', 'Before');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(state.missionLists, 'getMissionChat').mockImplementationOnce(() => {
+    throw new Error('disk I/O error');
+  });
+  new MissionChatService(state).appendMaestroSay('m1', 'After');
+  const texts = new MissionChatService(state).list('m1', 0, 2).map(({ text }) => text);
+  expect(texts).toEqual(['Before', 'After']);
 });
 
 test('a mission of an earlier version is not told as new after a restart', () => {

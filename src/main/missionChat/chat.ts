@@ -160,7 +160,7 @@ export class MissionChatService {
     const message = { id: newId(), missionId, at: Math.max(now(), before + 1), ...entry };
     ring.push(message);
     if (ring.length > RING_MAX) ring.shift();
-    this.#store(message, ring[0]!.at);
+    this.#store(message);
     for (const listener of this.#listeners) listener(message);
     return message;
   }
@@ -176,9 +176,9 @@ export class MissionChatService {
     return ring;
   }
 
-  #store(message: MissionChatMessage, oldest: number): void {
+  #store(message: MissionChatMessage): void {
     if (!this.#state.missions.findMission(message.missionId)) return; // nobody would delete it any more
-    unlessFailed(() => this.#state.missionLists.addMissionChat(message, oldest));
+    unlessFailed(() => this.#state.missionLists.addMissionChat(message, RING_MAX));
   }
 
   #requireMaestro({ id, status }: Readonly<Mission>): void {

@@ -30,8 +30,8 @@ export interface MissionLists {
   putMissionReports(missionId: string, reports: readonly StoredReport[]): void;
   /** Its conversation, as the phone and the web show it, from the oldest on. */
   getMissionChat(missionId: string): MissionChatMessage[];
-  /** Forgets what is older than `oldest`. */
-  addMissionChat(message: MissionChatMessage, oldest: number): void;
+  /** Keeps the newest `most`. */
+  addMissionChat(message: MissionChatMessage, most: number): void;
   deleteMissionLists(missionId: string): void;
 }
 

@@ -5,7 +5,7 @@ import { NEWLINE } from '../../maestro/render/palette.ts';
 import type { StateContext } from '../core/context.ts';
 import { announcementText } from './announcementText.ts';
 
-/** Notices to the person, written and spoken. Neither is stored, and neither ever fails. */
+/** Notices to the person, written and spoken. Neither is part of the state, and neither ever fails. */
 export interface Notices {
   /** `cause` holds the ids of what it is about, so that two notices with the same text stay two. */
   notify(message: string, level: UserNotice['level'], cause?: Record<string, unknown>): void;

@@ -26,7 +26,9 @@ export const createMissionLists = (db: DatabaseSync): MissionLists => {
   const talk = listRows(db, 'mission_talk', Said);
   const reports = listRows(db, 'mission_reports', StoredReport);
   const addChat = db.prepare('INSERT OR REPLACE INTO mission_chat (mission_id, at, data) VALUES (?, ?, ?)');
-  const dropChat = db.prepare('DELETE FROM mission_chat WHERE mission_id = ? AND at < ?');
+  const keepNewestChat = db.prepare(`
+    DELETE FROM mission_chat WHERE mission_id = ?1 AND at <=
+      (SELECT at FROM mission_chat WHERE mission_id = ?1 ORDER BY at DESC LIMIT 1 OFFSET ?2)`);
   return {
     getMissionTalk: talk.get,
     putMissionTalk: talk.put,
@@ -37,12 +39,19 @@ export const createMissionLists = (db: DatabaseSync): MissionLists => {
         .prepare('SELECT data FROM mission_chat WHERE mission_id = ? ORDER BY at')
         .all(missionId)
         .flatMap(({ data }) => parseRow(MissionChatMessage, data) ?? []),
-    addMissionChat(message, oldest) {
-      addChat.run(message.missionId, message.at, JSON.stringify(message));
-      dropChat.run(message.missionId, oldest);
+    addMissionChat(message, most) {
+      // Many come at once, and each would hold the app until the disk has it. The next save takes them there, too: only a
+      // power cut before it can lose them.
+      db.exec('PRAGMA synchronous = NORMAL');
+      try {
+        addChat.run(message.missionId, message.at, JSON.stringify(message));
+        keepNewestChat.run(message.missionId, most);
+      } finally {
+        db.exec('PRAGMA synchronous = FULL');
+      }
     },
     deleteMissionLists(missionId) {
-      dropChat.run(missionId, Number.MAX_SAFE_INTEGER);
+      keepNewestChat.run(missionId, 0);
       talk.delete(missionId);
       reports.delete(missionId);
     },
