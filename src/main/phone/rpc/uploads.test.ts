@@ -44,6 +44,16 @@ test('three uploads are open at a time, for ten idle minutes; one that broke off
   expect([first, third].map(outcome)).toEqual(['upload incomplete (3/6 bytes).', 'upload not found or expired.']);
 });
 
+test('a whole upload that is not taken yet gives way to none', () => {
+  vi.useFakeTimers();
+  const uploads = new RemoteUploads();
+  const waiting = [1, 2, 3].map(() => uploads.begin({ ...JPEG, size: 3 }));
+  for (const uploadId of waiting) uploads.chunk({ uploadId, index: 0, data: '_9j_' });
+  vi.advanceTimersByTime(599_999);
+  expect(() => uploads.begin(JPEG)).toThrow('Too many uploads');
+  expect(waiting.map((uploadId) => uploads.take(uploadId).bytes.length)).toEqual([3, 3, 3]);
+});
+
 test.each([
   ['image/heic', '....ftypmif1', '....ftypisom'],
   ['audio/m4a', '....ftypM4A ', '....ftyp'],

@@ -93,8 +93,10 @@ export class RemoteUploads {
     for (const [id, { usedAt }] of this.#uploads) if (usedAt <= latest) this.#uploads.delete(id);
   }
 
+  /** A whole one stays: a voice message to a paused mission can still be sent once that goes on. */
   #replaceBrokenOff(): void {
-    const [idlest] = [...this.#uploads].sort(([, a], [, b]) => a.usedAt - b.usedAt);
+    const unfinished = [...this.#uploads].filter(([, { received, size }]) => received < size);
+    const [idlest] = unfinished.sort(([, a], [, b]) => a.usedAt - b.usedAt);
     if (!idlest || idlest[1].usedAt > Date.now() - REMOTE_UPLOAD_BROKEN_OFF_MS) {
       throw new RemoteError('BUSY', 'Too many uploads in progress for this device.');
     }
