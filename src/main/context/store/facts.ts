@@ -99,7 +99,8 @@ export const factStore = (file: Connection) => {
     factsSaying: (workspaceId: string, kind: ContextFactKind, statement: string) =>
       file.read([], () =>
         select(
-          'WHERE workspace_id = ? AND kind = ? AND statement = ? ORDER BY updated_at DESC, rowid DESC LIMIT 100',
+          // The plus keeps SQLite off the order of a workspace's facts: it would read them all for each statement.
+          'WHERE +workspace_id = ? AND kind = ? AND statement = ? ORDER BY updated_at DESC, rowid DESC LIMIT 100',
           workspaceId,
           kind,
           statement,
