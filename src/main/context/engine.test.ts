@@ -173,7 +173,10 @@ test('what the person has struck out of the memory is found no more, and known w
     'project:conventions: - Deploy on Mondays\n### Archived',
     'project:stack: - Deploy by hand',
   ]);
-  expect(engine.struckOut('w', `## Conventions\n- Deploy on Mondays\n- ${long}`)).toEqual([long.slice(0, 600)]);
+  for (const heading of ['## Conventions', '## conventions']) {
+    const text = `## Stack\n- Deploy by hand\n${heading}\n- Deploy on Mondays\n- ${long}`;
+    expect(engine.struckOut('w', text)).toEqual([{ section: 'Conventions', content: long.slice(0, 600) }]);
+  }
 });
 
 test("a fact holds for what its author's card makes of the file, and no longer once somebody else changes it", async () => {

@@ -123,7 +123,8 @@ export const createContextEngine = (
     fileNotes: async ({ workspaceId, missionId, paths }, live) =>
       paths.map((path) => notesOnFile(store, { workspaceId, missionId, path }, live, now())),
     bootMemory: async (workspaceId, _workspacePath, summary) => bootMemory(store, workspaceId, summary),
-    struckOut: (workspaceId, text) => struckOutOf(store, workspaceId, text).map(({ statement }) => statement),
+    struckOut: (workspaceId, text) =>
+      struckOutOf(store, workspaceId, text).map(({ subject, statement }) => ({ section: subject, content: statement })),
     forgetPane: store.clearPilotBudget,
     retrievalQuality: ({ workspaceId }) => (enabled ? qualityReport(store, workspaceId) : reportWhileOff()),
 

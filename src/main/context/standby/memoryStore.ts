@@ -92,6 +92,7 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
       return { facts: all.slice(offset, offset + limit), total: all.length };
     },
     findFacts: (filter) => store.listFacts(filter).facts,
+    struckOut: () => [],
     getFact: (id) => byId(records.facts, id),
     insertFact({ id = newId('fact'), files, ...fact }) {
       const at = now();

@@ -58,8 +58,6 @@ export interface FactFilter {
   /** Who said it. */
   paneIds?: readonly string[] | undefined;
   includeInvalid?: boolean;
-  /** Only facts that a person has marked as wrong, in place of those that hold. */
-  struckOut?: boolean;
   paths?: readonly string[] | undefined;
   /** Only facts that name no file. */
   ofNoFile?: boolean;
@@ -161,6 +159,8 @@ export interface ContextStoreRead {
   findFacts(filter: FactFilter): ContextFact[];
   /** As `findFacts`, and counts all that match: 30 ms at 100,000. */
   listFacts(filter: FactFilter): { facts: ContextFact[]; total: number };
+  /** What a person has marked as wrong in the project's memory; the latest first. */
+  struckOut(workspaceId: string): Pick<ContextFact, 'subject' | 'sourceRef' | 'statement'>[];
   getFact(id: string): ContextFact | null;
   listEpisodes(filter: EpisodeFilter): ContextEpisode[];
   getEpisode(id: string): ContextEpisode | null;

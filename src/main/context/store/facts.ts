@@ -15,7 +15,7 @@ const IS_STALE = `EXISTS (SELECT 1 FROM ctx_fact_files ref JOIN ctx_files graph
   WHERE ref.fact_id = ctx_facts.id AND instr(ref.blob_hash, graph.blob_hash) = 0)`;
 
 const matching = (filter: FactFilter) => {
-  const { workspaceId, missionId, kind, paneIds, includeInvalid, struckOut, paths, ofNoFile, staleOnly } = filter;
+  const { workspaceId, missionId, kind, paneIds, includeInvalid, paths, ofNoFile, staleOnly } = filter;
   return where({
     // The plus keeps SQLite off the indexes that begin with the workspace: the few facts of some files are found faster.
     [paths?.length ? '+workspace_id = ?' : 'workspace_id = ?']: workspaceId,
@@ -23,8 +23,7 @@ const matching = (filter: FactFilter) => {
     'kind = ?': kind,
     [`pane_id IN ${LIST}`]: listOf(paneIds),
     "paths_text = ''": ofNoFile,
-    'invalid_at IS NULL': !includeInvalid && !struckOut,
-    'invalid_at IS NOT NULL AND superseded_by IS NULL': struckOut,
+    'invalid_at IS NULL': !includeInvalid,
     [`id IN (SELECT fact_id FROM ctx_fact_files WHERE path IN ${LIST})`]: listOf(paths),
     [IS_STALE]: staleOnly,
   });
@@ -75,6 +74,15 @@ export const factStore = (file: Connection) => {
            WHERE workspace_id = ? AND kind = ? AND invalid_at IS NULL ORDER BY pinned DESC, updated_at DESC, id`,
           workspaceId,
           kind,
+        ),
+      ),
+
+    struckOut: (workspaceId: string) =>
+      file.read([], () =>
+        file.all<Pick<Row, 'subject' | 'sourceRef' | 'statement'>>(
+          `SELECT ${columnsOf('subject sourceRef statement')} FROM ctx_facts WHERE workspace_id = ?
+           AND kind = 'memory_item' AND invalid_at IS NOT NULL AND superseded_by IS NULL ORDER BY updated_at DESC, id`,
+          workspaceId,
         ),
       ),
 

@@ -35,7 +35,7 @@ export const contextGuards = (state: Pick<AppState, 'contextFeed'>, engine: Cont
     contextGuard,
 
     /** What goes with a text of the project's memory, for its reader to know what of it is wrong. */
-    struckOutOf: (workspaceId: string, text: string): { markedAsWrong?: string[]; hint?: string } => {
+    struckOutOf: (workspaceId: string, text: string) => {
       const markedAsWrong = engine?.struckOut(workspaceId, text) ?? [];
       if (markedAsWrong.length === 0) return {};
       const hint =

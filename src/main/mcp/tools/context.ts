@@ -224,7 +224,10 @@ const blockTools = (kit: ToolKit) => {
         const read = (one: ContextBlockLabel) => pickBlock(kit.readBlock(workspaceId, ctx.missionId, one));
         const all = [...PROJECT_BLOCK_LABELS, ...(ctx.missionId === null ? [] : MISSION_BLOCK_LABELS)];
         const blocks = (label ? [label] : all).map(read);
-        return { ok: true, blocks, ...kit.struckOutOf(workspaceId, blocks.map(({ value }) => value).join('\n')) };
+        const memory = blocks
+          .map(({ label: name, value }) => `## ${name.replace('project:', '')}\n${value}`)
+          .join('\n');
+        return { ok: true, blocks, ...kit.struckOutOf(workspaceId, memory) };
       },
     }),
 

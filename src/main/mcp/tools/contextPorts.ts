@@ -23,7 +23,7 @@ export interface ContextEngineForTools {
   status(): { degraded: boolean; error?: string | null | undefined };
   search(query: ContextQuery): Promise<ContextSearchResult>;
   /** What the text has of the project's memory that a person has struck out as wrong. */
-  struckOut(workspaceId: string, text: string): string[];
+  struckOut(workspaceId: string, text: string): { section: string; content: string }[];
   fileNotes(
     query: { workspaceId: string; missionId: string | null; paths: string[] },
     live: ContextLiveContext | null,

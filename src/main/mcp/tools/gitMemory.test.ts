@@ -171,15 +171,16 @@ test('notes are found by a part of their text, or by the context engine', async 
 test('the project remembers what agents record', async () => {
   const { root } = testRepository();
   const fields = { workspaces: [aWorkspace({ path: root })], missions: [aMission()] };
-  const contextEngine = { struckOut: (_id: string, text: string) => text.match(/Pages.*/g) ?? [] } as never;
+  const fact = { section: 'Conventions', content: 'Pages live in the root.' };
+  const struckOut = (_id: string, text: string) => (text.includes(fact.content) ? [fact] : []);
+  const contextEngine = { struckOut } as never;
   const { call } = testTools(projectMemoryTools, fields, { contextEngine });
   expect(await call('project_memory_read')).toEqual({ ok: true, content: '', empty: true });
-  const fact = { section: 'Conventions', content: 'Pages live in the root.' };
   expect(await call('project_memory_note', fact)).toEqual({ ok: true });
   expect(await call('project_memory_archive', fact)).toEqual({ ok: true });
   expect(await call('project_memory_read')).toMatchObject({
     content: expect.stringContaining(fact.content),
-    markedAsWrong: [fact.content],
+    markedAsWrong: [fact],
   });
   expect(await call('project_memory_forget', fact)).toEqual({ ok: true, removed: 1 });
   expect(await call('project_memory_forget', fact)).toMatchObject({
