@@ -123,12 +123,13 @@ test('what a person has pinned or struck out in the memory stays so, until its w
   remember(['Node', 'Euros', 'Vite']);
   const idOf = async (wanted: string) => (await facts()).find(({ statement }) => statement === wanted)!.id;
   store.updateFact(await idOf('Euros'), { invalidAt: 6 });
-  store.updateFact(await idOf('Vite'), { pinned: true });
+  store.updateFact(await idOf('Vite'), { pinned: true, confidence: 0.2 });
   remember(['New', 'Node', 'Euros'], ['Vite']);
   expect(await valid()).toEqual(['New', 'Node', 'Vite!']);
   remember(['Euros']);
   remember(['Node', 'Cents, not euros', 'Euros', 'Vite']);
   expect(await valid()).toEqual(['Cents, not euros', 'Node', 'Vite!']);
+  expect(store.getFact(await idOf('Vite'))).toMatchObject({ confidence: 0.2 });
 });
 
 test('a note replaces the one of its key and mission; nothing empty is stored', async () => {

@@ -27,13 +27,14 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
   const mirrorBlocks = (workspaceId: string, sections: ProjectMemorySection[]) => {
     for (const [name, label] of Object.entries(BLOCK_LABEL_BY_SECTION)) {
       const section = sections.find((one) => one.name === name);
-      if (!section && !store.getBlock(workspaceId, null, label)) continue;
+      const value = section ? blockValue(section) : '';
+      if (value === (store.getBlock(workspaceId, null, label)?.value ?? '')) continue;
       store.upsertBlock({
         workspaceId,
         missionId: null,
         label,
         description: `Mirrored from PROJECT.md § ${name} (read-only — edit via project_memory_* tools).`,
-        value: section ? blockValue(section) : '',
+        value,
         limit: CONTEXT_BLOCK_LIMITS[label],
         readOnly: true,
         source: 'project_md',
@@ -42,8 +43,8 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
   };
 
   /**
-   * An item is known by its section and its words. So what a person has pinned or struck out stays so, wherever it moves,
-   * until its words change. One that has left the file is superseded by itself, which no person can do.
+   * An item is known by its section and its words. So what a person has pinned, trusted less or struck out stays so,
+   * wherever it moves, until its words change. One that has left the file is superseded by itself, which no person can do.
    */
   const mirrorItems = async (
     workspaceId: string,
@@ -68,6 +69,7 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
       if (isGone) store.supersedeFact(id, id, at);
       await pause();
     }
+    for (const { sourceRef, statement } of store.struckOut(workspaceId)) added.delete(keyOf(sourceRef, statement));
     const paths = [...new Set([...added.values()].flatMap(({ text }) => extractPathsFromText(text)))];
     const hashes = await versions.seenAnywhere(workspaceId, workspacePath, paths);
     for (const { text, ...item } of added.values()) {
@@ -75,10 +77,10 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
       const [before] = store
         .factsSaying(workspaceId, 'memory_item', item.statement)
         .filter(({ sourceRef }) => sourceRef === item.sourceRef);
-      if (before && before.supersededBy === null) continue; // a person has struck it out
       const files = extractPathsFromText(text).map((path) => ({ path, blobHash: hashes.get(path) ?? null }));
       const fact = newFact({ ...item, workspaceId, files, validFrom: at, kind: 'memory_item', source: 'project_md' });
-      store.insertFact({ ...fact, pinned: before?.pinned ?? false });
+      const { pinned, confidence } = before ?? fact;
+      store.insertFact({ ...fact, pinned, confidence });
     }
   };
 
