@@ -147,9 +147,8 @@ test('a new maestro hears what the person has struck out of the memory, as long 
   const summary = '## Stack\n* Plain HTML\n- Tests with node:test';
   expect(await engine.bootMemory('w', '', summary)).toBe(summary);
   engine.store.updateFact(wrong!.id, { invalidAt: 5 });
-  expect(await engine.bootMemory('w', '', summary)).toMatch(
-    /node:test\n\n\[MARKED AS WRONG\] .*\n- Stack: Plain HTML$/,
-  );
+  for (const told of [summary, '## Stack\n- Tests with node:test\n- Plain H…'])
+    expect(await engine.bootMemory('w', '', told)).toMatch(/\n\n\[MARKED AS WRONG\] .*\n- Stack: Plain HTML$/);
   expect(await engine.bootMemory('w', '', '## Stack')).toBe('## Stack');
 });
 

@@ -11,8 +11,14 @@ const keyOf = (section: string, line: string): string =>
 
 /** The text is the file, or a part of it with the headings. */
 export const struckOutOf = (store: ContextStoreRead, workspaceId: string, text: string) => {
-  const told = new Set(readLines(text).map((line) => keyOf(line.section, line.text)));
-  return store.struckOut(workspaceId).filter(({ subject, statement }) => told.has(keyOf(subject, statement)));
+  const lines = readLines(text).map((line) => keyOf(line.section, line.text));
+  const told = new Set(lines);
+  // A summary shows only the beginning of a long section, and may end within a line.
+  const begun = lines.filter((key) => /[^\n]…$/.test(key)).map((key) => key.slice(0, -1));
+  return store.struckOut(workspaceId).filter(({ subject, statement }) => {
+    const key = keyOf(subject, statement);
+    return told.has(key) || begun.some((start) => key.startsWith(start));
+  });
 };
 
 /** A block of the project mirrors a section of that file. */
