@@ -59,10 +59,8 @@ export const versionsIn = async (
       ];
     }),
   );
-  const versions = found.flat();
-  return new Map(
-    paths.map((path) => [path, joinVersions(versions.flatMap(([of, hash]) => (of === path ? [hash] : [])))]),
-  );
+  const versions = Map.groupBy(found.flat(), ([path]) => path);
+  return new Map(paths.map((path) => [path, joinVersions(versions.get(path)?.map(([, hash]) => hash) ?? [])]));
 };
 
 const MOST_WORKTREES = 16;

@@ -16,6 +16,9 @@ const BLOCK_LABEL_BY_SECTION: Record<string, ContextBlockLabel> = {
   Glossary: 'project:glossary',
 };
 
+/** To look at thousands of files at once would hold the app for a second. */
+const PATHS_AT_ONCE = 500;
+
 const blockValue = ({ items, archived }: ProjectMemorySection) => {
   const bullets = (lines: string[]) => lines.map((line) => `- ${line}`);
   return [...bullets(items), ...(archived.length > 0 ? ['### Archived', ...bullets(archived)] : [])].join('\n');
@@ -70,14 +73,23 @@ export const memoryHooks = (ingestion: Ingestion): Hooks<'onProjectMemoryChanged
       await pause();
     }
     for (const { sourceRef, statement } of store.struckOut(workspaceId)) added.delete(keyOf(sourceRef, statement));
-    const paths = [...new Set([...added.values()].flatMap(({ text }) => extractPathsFromText(text)))];
-    const hashes = await versions.seenAnywhere(workspaceId, workspacePath, paths);
+    const learned: { subject: string; sourceRef: string; statement: string; paths: string[] }[] = [];
     for (const { text, ...item } of added.values()) {
+      learned.push({ ...item, paths: extractPathsFromText(text) });
+      await pause();
+    }
+    const unseen = [...new Set(learned.flatMap(({ paths }) => paths))];
+    const hashes = new Map<string, string | null>();
+    while (unseen.length > 0) {
+      const seen = await versions.seenAnywhere(workspaceId, workspacePath, unseen.splice(0, PATHS_AT_ONCE));
+      for (const [path, hash] of seen) hashes.set(path, hash);
+    }
+    for (const { paths, ...item } of learned) {
       await pause();
       const [before] = store
         .factsSaying(workspaceId, 'memory_item', item.statement)
         .filter(({ sourceRef }) => sourceRef === item.sourceRef);
-      const files = extractPathsFromText(text).map((path) => ({ path, blobHash: hashes.get(path) ?? null }));
+      const files = paths.map((path) => ({ path, blobHash: hashes.get(path) ?? null }));
       const fact = newFact({ ...item, workspaceId, files, validFrom: at, kind: 'memory_item', source: 'project_md' });
       const { pinned, confidence } = before ?? fact;
       store.insertFact({ ...fact, pinned, confidence });
