@@ -54,10 +54,6 @@ export class BotService {
       recall: threadRecall(records, files),
       newsFor: (context) => [...router.news(context), ...(seams.news?.(context) ?? [])],
       takeCards: (...turn) => state.web.takeWebAnswerCards(...turn),
-      // One task can take as long as it likes: its turn must not have to end before the cap stops it.
-      onSpent({ runId, delegationId }, usd) {
-        if (delegationId !== null) router.noteSpend(runId, usd);
-      },
       onSealed: (context, result) => this.#sealed(context, result),
       onWaitChanged: (botId) => this.#showPresence(botId),
     });
@@ -243,8 +239,7 @@ export class BotService {
     if (!usage) return;
     const run = this.#runs.inFlight.get(context.runId);
     if (run) run.usage = addBotUsage(run.usage, usage);
-    if (context.delegationId === null) this.router.noteSpend(context.runId, usage.usd);
-    else this.router.noteDelegationUsage(context.delegationId, usage);
+    this.router.noteSpend(context, usage);
   }
 
   #workChanged({ botId, runId }: Pick<BotTurnContext, 'botId' | 'runId'>): void {

@@ -2,7 +2,6 @@ import { Bot } from '@halvek/shared/domain/bot/bot';
 import { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { defaultBotGuards } from '@halvek/shared/domain/bot/guards';
 import { expect, test, vi } from 'vitest';
-import { NO_TOKENS } from '../../cli/headless/events.ts';
 import { FakeOvixRuntime } from '../../ovix/scripted/runtime.ts';
 import { testBots } from '../testing.ts';
 import { type Attempt, refusalOf } from './guards.ts';
@@ -353,34 +352,6 @@ test('near the cap peers are told to wrap up; at it they stop, and the first bot
     code: 'bots/budget-exhausted',
   });
   expect(service.activeRuns()).toHaveLength(1);
-});
-
-test('a peer is stopped in the middle of its turn when that reaches the cap, and what it has cost is known', async () => {
-  const { hire, row } = testBots();
-  const [ada, bob] = [hire('Ada'), hire('Bob')];
-  await ada.begin();
-  const taskId = await ada.ask(bob);
-  const { tell } = await bob.nextTurn();
-  const tokens = { ...NO_TOKENS, output: 1_200_000 }; // $0.60
-  tell({ kind: 'usage', tokens });
-  await Promise.resolve();
-  expect(row(taskId).status).toBe('working');
-  tell({ kind: 'usage', tokens });
-  await expect.poll(() => row(taskId).error?.code).toBe('bots/budget-exhausted');
-  await expect.poll(() => row(taskId).usage?.usd).toBe(1.2);
-});
-
-test('an answer that is complete when its cost reaches the cap stays in its thread', async () => {
-  const { hire, row } = testBots();
-  const [ada, bob] = [hire('Ada'), hire('Bob')];
-  await ada.begin();
-  const taskId = await ada.ask(bob);
-  const { tell } = await bob.nextTurn();
-  const tokens = { ...NO_TOKENS, output: 2_400_000 }; // $1.20, told only now
-  tell({ kind: 'usage', tokens }, { kind: 'result', failure: null, text: 'Found it' });
-  await expect.poll(() => row(taskId).usage?.usd).toBe(1.2);
-  expect(row(taskId).error?.code).toBe('bots/budget-exhausted');
-  expect(bob.messages().at(-1)).toMatchObject({ status: 'complete', text: 'Found it' });
 });
 
 test('the cap also holds for peers that begin, or go on, after the first bot has answered', async () => {

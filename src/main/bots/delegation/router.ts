@@ -97,15 +97,12 @@ export class BotRouter {
     this.#stopRun(runId, canceled('the request that it was for has failed'));
   }
 
-  noteDelegationUsage(delegationId: string, usage: BotUsage): void {
-    const row = this.#records.getBotDelegation(delegationId);
-    if (row) this.#ledger.update(row, { usage: addBotUsage(row.usage, usage) });
-  }
-
   /** Credits are not capped. At the cap the peers stop, not the bot that the person talks to. */
-  noteSpend(runId: string, usd: number): void {
+  noteSpend({ runId, delegationId }: BotTurnContext, usage: BotUsage): void {
+    const row = delegationId === null ? null : this.#records.getBotDelegation(delegationId);
+    if (row) this.#ledger.update(row, { usage: addBotUsage(row.usage, usage) });
     const budget = this.#runs.get(runId)?.budget;
-    budget?.spend(usd);
+    budget?.spend(usage.usd);
     if (budget?.remainingUsd !== 0) return;
     this.#stopRun(runId, { status: 'failed', code: CODES.BUDGET_EXHAUSTED, message: 'the run reached its cost limit' });
   }

@@ -36,8 +36,6 @@ interface TurnsOptions {
   recall: Recall;
   newsFor: (context: BotTurnContext) => readonly TurnNews[];
   takeCards: (botId: string, runId: string) => BotAnswerCard[];
-  /** The turn has cost so much more, which may end it. Less than nothing: the CLI has told the real cost. */
-  onSpent: (context: BotTurnContext, usd: number) => void;
   /** Before the turn's result is handed on. */
   onSealed: (context: BotTurnContext, result: BotTurnResult) => void;
   onWaitChanged: (botId: string) => void;
@@ -116,12 +114,6 @@ export class Turns {
     const live = { turn: { ...context, signal: AbortSignal.any([signal, over.signal]) }, waits: 0 };
     let streamed = '';
     let usage: BotUsage | null = null;
-    let bookedUsd = 0;
-    const book = () => {
-      const usd = (usage?.usd ?? 0) - bookedUsd;
-      bookedUsd += usd;
-      this.#options.onSpent(context, usd);
-    };
     const events: BotTurnEvents = {
       onQueue: () => listener.onQueue?.(),
       onTurnStart: (model) => {
@@ -140,8 +132,6 @@ export class Turns {
       onUsage: (soFar) => {
         usage = soFar;
         listener.onUsage?.(soFar);
-        // A CLI tells in one breath what the turn has cost and that it is complete, which must not cut off the answer.
-        queueMicrotask(book);
       },
     };
 
