@@ -29,7 +29,7 @@ export const listClickables: List = () => {
       attribute(element, 'title') ||
       attribute(element, 'alt') ||
       `${element.localName} ${attribute(element, 'type')}`.trim();
-    return label.slice(0, 60);
+    return label.slice(0, 60).toWellFormed();
   };
 
   const factsOf = (element: Element): ActivationFacts => {

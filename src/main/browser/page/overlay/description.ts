@@ -77,8 +77,8 @@ export const description = ({ styleKeys, credentialField }: OverlayConfig) => {
     return {
       selector: cssSelector(element),
       tag: element.localName,
-      text: redactedText(element).slice(0, 1000),
-      html: redactedHtml(element).slice(0, 50_000),
+      text: redactedText(element).slice(0, 1000).toWellFormed(),
+      html: redactedHtml(element).slice(0, 50_000).toWellFormed(),
       styles: Object.fromEntries(styleKeys.map((key) => [key, computed.getPropertyValue(key).slice(0, 200)])),
     };
   };
