@@ -188,7 +188,9 @@ export class WorktreeService {
 
   /** What the mission's branch is called by now: a team may have its own rules for names. */
   async presentName(branch: string, mission: string): Promise<string> {
-    for (const name of [branch, ...(await this.#branchesOf(mission))]) {
+    const owner = await this.#ownerOf(branch); // another mission may have got the name since
+    const names = owner === null || owner === mission ? [branch] : [];
+    for (const name of [...names, ...(await this.#branchesOf(mission))]) {
       if (await this.#hasBranch(name)) return name;
     }
     return branch;
@@ -284,6 +286,7 @@ export class WorktreeService {
     }
     // The host of a team often merges by one new commit, which git takes for other work.
     const target = (await this.#begunOn(branch)) ?? current;
+    if (target === branch && (await this.#ownerOf(branch))) return false; // the user looks at a mission's work
     if (!target || holders.includes(target) || !(await bringsNothing(this.#root, BRANCHES + target, tip))) return false;
     // After a revert, git takes the reverted work for merged, and what is newer may only remove some of it.
     const branches = { theirs: tip, target: BRANCHES + target };

@@ -118,10 +118,11 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
 
     /** The folder of the mission's branch, where its panes start; undefined for the workspace itself. */
     defaultCwdFor: async (ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> => {
-      const branch = missionOf(ctx)?.worktree;
-      if (!branch) return undefined;
+      const { id, worktree } = missionOf(ctx) ?? {};
+      if (!id || !worktree) return undefined;
       const worktrees = new WorktreeService(workspacePath);
-      return (await worktrees.isRepo()) ? worktrees.projectFolderOf(branch) : undefined;
+      if (!(await worktrees.isRepo())) return undefined;
+      return worktrees.projectFolderOf(await worktrees.presentName(worktree, id));
     },
   };
   return guards;

@@ -18,4 +18,9 @@ test('a branch that somebody has renamed still has to be merged', async () => {
   expect(again).toMatchObject({ branch: 'feature/SHOP-12', path });
   await worktrees.merge('feature/SHOP-12');
   expect(await unmergedBranch(mission, root)).toBeNull();
+  // By then, another mission may have got the old name.
+  const other = await worktrees.create(mission.worktree, 'HEAD', { mission: 'b', branch: null, taken: [] });
+  expect(other.branch).toBe('mission/login');
+  commit('more.html', 'more', path);
+  expect(await unmergedBranch(mission, root)).toBe('feature/SHOP-12');
 });
