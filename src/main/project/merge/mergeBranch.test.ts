@@ -150,7 +150,8 @@ test('a branch whose merge was committed without its files does not count as mer
   const { ok, message } = await merge();
   const [, remedy] = /"git (rebase .*?)"/.exec(message)!;
   expect(ok).toBe(false);
-  git('-C', path, ...remedy!.split(' '));
+  // By somebody else: within the same second, git would make the very same commits again.
+  git('-C', path, '-c', 'user.name=Agent', ...remedy!.split(' '));
   expect(await merge()).toMatchObject({ ok: true });
   expect(checkout()).toEqual(AFTER);
   expect(await worktrees.isMerged('mission/a')).toBe(true);

@@ -5,6 +5,8 @@ import { WorktreeService } from '../worktrees.ts';
 
 /** What the maestro is told to have run, out of the text that refuses a merge. */
 const adviceIn = (message: string, command: RegExp) => command.exec(message)![1]!.split(' ');
+/** By somebody else: within the same second, git would make the very same commits again. */
+const BY_AGENT = ['-c', 'user.name=Agent'];
 
 test('work whose merge was reverted is not left out of the next merge, and comes back on request', async () => {
   const { root, git, commit } = testRepository();
@@ -21,7 +23,7 @@ test('work whose merge was reverted is not left out of the next merge, and comes
 
   const { ok, message } = await merge();
   expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-  git('-C', path, ...adviceIn(message, /"git (rebase [^"]+)"/));
+  git('-C', path, ...BY_AGENT, ...adviceIn(message, /"git (rebase [^"]+)"/));
   expect(await merge()).toMatchObject({ ok: true });
   expect([git('ls-files'), git('show', 'HEAD:page.html')]).toEqual(['README.md\ncode.js\npage.html\n', 'better page']);
 
@@ -72,7 +74,7 @@ test('a merge brings back nothing that the user has taken out of a commit below 
 
   const { ok, message } = await worktrees.merge('mission/a');
   expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-  git('-C', path, ...adviceIn(message, /"git (rebase [^"]+)"/));
+  git('-C', path, ...BY_AGENT, ...adviceIn(message, /"git (rebase [^"]+)"/));
   expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
 
