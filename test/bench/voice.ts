@@ -45,7 +45,7 @@ const idle = async (): Promise<{ orb: Comparison; listener: Comparison }> => {
   await wait(35_000); // in its first half minute, an app still looks around, which takes more than what is measured here
   const apps = [withoutVoice, withOrb, listening, ...pages];
   const [off, orb, ears, microphone, page] = (await cpuOf(...apps)) as [number, number, number, number, number];
-  sound.end();
+  await sound.end();
   services.stop();
   await Promise.all(apps.map((app) => app.discard()));
   return { orb: { ours: orb, bare: off }, listener: { ours: ears - orb, bare: microphone - page } };

@@ -110,7 +110,7 @@ test.skipIf(lacks('sound'))('it wakes at its name, obeys, asks its agent, talks 
   await until('the narration', () => byChosen() > 0.3);
   expect(byDefault()).toBe(0);
 
-  sound.end();
+  await sound.end();
   const renewed = await openSound(folder);
   onTestFinished(() => renewed.end());
   await app.press('Control+Shift+J');

@@ -1,5 +1,6 @@
 /** A sound server of one's own, with a microphone to speak into and two loudspeakers to listen at. */
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { until } from './window.ts';
@@ -9,8 +10,12 @@ export const openSound = async (folder: string) => {
   const env = { PATH: process.env.PATH, HOME: folder, XDG_RUNTIME_DIR: folder, PULSE_SERVER: `unix:${socket}` };
   const run = async (program: string, ...args: string[]) => (await promisify(execFile)(program, args, { env })).stdout;
   const children: ChildProcess[] = [];
-  const end = () => children.forEach((child) => child.kill('SIGKILL'));
-  process.once('exit', end); // a script that failed leaves nothing running
+  const kill = () => children.filter((child) => child.kill('SIGKILL'));
+  process.once('exit', kill); // a script that failed leaves nothing running
+  /** Settles when all are gone: another server would not begin beside this one. */
+  const end = async () => {
+    await Promise.all(kill().map((child) => once(child, 'exit')));
+  };
   const start = (program: string, ...args: string[]) => {
     const child = spawn(program, args, { env, stdio: ['ignore', 'pipe', 'ignore'] });
     children.push(child);
