@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -29,11 +30,15 @@ test.skipIf(lacks('certificates'))(
       const missionId = await day.begin(app);
       await wait(Math.random() * 10_000);
       const stranded = startedIn(folder);
+      // As when it is killed while it takes a picture of the desktop.
+      mkdirSync(`${folder}/tmp/evu-scratch/evu-capture-${app.pid}-abcdef`, { recursive: true, mode: 0o700 });
       const homes = privateFolders(folder);
       await app.stop('SIGKILL');
       app = await day.start();
       await until('the end of all that ran before', () => !stranded.some(({ pid }) => isRunning(pid)), 5000);
-      await until('the end of their homes', () => !privateFolders(folder).some((name) => homes.includes(name)), 5000);
+      const left = () => privateFolders(folder).filter((name) => homes.includes(name));
+      await until('the end of their homes', () => left().length === 0, 5000).catch(() => {});
+      expect(left()).toEqual([]); // names what stayed
       for (const name of ['evu.db', 'context.db']) {
         const database = new DatabaseSync(`${folder}/data/${name}`, { readOnly: true });
         expect(database.prepare('PRAGMA integrity_check').get()).toEqual({ integrity_check: 'ok' });

@@ -1,4 +1,5 @@
 import type { ChannelName } from '@halvek/shared/ipc/channels/index';
+import { removeOldScratch } from '../../runtime/scratchFolder.ts';
 import { keyFileIn, openSecrets } from '../../runtime/secrets.ts';
 import { detectEvuAgentHarness } from '../cli/evuAgent.ts';
 import { shareAgentLogin } from '../cli/evuAgentLogin.ts';
@@ -79,6 +80,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   const { broadcast, listen } = createBroadcast();
 
   void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
+  void removeOldScratch().catch((error) => console.warn('[scratch] old folders stay:', error));
   const secrets = await openSecrets(folder, identity.name).catch((error) => {
     console.error('[secrets] the keyring gives out no key; saved secrets stay closed this time:', error);
     return null;

@@ -1,8 +1,8 @@
 /** The private folder of one run. Its files hold the relay's token, so only the user may read them. */
-import { mkdtemp, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { newMarker, PRIVATE_DIR_MARKER } from './marker.ts';
+import { makeMarkedDir, newMarker } from './marker.ts';
 import { removeConfigDir } from './privateHome.ts';
 
 /** Makes the folder with these files; leaves nothing behind when it can't. A later start of the app finds it. */
@@ -10,9 +10,8 @@ export const createConfigDir = async (
   prefix: `evu-${string}-`,
   files: Readonly<Record<string, string>> = {},
 ): Promise<string> => {
-  const folder = await mkdtemp(join(tmpdir(), prefix));
+  const folder = makeMarkedDir(join(tmpdir(), prefix), newMarker('config'));
   try {
-    await writePrivateFile(join(folder, PRIVATE_DIR_MARKER), JSON.stringify(newMarker('config')));
     for (const [name, text] of Object.entries(files)) await writePrivateFile(join(folder, name), text);
     return folder;
   } catch (error) {

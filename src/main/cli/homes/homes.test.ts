@@ -20,7 +20,7 @@ import { createConfigDir } from './configDir.ts';
 import { prepareCursorHome } from './cursorHome.ts';
 import { prepareGrokHome } from './grokHome.ts';
 import { PRIVATE_DIR_MARKER } from './marker.ts';
-import { releaseConfigDir, sweepStaleConfigDirs } from './privateHome.ts';
+import { createPrivateHome, releaseConfigDir, sweepStaleConfigDirs } from './privateHome.ts';
 
 let root: string;
 let said: string[];
@@ -213,6 +213,16 @@ test('the next start finishes what a killed app has left, and touches no other f
   expect(await sweepAsLaterStart((pid) => pid === 4_000_000)).toEqual({ swept: [stale], kept: [] });
   expect(read(real('.grok/trusted'))).toBe('run');
   expect(readdirSync(join(root, 'tmp'))).toHaveLength(6);
+});
+
+test('a home is known to the next start before anything else is in it', async () => {
+  write(real('.grok/trusted'), 'before');
+  void createPrivateHome('grok', options(), (dir) => {
+    symlinkSync(real('.grok/trusted'), join(dir, 'trusted'));
+    return new Promise(() => {}); // killed in the midst of it
+  });
+  expect(await sweepAsLaterStart()).toMatchObject({ swept: [expect.stringMatching(/evu-pane-grok-\w{6}$/)] });
+  expect([readdirSync(join(root, 'tmp')), read(real('.grok/trusted'))]).toEqual([[], 'before']);
 });
 
 test('the next start deletes the configuration of a run that a killed app has left', async () => {

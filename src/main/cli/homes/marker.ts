@@ -1,7 +1,7 @@
 /** What a private folder says of itself, so that a later start of the app can finish what a crash has cut short. */
+import { mkdtempSync, rmSync, type Stats, writeFileSync } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
-import type { Stats } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
 import { z } from 'zod';
 
 export const PRIVATE_DIR_MARKER = '.evu-private-dir.json';
@@ -36,6 +36,21 @@ export const newMarker = (
   kind: Marker['kind'],
   { levels = [], secrets = [], stamps = {} }: Partial<Pick<Marker, 'levels' | 'secrets' | 'stamps'>> = {},
 ): Marker => ({ owner: 'evu', v: 1, kind, pid: process.pid, createdAt: Date.now(), levels, secrets, stamps });
+
+/**
+ * A new folder, whose name begins with `prefix`, and its marker. Both are made at once: an app that is killed between the
+ * two would leave a folder that no later start knows.
+ */
+export const makeMarkedDir = (prefix: string, marker: Marker): string => {
+  const dir = mkdtempSync(prefix);
+  try {
+    writeFileSync(join(dir, PRIVATE_DIR_MARKER), JSON.stringify(marker), { mode: 0o600 });
+    return dir;
+  } catch (error) {
+    rmSync(dir, { recursive: true, force: true });
+    throw error;
+  }
+};
 
 export const parseMarker = (text: string): Marker | null => {
   try {

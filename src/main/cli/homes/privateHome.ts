@@ -3,13 +3,15 @@
  * everything in the user's real one, and the files that we write for this run. Afterwards, whatever the CLI has replaced
  * in it goes back to the real home, and the private one is deleted.
  */
-import { lstat, mkdtemp, readdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath, rm, unlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pidAlive } from '../../../runtime/pidAlive.ts';
+import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import {
   type HomeKind,
   type Level,
+  makeMarkedDir,
   type Marker,
   newMarker,
   parseMarker,
@@ -59,14 +61,15 @@ export const createPrivateHome = async (
   { label, parentDir = tmpdir(), log = warn }: HomePlace,
   fill: (dir: string) => Promise<HomeContent>,
 ): Promise<PrivateHome> => {
-  const dir = await mkdtemp(join(parentDir, `evu-${label}-${kind}-`));
-  const write = (name: string, text: string) => writeFile(join(dir, name), text, { flag: 'wx', mode: 0o600 });
+  const dir = makeMarkedDir(join(parentDir, `evu-${label}-${kind}-`), newMarker(kind)); // nothing to write back yet
   try {
     const real = await realpath(dir);
     const { levels, stamps, files, env } = await fill(dir);
     const marker = newMarker(kind, { levels, secrets: Object.keys(files), stamps: Object.fromEntries(stamps) });
-    await write(PRIVATE_DIR_MARKER, JSON.stringify(marker));
-    for (const [name, text] of Object.entries(files)) await write(name, text);
+    await writeSecretFileAtomic(join(dir, PRIVATE_DIR_MARKER), JSON.stringify(marker));
+    for (const [name, text] of Object.entries(files)) {
+      await writeFile(join(dir, name), text, { flag: 'wx', mode: 0o600 });
+    }
     return { dir, env, cleanup: makeCleanup(homeOf(dir, real, marker, log)) };
   } catch (error) {
     await removeConfigDir(dir);
@@ -121,9 +124,9 @@ export const releaseConfigDir = async (dir: string): Promise<void> => {
   await (liveCleanups.get(dir)?.() ?? removeConfigDir(dir));
 };
 
-/** Deletes a folder without following the links in it. Never fails. */
+/** Deletes a folder without following the links in it, also while a program that ends still writes there. Never fails. */
 export const removeConfigDir = (dir: string): Promise<void> =>
-  rm(dir, { recursive: true, force: true }).catch(() => {});
+  rm(dir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
 
 interface SweepOptions {
   parentDir?: string;
