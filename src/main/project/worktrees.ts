@@ -244,9 +244,12 @@ export class WorktreeService {
 
   /** The project may have gone on since the mission last worked. */
   async #staleness({ branch, path }: Worktree): Promise<string | null> {
+    const present = await this.#checkedOut();
+    const tips = { theirs: BRANCHES + branch, target: 'HEAD' };
+    const takenBack = await this.#takenBack(this.#root, branch, present, tips);
+    if (takenBack) return `This branch is from earlier. ${takenBack} Do that before any other work.`;
     const missing = Number(await this.#git('rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, '--'));
     if (missing === 0) return null;
-    const present = await this.#checkedOut();
     return (
       `This branch is from earlier, and lacks ${missing} commit(s) that the project has by now. ` +
       `Have the first executor merge "${present}" into it in ${path} before any other work.`
@@ -397,7 +400,8 @@ export class WorktreeService {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
     const theirs = (await this.#git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
-    await this.#assertNotTakenBack(top, from, target, { theirs, target: ours });
+    const takenBack = await this.#takenBack(top, from, target, { theirs, target: ours });
+    if (takenBack) throw new MergeRefusal(`Nothing was merged. ${takenBack} Then try again.`);
     const plan = await planMerge(top, ours, theirs);
     const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
@@ -415,25 +419,28 @@ export class WorktreeService {
     await this.#assertWhole(top, from, target, ours);
   }
 
-  /** By git's own rules, a merge would bring back some of what the user has taken back, and leave out the rest. */
-  async #assertNotTakenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
+  /**
+   * By git's own rules, a merge would bring back some of what the user has taken back, and leave out the rest. Says what of
+   * it the branch still has, and how the agents mend that.
+   */
+  async #takenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
     const folder = await this.folderOf(from);
     const begunAt = await this.#setting(begunAtKey(from)); // earlier versions have not noted it
     if (begunAt && (await this.#begunOn(from)) === target && (await wasDropped(top, begunAt, tips))) {
       const begun = begunAt.slice(0, 10);
-      throw new MergeRefusal(
-        `Nothing was merged. "${from}" began on the commit ${begun}, which "${target}" has no longer: it was amended, reset or ` +
-          'rebased since, and the merge would bring back what was taken out there. Have the executor move its own work over ' +
-          `in ${folder}, with "git rebase --onto ${target} ${begun}", then try again.`,
+      return (
+        `"${from}" began on the commit ${begun}, which "${target}" has no longer: it was amended, reset or rebased since, and ` +
+        'the merge would bring back what was taken out there. Have the executor move its own work over ' +
+        `in ${folder}, with "git rebase --onto ${target} ${begun}".`
       );
     }
     const taken = await revertOfMerge(top, { ref: await this.#refOf(from), begunAt }, tips);
-    if (!taken) return;
-    throw new MergeRefusal(
-      `Nothing was merged. The commit ${taken.revert} on "${target}" has taken an earlier merge of "${from}" back, and git would ` +
-        'bring only what is newer. When the user wants all of it again, have the executor make new commits of it in ' +
-        `${folder}, with "git rebase --force-rebase ${taken.merge}^"; otherwise have it merge "${target}" into "${from}" ` +
-        'there, which takes out what was reverted. Then try again.',
+    if (!taken) return null;
+    return (
+      `The commit ${taken.revert} on "${target}" has taken an earlier merge of "${from}" back, and git would ` +
+      'bring only what is newer. When the user wants all of it again, have the executor make new commits of it in ' +
+      `${folder}, with "git rebase --force-rebase ${taken.merge}^"; otherwise have it merge "${target}" into "${from}" ` +
+      'there, which takes out what was reverted.'
     );
   }
 

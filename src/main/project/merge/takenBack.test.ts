@@ -3,8 +3,12 @@ import { expect, test } from 'vitest';
 import { testRepository } from '../testRepository.ts';
 import { WorktreeService } from '../worktrees.ts';
 
-/** What the maestro is told to have run, out of the text that refuses a merge. */
-const adviceIn = (message: string, command: RegExp) => command.exec(message)![1]!.split(' ');
+/** What the maestro is told to have run: already when the mission goes on, and again by a refused merge. */
+const adviceIn = (...messages: (string | undefined)[]) => {
+  const [command, ...others] = messages.map((message) => /"git (rebase [^"]+)"/.exec(message!)?.[1]);
+  for (const other of others) expect(other).toBe(command);
+  return command!.split(' ');
+};
 /** By somebody else: within the same second, git would make the very same commits again. */
 const BY_AGENT = ['-c', 'user.name=Agent'];
 
@@ -21,9 +25,10 @@ test('work whose merge was reverted is not left out of the next merge, and comes
   commit('page.html', 'better page', path);
   git('revert', '--no-edit', '-m', '1', merged);
 
+  const { warning } = await worktrees.create('mission/a');
   const { ok, message } = await merge();
   expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-  git('-C', path, ...BY_AGENT, ...adviceIn(message, /"git (rebase [^"]+)"/));
+  git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
   expect(await merge()).toMatchObject({ ok: true });
   expect([git('ls-files'), git('show', 'HEAD:page.html')]).toEqual(['README.md\ncode.js\npage.html\n', 'better page']);
 
@@ -72,9 +77,11 @@ test('a merge brings back nothing that the user has taken out of a commit below 
   git('add', '-A');
   git('commit', '-q', '--amend', '-m', 'Write code');
 
+  const { warning } = await worktrees.create('mission/a');
   const { ok, message } = await worktrees.merge('mission/a');
   expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-  git('-C', path, ...BY_AGENT, ...adviceIn(message, /"git (rebase [^"]+)"/));
+  git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+  expect((await worktrees.create('mission/a')).warning).toBeUndefined();
   expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
 
