@@ -24,8 +24,6 @@ export const applyControl = async (
   }
   const { missions } = state;
   if (action === 'pause') return missions.pauseMission(id);
-  if (action === 'resume' && missions.reopenBlockedByBudget(id))
-    throw new SaasBridgeError(409, 'BUDGET_EXCEEDED', missions.budgetBlockedMessage());
   if (action === 'resume') return missions.resumeMission(id);
   if (action === 'close') return missions.closeMissionByUser(id);
   return missions.abortMission(id, state.uiLocale() === 'pt-BR' ? 'abortada pelo usuário' : 'aborted by the user');

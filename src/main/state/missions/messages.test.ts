@@ -292,3 +292,26 @@ test('a resume goes on where there is work, and ends a mission that is complete'
   expect(await resumed('failed', 'running', 'Dev')).toEqual(['running', 'pending']);
   expect(await resumed('draft', 'running', 'Dev')).toEqual(['draft', 'running']);
 });
+
+test('at its ceiling, a resume ends a mission that is complete, and starts no maestro for any other', async () => {
+  const resume = async (column: string, said?: string) => {
+    const { state, maestro } = maestroState({
+      missions: [aMission({ status: 'aborted', abortedByBudget: true, maxUsd: 1, usd: 1 })],
+      tasks: [aTask({ status: 'done' })],
+      boardColumns: [aColumn({ title: column })],
+      boardCards: [aCard()],
+    });
+    if (said) state.missions.keepUnheard('m1', [said]);
+    const resumed = () =>
+      state.missions.resumeMission('m1').then(
+        ({ status }) => status,
+        ({ code }) => code,
+      );
+    const [outcome, again] = await Promise.all([resumed(), resumed()]);
+    expect([again, maestro.runs]).toEqual([outcome, []]);
+    return outcome;
+  };
+  expect(await resume('Done')).toBe('done');
+  expect(await resume('Dev')).toBe('BUDGET_EXCEEDED');
+  expect(await resume('Done', 'A footer, too')).toBe('BUDGET_EXCEEDED');
+});

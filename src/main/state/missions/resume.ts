@@ -1,6 +1,7 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
+import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
@@ -54,6 +55,18 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       (closeConfirmedAt === null && last !== undefined && last.from !== 'maestro') ||
       reports.some(({ status, needsDecision }) => needsDecision || status === 'blocked' || status === 'failed')
     );
+  };
+
+  /** Ends a mission of which nothing is left to do; false when something is. */
+  const closeWithoutMaestro = async (mission: Mission) => {
+    const { id, status } = mission;
+    const isToClose = () => mission.unheard.length === 0 && isComplete(id) && !isUnanswered(mission);
+    if (!isToClose() || (await state.missions.unmergedBranch(id))) return false;
+    if (mission.status !== status) return true; // somebody was quicker
+    if (!isToClose()) return false;
+    mission.abortedByBudget = false;
+    state.missions.finishMission(id);
+    return true;
   };
 
   const standingOf = (mission: Mission, stop: Stop) =>
@@ -110,9 +123,11 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     const isResumable = userMessage === undefined && missionResumable(mission, boardColumns, boardCards);
     const mayReopen = hasMessage && (mission.status === 'paused' || state.missions.missionReopenable(missionId));
     if (!isResumable && !mayReopen) return mission;
-    // Its maestro would be paid for reading all of this, and stopped right after.
-    if (!externalKill && state.missions.reopenBlockedByBudget(missionId))
-      throw new Error(state.missions.budgetBlockedMessage());
+    if (!externalKill && state.missions.reopenBlockedByBudget(missionId)) {
+      if (userMessage === undefined && (await closeWithoutMaestro(mission))) return mission;
+      // Its maestro would be paid for reading all of this, and stopped right after.
+      throw new SaasBridgeError(409, 'BUDGET_EXCEEDED', state.missions.budgetBlockedMessage());
+    }
 
     mission.archived = false; // at work among the archived ones, nobody would see what it does and costs
     if (userMessage !== undefined) {
