@@ -2,20 +2,22 @@
 import { existsSync } from 'node:fs';
 import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { z } from 'zod';
+import { MergeService } from '../../project/merge/mergeService.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: ToolKit) => {
-  const worktrees = (ctx: ToolCallContext) => {
+  const projectFolder = (ctx: ToolCallContext) => {
     const { path } = workspaceFor(ctx);
-    if (existsSync(path)) return new WorktreeService(path, ctx.signal);
+    if (existsSync(path)) return path;
     throw new ToolRefusal(
       'NO_WORKSPACE',
       `The project folder ${path} does not exist: it was moved, renamed or deleted. Tell the user via user_notify to put it back, or to open it at its new place.`,
     );
   };
+  const worktrees = (ctx: ToolCallContext) => new WorktreeService(projectFolder(ctx), ctx.signal);
 
   const ownerOf = (mission: string) => {
     const own = state.missions.findMission(mission);
@@ -114,16 +116,16 @@ export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: T
       input: z.object({ from: z.string(), into: z.string().optional() }),
       destructive: true,
       async handler({ from, into }, ctx) {
-        const service = worktrees(ctx);
+        const folder = projectFolder(ctx);
         const owner = ctx.missionId && ownerOf(ctx.missionId);
-        if (owner && (await service.isOthers(from, owner))) {
+        if (owner && (await new WorktreeService(folder, ctx.signal).isOthers(from, owner))) {
           return fail(
             'MERGE_CONFLICT',
             `"${from}" is the branch of another mission, and may hold half-done work. ${owner.branch ? `Yours is "${owner.branch}". ` : ''}` +
               'When the user asks for that work as well, have an executor merge it into your own branch first.',
           );
         }
-        const merge = await service.merge(from, into);
+        const merge = await new MergeService(folder, ctx.signal).merge(from, into);
         return merge.ok ? merge : fail('MERGE_CONFLICT', merge.message);
       },
     }),

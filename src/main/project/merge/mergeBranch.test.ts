@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testRepository } from '../testRepository.ts';
 import { WorktreeService } from '../worktrees.ts';
+import { MergeService } from './mergeService.ts';
 
 /** A branch that adds a file, changes one and removes one. */
 const withBranch = async () => {
@@ -11,6 +12,7 @@ const withBranch = async () => {
   commit('style/page.css', 'old');
   commit('old.html', 'old');
   const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
   const { path } = await worktrees.create('mission/a');
   commit('pages/new.html', 'new', path);
   commit('style/page.css', 'new', path);
@@ -19,8 +21,8 @@ const withBranch = async () => {
   return {
     ...repository,
     path,
-    worktrees,
-    merge: () => worktrees.merge('mission/a'),
+    merges,
+    merge: () => merges.merge('mission/a'),
     hook: (name: string, script: string) =>
       writeFileSync(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
     /** Whether a merge waits to be finished, and all that git sees changed. */
@@ -67,14 +69,14 @@ test.each([
   ['settings that git was told to overlook', 'settings.ini', 'main', '--assume-unchanged'],
   ['settings that it was told to skip', 'settings.ini', 'main', '--skip-worktree'],
 ])('a merge keeps %s', async (_what, file, target, known) => {
-  const { root, path, git, write, commit, worktrees } = await withBranch();
+  const { root, path, git, write, commit, merges } = await withBranch();
   if (known) commit(file, 'one\ntwo\n');
   git('branch', 'next');
   if (target === 'next') commit(file, 'one\ntwo\nthree\n');
   else commit(file, 'one\ntwo\nfour\n', path);
   if (known?.startsWith('--')) git('update-index', known, file);
   write(file, 'one\n'); // as if a full disk had cut it
-  expect(await worktrees.merge('mission/a', target)).toMatchObject({
+  expect(await merges.merge('mission/a', target)).toMatchObject({
     ok: false,
     message: expect.stringContaining(file),
   });
@@ -122,13 +124,13 @@ test('a merge is undone when git was killed while it wrote, and the files are cu
 });
 
 test('a merge in whose middle the app was killed is undone at the next start', async () => {
-  const { root, git, worktrees, checkout } = await withBranch();
-  await worktrees.undoUnfinishedMerge();
+  const { root, git, merges, checkout } = await withBranch();
+  await merges.undoUnfinishedMerge();
   git('merge', '-q', '--no-commit', '--no-ff', 'mission/a');
-  await worktrees.undoUnfinishedMerge();
+  await merges.undoUnfinishedMerge();
   expect(checkout().isMerging).toBe(true); // it is the user's
   writeFileSync(join(root, '.git/evu-merge'), git('rev-parse', 'mission/a').trim());
-  await worktrees.undoUnfinishedMerge();
+  await merges.undoUnfinishedMerge();
   expect(checkout()).toEqual(BEFORE);
 });
 
@@ -142,11 +144,11 @@ test('what the user does while a hook runs is theirs', async () => {
 });
 
 test('a branch whose merge was committed without its files does not count as merged, and can be brought again', async () => {
-  const { path, git, merge, worktrees, checkout } = await withBranch();
+  const { path, git, merge, merges, checkout } = await withBranch();
   git('merge', '-q', '--no-commit', '--no-ff', 'mission/a');
   git('read-tree', '-u', '--reset', 'HEAD');
   git('commit', '-qm', 'Finish the merge');
-  expect(await worktrees.isMerged('mission/a')).toBe(false);
+  expect(await merges.isMerged('mission/a')).toBe(false);
   const { ok, message } = await merge();
   const [, remedy] = /"git (rebase .*?)"/.exec(message)!;
   expect(ok).toBe(false);
@@ -154,7 +156,7 @@ test('a branch whose merge was committed without its files does not count as mer
   git('-C', path, '-c', 'user.name=Agent', ...remedy!.split(' '));
   expect(await merge()).toMatchObject({ ok: true });
   expect(checkout()).toEqual(AFTER);
-  expect(await worktrees.isMerged('mission/a')).toBe(true);
+  expect(await merges.isMerged('mission/a')).toBe(true);
 });
 
 /** Puts a script before git, which sees each call first. */

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { testRepository } from '../testRepository.ts';
 import { WorktreeService } from '../worktrees.ts';
+import { MergeService } from './mergeService.ts';
 
 /** What the maestro is told to have run: already when the mission goes on, and again by a refused merge. */
 const adviceIn = (...messages: (string | undefined)[]) => {
@@ -15,8 +16,9 @@ const BY_AGENT = ['-c', 'user.name=Agent'];
 test('work whose merge was reverted is not left out of the next merge, and comes back on request', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
   const { path } = await worktrees.create('mission/a');
-  const merge = () => worktrees.merge('mission/a');
+  const merge = () => merges.merge('mission/a');
   commit('page.html', 'page', path);
   expect(await merge()).toMatchObject({ ok: true });
   const merged = git('rev-parse', 'HEAD').trim();
@@ -41,19 +43,21 @@ test('work whose merge was reverted is not left out of the next merge, and comes
 test('a fix that only removes some of the reverted work does not pass for the rest', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
   const { path } = await worktrees.create('mission/a');
   commit('page.html', 'page', path);
   commit('debug.js', 'debug', path);
-  await worktrees.merge('mission/a');
+  await merges.merge('mission/a');
   git('revert', '--no-edit', '-m', '1', 'HEAD');
   git('-C', path, 'rm', '-q', 'debug.js');
   git('-C', path, 'commit', '-qm', 'Remove what was left in');
-  expect(await worktrees.isMerged('mission/a')).toBe(false);
+  expect(await merges.isMerged('mission/a')).toBe(false);
 });
 
 test('a release that was rolled back keeps no mission from being merged', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
   git('branch', 'release');
   commit('code.js', 'code');
   const { path } = await worktrees.create('mission/a');
@@ -63,12 +67,13 @@ test('a release that was rolled back keeps no mission from being merged', async 
   git('revert', '--no-edit', '-m', '1', 'HEAD');
   git('checkout', '-q', 'main');
   git('merge', '-q', '--no-edit', '-s', 'ours', 'release');
-  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
 });
 
 test('a merge brings back nothing that the user has taken out of a commit below the branch', async () => {
   const { root, git, write, commit } = testRepository();
   const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
   commit('keys.txt', 'secret');
   const { path } = await worktrees.create('mission/a');
   commit('page.html', 'page', path);
@@ -78,11 +83,11 @@ test('a merge brings back nothing that the user has taken out of a commit below 
   git('commit', '-q', '--amend', '-m', 'Write code');
 
   const { warning } = await worktrees.create('mission/a');
-  const { ok, message } = await worktrees.merge('mission/a');
+  const { ok, message } = await merges.merge('mission/a');
   expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
   git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
   expect((await worktrees.create('mission/a')).warning).toBeUndefined();
-  expect(await worktrees.merge('mission/a')).toMatchObject({ ok: true });
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
 
   // The same changes in new commits, as after a pull that rebases, are no reason to refuse.
@@ -90,5 +95,5 @@ test('a merge brings back nothing that the user has taken out of a commit below 
   const second = await worktrees.create('mission/b');
   commit('b.html', 'b', second.path);
   git('commit', '-q', '--amend', '-m', 'Another name');
-  expect(await worktrees.merge('mission/b')).toMatchObject({ ok: true });
+  expect(await merges.merge('mission/b')).toMatchObject({ ok: true });
 });

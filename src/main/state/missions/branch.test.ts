@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { MergeService } from '../../project/merge/mergeService.ts';
 import { testRepository } from '../../project/testRepository.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
@@ -16,7 +17,7 @@ test('a branch that somebody has renamed still has to be merged', async () => {
   // A maestro that asks for its branch once more gets that one, no second.
   const again = await worktrees.create(mission.worktree, 'HEAD', { ...owner, branch: mission.worktree });
   expect(again).toMatchObject({ branch: 'feature/SHOP-12', path });
-  await worktrees.merge('feature/SHOP-12');
+  await new MergeService(root).merge('feature/SHOP-12');
   expect(await unmergedBranch(mission, root)).toBeNull();
   // By then, another mission may have got the old name.
   const other = await worktrees.create(mission.worktree, 'HEAD', { mission: 'b', branch: null, taken: [] });

@@ -1,5 +1,6 @@
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { Workspace } from '@halvek/shared/domain/workspace';
+import { MergeService } from '../../project/merge/mergeService.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 
 type Owner = Pick<Mission, 'id' | 'worktree'>;
@@ -10,9 +11,8 @@ export const unmergedBranch = async (
   workspacePath: string | undefined,
 ): Promise<string | null> => {
   if (!worktree || !workspacePath) return null;
-  const worktrees = new WorktreeService(workspacePath);
-  const branch = await worktrees.presentName(worktree, id).catch(() => worktree); // told below
-  const isMerged = await worktrees.isMerged(branch).catch((error: unknown) => {
+  const branch = await new WorktreeService(workspacePath).presentName(worktree, id).catch(() => worktree); // told below
+  const isMerged = await new MergeService(workspacePath).isMerged(branch).catch((error: unknown) => {
     console.error(`[missions] whether "${branch}" is merged is unknown, so its maestro has to look:`, error);
     return false;
   });
@@ -25,10 +25,9 @@ export const workBesideBranch = async (
   workspacePath: string | undefined,
 ): Promise<string | null> => {
   if (!worktree || !workspacePath) return null;
-  const worktrees = new WorktreeService(workspacePath);
-  return worktrees
+  return new WorktreeService(workspacePath)
     .presentName(worktree, id)
-    .then((branch) => worktrees.workBeside(branch))
+    .then((branch) => new MergeService(workspacePath).workBeside(branch))
     .catch(() => null); // the repository is gone, or damaged
 };
 
@@ -43,7 +42,7 @@ export const undoUnfinishedMerges = async ({ missions, workspaces }: Projects): 
   const ids = new Set(merging.map(({ workspaceId }) => workspaceId));
   for (const { id, path } of workspaces) {
     if (!ids.has(id)) continue;
-    await new WorktreeService(path).undoUnfinishedMerge().catch((error: unknown) => {
+    await new MergeService(path).undoUnfinishedMerge().catch((error: unknown) => {
       console.error(`[missions] a merge in ${path} may be half done:`, error); // the next merge tells the maestro
     });
   }

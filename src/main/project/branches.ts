@@ -1,0 +1,156 @@
+/** What is known of a project's branches: where each is checked out, whose it is, and where it began. */
+import { appendFile, mkdir, readFile } from 'node:fs/promises';
+import { dirname, join, normalize, resolve } from 'node:path';
+import { inTurn } from '../common/inTurn.ts';
+import { git, type GitError, gitStatus } from './git.ts';
+import { alignSubmodules } from './submodules.ts';
+
+export type Worktree = { branch: string; path: string; head: string };
+
+export const BRANCHES = 'refs/heads/';
+
+/** Else a stash takes the project memory along, and can't come back once the app has written to it. */
+export const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**/.evu/**'`;
+
+/** Lives for one call; the repository is its only state. */
+export class Branches {
+  protected readonly root: string;
+  protected readonly signal: AbortSignal | undefined;
+
+  /** The signal ends a creation or a merge, whose hooks can take any time. */
+  constructor(workspace: string, signal?: AbortSignal) {
+    this.root = workspace;
+    this.signal = signal;
+  }
+
+  async isRepo(): Promise<boolean> {
+    return this.git('rev-parse', '--is-inside-work-tree').then(
+      (answer) => answer.trim() === 'true',
+      () => false,
+    );
+  }
+
+  /** The folders that have a branch checked out, the workspace among them. */
+  async list(): Promise<Worktree[]> {
+    const output = await this.git('worktree', 'list', '--porcelain').catch(() => '');
+    return output.split(/\n\n(?=worktree )/).flatMap((record) => {
+      const [, path, head, branch] = /^worktree (.+?)\nHEAD (\w+)\nbranch refs\/heads\/([^\n]+)/s.exec(record) ?? [];
+      return path ? [{ branch: branch!, path: normalize(path), head: head! }] : []; // there may be line feeds in it
+    });
+  }
+
+  /** Where the branch's worktree belongs: beside the repository, so that no tool of a project in it comes upon another. */
+  async pathFor(branch: string): Promise<string> {
+    const top = await this.top().catch(() => this.root); // no repository
+    return join(`${top}-worktrees`, branch.replace(/[^A-Za-z0-9._-]/g, '-'));
+  }
+
+  /** Where the branch is checked out, be it elsewhere; otherwise where its worktree belongs. */
+  async folderOf(branch: string): Promise<string> {
+    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? (await this.pathFor(branch));
+  }
+
+  /** The branch that the user has checked out; "HEAD" when there is only a commit. */
+  async defaultBranch(): Promise<string> {
+    return (await this.currentBranch().catch(() => 'main')) || 'HEAD';
+  }
+
+  /** Empty when there is only a commit. Unlike `rev-parse`, it gives the plain name also when a tag has the same. */
+  protected async currentBranch(): Promise<string> {
+    return (await this.git('branch', '--show-current')).trim();
+  }
+
+  /** The user's branch, or their commit when they are on none. */
+  protected async checkedOut(): Promise<string> {
+    return (await this.currentBranch()) || (await this.git('rev-parse', 'HEAD')).trim();
+  }
+
+  /** Fails when git cannot say, as on a drive that is not there: the branch may hold work. */
+  protected hasBranch(name: string): Promise<boolean> {
+    return this.git('show-ref', '--verify', '--quiet', `refs/heads/${name}`).then(
+      () => true,
+      (error: GitError) => {
+        // With a path after it, the folder belongs to a repository that is not there at the moment.
+        if (error.exitCode === 1 || error.message.includes('not a git repository (or any')) return false;
+        throw error;
+      },
+    );
+  }
+
+  /** The whole name of a branch, so that git takes no tag of the same name; `null` when there is none. */
+  protected async findRef(named: string): Promise<string | null> {
+    assertSafeGitRef(named, 'from');
+    if (await this.hasBranch(named)) return BRANCHES + named;
+    const said = await this.git('rev-parse', '--symbolic-full-name', named, '--').catch(() => '');
+    return /^(refs\/.+)\n--\n$/.exec(said)?.[1] ?? null; // a range has two
+  }
+
+  /** The mission that the branch was made for; `null` for one of the user's. */
+  protected async ownerOf(branch: string): Promise<string | null> {
+    return (await this.setting(ownerKey(branch))) || null;
+  }
+
+  /** What the user had checked out when the branch was made. Undefined when that is not known, or no longer there. */
+  protected async begunOn(branch: string): Promise<string | undefined> {
+    const name = await this.setting(begunOnKey(branch));
+    return name && (await this.hasBranch(name)) ? name : undefined;
+  }
+
+  /** Empty when there is none. */
+  protected async setting(key: string): Promise<string> {
+    return (await this.git('config', '--get', key).catch(() => '')).slice(0, -1);
+  }
+
+  /** How many changed files are not our own. */
+  protected async userChanges(folder: string): Promise<number> {
+    const ours = ':(top,exclude,glob)**/.evu/**';
+    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ours);
+    return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
+  }
+
+  protected async exclude(lines: readonly string[]): Promise<void> {
+    const file = resolve(this.root, (await this.git('rev-parse', '--git-path', 'info/exclude')).trim());
+    const text = await readFile(file, 'utf8').catch(() => ''); // a repository need not have one
+    const present = new Set(text.split(/\r?\n/));
+    const missing = lines.filter((line) => !present.has(line));
+    if (missing.length === 0) return;
+    await mkdir(dirname(file), { recursive: true });
+    await appendFile(file, `${!text || text.endsWith('\n') ? '' : '\n'}${missing.join('\n')}\n`);
+  }
+
+  /** The worktree or the merge stands all the same, so a failure is only told. */
+  protected async alignSubmodules(top: string, source: string, fills: boolean): Promise<string | null> {
+    return alignSubmodules(top, { source, fills, signal: this.signal }).then(
+      () => null,
+      (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,
+    );
+  }
+
+  protected async top(): Promise<string> {
+    return (await this.git('rev-parse', '--show-toplevel')).slice(0, -1);
+  }
+
+  /** Several projects can lie in one repository, and have its checkout in common. */
+  protected async inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return inTurn(await this.top().catch(() => this.root), work);
+  }
+
+  protected git(...args: string[]): Promise<string> {
+    return git(this.root, ...args);
+  }
+}
+
+/** In the repository's own settings, where git removes them with the branch. */
+export const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;
+export const begunAtKey = (branch: string) => `branch.${branch}.evuBegunAt`;
+export const ownerKey = (branch: string) => `branch.${branch}.evuMission`;
+
+/** For git's file of excluded paths: one that means only itself. */
+export const asPattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
+
+export const assertSafeGitRef = (value: string, label: string): void => {
+  if (!value.startsWith('-')) return;
+  throw new Error(
+    `${label} "${value}" starts with "-": refusing to pass it to git, where it would be parsed as an option instead of a ref`,
+  );
+};

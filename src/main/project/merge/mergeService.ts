@@ -1,0 +1,268 @@
+/** Merges the branches of missions, and tells what may be merged and what is merged already. */
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches, HOW_TO_STASH } from '../branches.ts';
+import { git, runGit } from '../git.ts';
+import { explainFailure } from './explainFailure.ts';
+import { inTheWay, someOf } from './inTheWay.ts';
+import {
+  assertUnedited,
+  type Checkout,
+  checkoutOf,
+  InTheWay,
+  mergeBranch,
+  MergeRefusal,
+  undoUnfinishedMerge,
+  whenUnlocked,
+} from './mergeBranch.ts';
+import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge } from './plan.ts';
+import { revertOfMerge, wasDropped } from './takenBack.ts';
+import { undoMerge } from './undo.ts';
+
+type MergeResult = { ok: boolean; message: string; into: string };
+
+/** What git keeps in its folder while an operation waits for the user. */
+const OPERATIONS = {
+  'rebase-merge': 'a rebase',
+  'rebase-apply': 'a rebase',
+  MERGE_HEAD: 'a merge',
+  CHERRY_PICK_HEAD: 'a cherry-pick',
+  REVERT_HEAD: 'a revert',
+  BISECT_LOG: 'a bisect',
+};
+
+/** Lives for one call; the repository is its only state. */
+export class MergeService extends Branches {
+  /** Merges a branch into another one, by default into that of the workspace. */
+  async merge(named: string, into?: string): Promise<MergeResult> {
+    return this.inTurn(async () => {
+      const target = into ?? (await this.defaultBranch());
+      const result = (ok: boolean, message: string) => ({ ok, message, into: target });
+      if (into === undefined && target === 'HEAD') {
+        return result(
+          false,
+          'The repository has a single commit checked out, no branch, so the merge would be lost. ' +
+            'Name the branch to merge into with "into".',
+        );
+      }
+      let from: string;
+      try {
+        from = await this.#nameOf(named);
+        assertSafeGitRef(target, 'into');
+      } catch (error) {
+        return result(false, (error as Error).message);
+      }
+
+      const begunOn = into === undefined ? await this.begunOn(from) : undefined;
+      if (begunOn !== undefined && begunOn !== target) {
+        return result(
+          false,
+          `"${from}" began on "${begunOn}", but the user has "${target}" checked out now. Ask them with ask_user where ` +
+            'the work belongs, and name that branch with "into": it will then be checked out.',
+        );
+      }
+      const checkout = await checkoutOf(this.root);
+      const { top } = checkout;
+      const explain = async (error: Error) =>
+        explainFailure(error, { from, target, root: this.root, folder: await this.folderOf(from) });
+      try {
+        await undoUnfinishedMerge(checkout);
+        // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
+        await this.#assertReady(top, from, target);
+      } catch (error) {
+        return result(false, await explain(error as Error));
+      }
+      const changes = await this.userChanges(this.root);
+      if (changes > 0) {
+        return result(
+          false,
+          `The working tree has ${changes} file(s) with uncommitted changes. I will not merge over the user's work: ` +
+            `tell them via user_notify to commit or stash, then try again. ${HOW_TO_STASH}`,
+        );
+      }
+      const obstacle = await this.#userObstacle();
+      if (obstacle) return result(false, obstacle);
+
+      const before = await this.checkedOut();
+      try {
+        if (target !== before) await this.#switchTo(checkout, target, this.signal);
+        const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, this.signal);
+        if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
+      } catch (error) {
+        const said = await explain(error as Error);
+        const left = target === before ? null : await this.#switchTo(checkout, before).catch((reason: Error) => reason);
+        return result(
+          false,
+          left ? `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}` : said,
+        );
+      }
+      const warning = await this.alignSubmodules(top, await this.folderOf(from), false);
+      return result(true, `${from} → ${target}${warning ? `. ${warning}` : ''}`);
+    });
+  }
+
+  /** Fails with what the agents have to mend in the branch. Nothing of the user's is touched. */
+  async #assertReady(top: string, from: string, target: string): Promise<void> {
+    const leftOut = await this.#leftOut(from, target);
+    if (leftOut) throw new MergeRefusal(leftOut);
+    const ours = await this.#tipOf(target);
+    if (!ours) {
+      throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
+    }
+    const theirs = (await this.git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
+    const takenBack = await this.takenBack(top, from, target, { theirs, target: ours });
+    if (takenBack) throw new MergeRefusal(`Nothing was merged. ${takenBack} Then try again.`);
+    const plan = await planMerge(top, ours, theirs);
+    const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
+    if (hidden.length > 0) {
+      throw new MergeRefusal(
+        `Nothing was merged. To merge into "${target}", it has to be checked out, and that would replace files of the ` +
+          `user's that git does not have: ${someOf(hidden)}. Tell them via user_notify to put these elsewhere, then try again.`,
+      );
+    }
+    const blocked = await inTheWay(top, plan.changes);
+    if (blocked.length > 0) {
+      const links = plan.changes.filter(({ path, after }) => after?.mode === LINK && blocked.includes(path));
+      await this.exclude(links.map(({ path }) => `/${asPattern(path)}`)); // else they are uncommitted work from then on
+      throw new InTheWay(blocked);
+    }
+    await this.#assertWhole(top, from, target, ours);
+  }
+
+  /**
+   * By git's own rules, a merge would bring back some of what the user has taken back, and leave out the rest. Says which, and
+   * how the agents mend the branch; `null` when there is no such thing.
+   */
+  async takenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
+    const folder = await this.folderOf(from);
+    const begunAt = await this.setting(begunAtKey(from)); // earlier versions have not noted it
+    if (begunAt && (await this.begunOn(from)) === target && (await wasDropped(top, begunAt, tips))) {
+      const begun = begunAt.slice(0, 10);
+      return (
+        `"${from}" began on the commit ${begun}, which "${target}" has no longer: it was amended, reset or rebased since, and ` +
+        'the merge would bring back what was taken out there. Have the executor move its own work over ' +
+        `in ${folder}, with "git rebase --onto ${target} ${begun}".`
+      );
+    }
+    const taken = await revertOfMerge(top, { ref: await this.#refOf(from), begunAt }, tips);
+    if (!taken) return null;
+    return (
+      `The commit ${taken.revert} on "${target}" has taken an earlier merge of "${from}" back, and git would ` +
+      'bring only what is newer. When the user wants all of it again, have the executor make new commits of it in ' +
+      `${folder}, with "git rebase --force-rebase ${taken.merge}^"; otherwise have it merge "${target}" into "${from}" ` +
+      'there, which takes out what was reverted.'
+    );
+  }
+
+  /** Somebody can have committed a merge without its files: then git takes the branch for merged, and brings no more. */
+  async #assertWhole(top: string, from: string, target: string, holder: string): Promise<void> {
+    const tip = (await this.git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
+    const commit = (await emptyMerge(top, tip, holder))?.slice(0, 10);
+    if (!commit) return;
+    throw new MergeRefusal(
+      `The commit ${commit} on "${target}" says that it merges "${from}", but has none of its changes, so git will not ` +
+        `bring them any more. Have the executor make new commits of them in ${await this.folderOf(from)}, with ` +
+        `"git rebase --force-rebase ${commit}^", then try again.`,
+    );
+  }
+
+  /** Changes what the user has checked out, or leaves it as it was. */
+  async #switchTo(checkout: Checkout, target: string, signal?: AbortSignal): Promise<void> {
+    await whenUnlocked(checkout);
+    const ours = (await this.git('rev-parse', 'HEAD')).trim();
+    const theirs = (await this.#tipOf(target)) || target;
+    const changes = await changesBetween(checkout.top, ours, theirs);
+    await assertUnedited(checkout.top, changes);
+    const failure = await runGit(this.root, ['checkout', target, '--'], { signal }).catch((error: Error) => error);
+    if ((await this.checkedOut()) === target) return; // all that failed is a hook
+    await undoMerge(checkout.top, { ours, theirs, changes }, { unlocked: () => whenUnlocked(checkout), isFresh: true });
+    throw failure;
+  }
+
+  /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
+  async #userObstacle(): Promise<string | null> {
+    const gitFolder = resolve(this.root, (await this.git('rev-parse', '--git-dir')).trim());
+    const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
+    if (operation) {
+      return `The user is in the middle of ${operation}: tell them via user_notify to finish it, then try again.`;
+    }
+    if (!(await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
+    return (
+      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
+      'tell them via user_notify to make a branch for them, then try again.'
+    );
+  }
+
+  /** Whether a branch of the user's has all work of this one. One that is gone, or was never made, has none. */
+  async isMerged(branch: string): Promise<boolean> {
+    const ref = `refs/heads/${branch}`;
+    if (!(await this.hasBranch(branch))) return true;
+    const current = await this.currentBranch();
+    const ofMissions = (await this.list()).map((worktree) => worktree.branch).filter((name) => name !== current);
+    const holders = (await this.git('for-each-ref', '--format=%(refname:lstrip=2)', '--contains', ref, 'refs/heads'))
+      .split('\n')
+      .filter((name) => name && name !== branch && !ofMissions.includes(name));
+    const tip = (await this.git('rev-parse', ref)).trim();
+    for (const holder of holders.map((name) => `refs/heads/${name}`)) {
+      if (!(await emptyMerge(this.root, tip, holder))) return (await this.#leftOut(branch, holder)) === null;
+    }
+    // The host of a team often merges by one new commit, which git takes for other work.
+    const target = (await this.begunOn(branch)) ?? current;
+    if (target === branch && (await this.ownerOf(branch))) return false; // the user looks at a mission's work
+    if (!target || holders.includes(target) || !(await bringsNothing(this.root, BRANCHES + target, tip))) return false;
+    // After a revert, git takes the reverted work for merged, and what is newer may only remove some of it.
+    const branches = { theirs: tip, target: BRANCHES + target };
+    if (await revertOfMerge(this.root, { ref, begunAt: await this.setting(begunAtKey(branch)) }, branches))
+      return false;
+    return (await this.#leftOut(branch, branch)) === null;
+  }
+
+  /** Work in the folder of a branch that the branch itself does not have. */
+  async workBeside(branch: string): Promise<string | null> {
+    return this.#leftOut(branch, branch);
+  }
+
+  /** Work in the branch's folder that its merge would not bring. An executor may have switched to another branch there. */
+  async #leftOut(branch: string, target: string): Promise<string | null> {
+    const folder = await this.folderOf(branch);
+    if (!existsSync(join(folder, '.git'))) return null;
+    const unfinished = await this.userChanges(folder);
+    if (unfinished > 0) {
+      return (
+        `${folder} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
+        'Have the executor commit its work there (everything except .evu/), then try again.'
+      );
+    }
+    const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
+    if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', ...known, '--'))) return null;
+    return (
+      `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
+      'Have the executor bring them to that branch, then try again.'
+    );
+  }
+
+  /** The next start does this for a merge in whose middle the app was killed. */
+  async undoUnfinishedMerge(): Promise<void> {
+    if (!(await this.isRepo())) return; // any more
+    await this.inTurn(async () => undoUnfinishedMerge(await checkoutOf(this.root)));
+  }
+
+  /** The plain name of a branch, by which alone its owner, folder and beginning are known. Git takes many more for it. */
+  async #nameOf(from: string): Promise<string> {
+    const ref = await this.#refOf(from);
+    return ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : from;
+  }
+
+  /** What is merged. Of a bare commit, nobody knows whose work it is. */
+  async #refOf(from: string): Promise<string> {
+    const ref = await this.findRef(from);
+    if (!ref) throw new MergeRefusal(`There is no branch "${from}".`);
+    return ref;
+  }
+
+  /** The commit of a branch; empty when there is none. One that only a remote has, git makes when it is checked out. */
+  async #tipOf(branch: string): Promise<string> {
+    const refs = [`refs/heads/${branch}`, `refs/remotes/*/${branch}`];
+    return (await this.git('for-each-ref', '--format=%(objectname)', ...refs)).split('\n')[0]!;
+  }
+}
