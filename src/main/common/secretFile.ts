@@ -23,3 +23,9 @@ export const writeSecretFilesAtomic = async (files: [targetPath: string, data: s
     throw error;
   }
 };
+
+/** Before it is replaced: with the right key, what cannot be opened now may still be. */
+export const moveAside = (targetPath: string): Promise<void> =>
+  rename(targetPath, `${targetPath}.damaged-${Date.now()}`).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error;
+  });

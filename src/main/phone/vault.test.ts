@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { Secrets } from '../../runtime/secrets.ts';
 import { turnsEnded } from '../common/inTurn.ts';
@@ -70,6 +71,30 @@ test('a locked keyring or a failed read is no first start', async () => {
   });
   await desktop.online();
   await say('Still here');
+});
+
+test('with another key the phones are gone, but their file stays for the right one', async () => {
+  const { desktop, file, say } = await paired();
+  const { secrets } = desktop.options;
+  const bytes = () => readFileSync(file);
+  let phones = Buffer.alloc(0);
+  await desktop.restart(() => {
+    phones = bytes();
+    desktop.options.secrets = new Secrets(Buffer.alloc(32), true);
+  });
+  expect([desktop.link.listDevices(), bytes()]).toEqual([[], phones]);
+  await desktop.restart(() => (desktop.options.secrets = secrets));
+  await desktop.online();
+  await say('Still here');
+
+  await desktop.restart(() => {
+    phones = bytes();
+    desktop.options.secrets = new Secrets(Buffer.alloc(32), true);
+  });
+  await desktop.pair();
+  const folder = path.dirname(file);
+  const kept = readdirSync(folder).filter((name) => name.includes('damaged'));
+  expect(kept.map((name) => readFileSync(path.join(folder, name)))).toEqual([phones]);
 });
 
 test('a vault that holds no usable key gives a new identity', async () => {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import type { Secrets } from '../../runtime/secrets.ts';
-import { writeSecretFileAtomic } from '../common/secretFile.ts';
+import { moveAside, writeSecretFileAtomic } from '../common/secretFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { RemoteError } from './remoteError.ts';
 import { base64urlDecode, base64urlEncode, REMOTE_KEY_BYTES } from './wire/box.ts';
@@ -44,12 +44,13 @@ const newIdentity = (): RemoteVaultRecord => ({
   removed: [],
 });
 
-const readRecord = (bytes: Buffer, keyring: Keyring): RemoteVaultRecord => {
+/** null: damaged, or sealed with another key. */
+const readRecord = (bytes: Buffer, keyring: Keyring): RemoteVaultRecord | null => {
   try {
     return RemoteVaultRecord.parse(JSON.parse(keyring.open(bytes)));
   } catch {
     console.warn('[remote] remote link vault unreadable — starting with a fresh identity.');
-    return newIdentity();
+    return null;
   }
 };
 
@@ -59,6 +60,8 @@ export class RemoteVault {
   readonly record: RemoteVaultRecord;
   readonly #file: string;
   readonly #keyring: Keyring;
+  /** The file holds what could not be read. */
+  #isUnread: boolean;
 
   /**
    * A locked keyring or a failed read is no first start: a new key would overwrite the good one, and make the relay
@@ -71,20 +74,26 @@ export class RemoteVault {
       const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
         if (error.code !== 'ENOENT') throw error;
       });
-      return new RemoteVault(file, keyring, bytes ? readRecord(bytes, keyring) : newIdentity());
+      const record = bytes && readRecord(bytes, keyring);
+      return new RemoteVault(file, keyring, record ?? newIdentity(), record === null);
     } catch (cause) {
       const message = `The saved phones cannot be read at present: ${(cause as Error).message}.`;
       throw new RemoteError('REMOTE_VAULT_LOCKED', message, { cause });
     }
   }
 
-  private constructor(file: string, keyring: Keyring, record: RemoteVaultRecord) {
+  private constructor(file: string, keyring: Keyring, record: RemoteVaultRecord, isUnread: boolean) {
     this.#file = file;
     this.#keyring = keyring;
     this.record = record;
+    this.#isUnread = isUnread;
   }
 
   save(): Promise<void> {
-    return inTurn(this.#file, () => writeSecretFileAtomic(this.#file, this.#keyring.seal(JSON.stringify(this.record))));
+    return inTurn(this.#file, async () => {
+      if (this.#isUnread) await moveAside(this.#file);
+      this.#isUnread = false;
+      await writeSecretFileAtomic(this.#file, this.#keyring.seal(JSON.stringify(this.record)));
+    });
   }
 }

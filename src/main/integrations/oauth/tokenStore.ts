@@ -1,8 +1,8 @@
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IntegrationOAuthToken } from '@halvek/shared/domain/integrations';
 import type { Secrets } from '../../../runtime/secrets.ts';
-import { writeSecretFileAtomic } from '../../common/secretFile.ts';
+import { moveAside, writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { parseObject } from '../../common/jsonFields.ts';
 
@@ -64,16 +64,9 @@ export class OAuthTokenStore {
     }
     await inTurn(file, async () => {
       await mkdir(path.dirname(file), { recursive: true });
-      if (this.#isDamaged) await this.#moveAside();
+      if (this.#isDamaged) await moveAside(file);
+      this.#isDamaged = false;
       await writeSecretFileAtomic(file, secrets.seal(JSON.stringify(Object.fromEntries(this.#records))));
     }).catch((error: Error) => console.warn(`[oauth] could not write ${path.basename(file)}: ${error.message}`));
-  }
-
-  /** With the right key it may still be opened. */
-  async #moveAside(): Promise<void> {
-    await rename(this.#file, `${this.#file}.damaged-${Date.now()}`).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw error;
-    });
-    this.#isDamaged = false;
   }
 }
