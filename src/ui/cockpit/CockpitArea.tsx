@@ -43,7 +43,7 @@ function CockpitTabs({ tabs }: { tabs: CockpitTab[] }) {
   const options = tabs.map((tab) => ({ value: tab, label: t(TAB_LABEL[tab]), 'data-testid': `cockpit-tab-${tab}` }));
   return (
     <div className="cockpit-bar" data-tour="cockpit-tabs">
-      <Tabs label={t('workspacebar.files')} options={options} value={current} onChange={setCockpitTab} />
+      <Tabs label={t('board.tabs')} options={options} value={current} onChange={setCockpitTab} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 export const board = {
+  tabs: 'Mission views',
   tabTerminals: 'Terminals',
   tabBoard: 'Board',
   empty: 'No board yet',

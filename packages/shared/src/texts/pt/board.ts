@@ -2,6 +2,7 @@ import type { board as en } from '../en/board.ts';
 import type { Translation } from '../translation.ts';
 
 export const board: Translation<typeof en> = {
+  tabs: 'Visões da missão',
   tabTerminals: 'Terminais',
   tabBoard: 'Quadro',
   empty: 'Nenhum quadro ainda',
