@@ -220,11 +220,25 @@ const STATUS_ROWS = 8;
 /** With vim keys, Claude says so only by the line that ends with how long it has worked: "✽ Pondering… (3s · ↓ 163 tokens)". */
 const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*●] \S.*… \(\d+[hms]/i;
 
+/**
+ * At its usage limit, Claude Code waits for the reset, and then goes on by itself. It says so below its input line, and in
+ * the conversation, where this stays; a later word there tells that it no longer waits.
+ */
+const AWAITS_RESET = /^\s*(?:● Usage limit reached · )?continuing (?:automatically at\b|shortly ·)/i;
+const RESET_WORD = /^\s*● (?:Automatic continue cancelled|Usage limit reset)\b/;
+
+export const awaitsReset = (screen: readonly string[]): boolean => {
+  const input = inputLineOn(screen)?.row ?? screen.length;
+  const words = [...saidSincePrompt(screen), ...screen.slice(input + 1)];
+  return AWAITS_RESET.test(words.findLast((row) => AWAITS_RESET.test(row) || RESET_WORD.test(row)) ?? '');
+};
+
 /** Whether it says around its input line, or without one anywhere, that it works. */
 export const showsWork = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);
-  return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
+  const around = screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS));
+  return around.some((row) => WORKS.test(row) && !AWAITS_RESET.test(row));
 };
 
 export const waitsForPrompt = (screen: readonly string[]): boolean =>
-  inputLineOn(screen) !== null && !formOn(screen) && !showsWork(screen);
+  inputLineOn(screen) !== null && !formOn(screen) && !showsWork(screen) && !awaitsReset(screen);

@@ -3,6 +3,7 @@ import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import {
+  awaitsReset,
   type InputLine,
   inputLineAt,
   inputLineOn,
@@ -208,6 +209,11 @@ export class ProgramObserver {
     if (!screen) return false;
     if (this.#cli.workingTitle?.test(screen.title)) return true;
     return silentMs() < timings.WORK_SILENCE_MS && showsWork(screen.rows());
+  }
+
+  /** It stands at its usage limit, and goes on by itself once that is reset. */
+  get awaitsReset(): boolean {
+    return !this.isCovered && awaitsReset(this.rows());
   }
 
   readonly #emit = (event: PaneEvent): void => {

@@ -329,18 +329,18 @@ test('once output was dropped, the scrollback still draws the whole screen', () 
   expect(session.scrollback).toContain('\x1b[?25l');
 });
 
-/** An agent at work, which the key that stops a turn reaches only after it has done this many other things. */
-const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
+/** A real clock, and an agent that prints what `type` answers to its keys. */
+const runAgent = (type: (key: string) => string | undefined, timings: Partial<typeof TIMINGS>) => {
   vi.useRealTimers();
   const screen = new Screen({ cols: 80, rows: 24 });
   const events: PaneEvent[] = [];
   const typed: string[] = [];
-  const print = (text: string) => session.onData(text);
   const terminal = {
     running: true,
     write(key: string) {
       typed.push(key);
-      if (typed.length > deafTo) print('\x1b]0;✳ Claude Code\x07');
+      const printed = type(key);
+      if (printed) session.onData(printed);
     },
     async end() {
       terminal.running = false;
@@ -357,9 +357,45 @@ const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
     timings: { ...TIMINGS, STOP_PRESS: { quiet: 5, atMost: 20 }, SILENCE_POLL_MS: 5, ...timings },
     release: async () => {},
   });
-  print('\x1b]0;◐ Claude Code\x07❯ ');
   const statuses = () => events.flatMap((event) => (event.type === 'status' ? [event.status] : []));
   return { session, typed, statuses, screen };
+};
+
+/** The key that stops a turn reaches it only after it has done this many other things. */
+const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
+  let keys = 0;
+  const agent = runAgent(() => (++keys > deafTo ? '\x1b]0;✳ Claude Code\x07' : undefined), timings);
+  agent.session.onData('\x1b]0;◐ Claude Code\x07❯ ');
+  return agent;
+};
+
+/** It goes on by itself once its limit is reset. Escape ends that, or means the text in its input line. */
+const agentAtLimit = async () => {
+  let line = '';
+  let waits = true;
+  const draw = () =>
+    [
+      '\x1b[2J\x1b[H❯ Hello',
+      "  ⎿  You've hit your 5-hour limit · resets 3pm",
+      '● Usage limit reached · continuing automatically at 3pm · esc to cancel',
+      waits ? '' : '● Automatic continue cancelled · /rate-limit-options to re-arm',
+      '─'.repeat(80),
+      `❯ ${line}`,
+      '─'.repeat(80),
+      `${waits ? '    Continuing automatically at 3pm · Esc to cancel' : ''}\x1b[6;${3 + line.length}H`,
+    ].join('\r\n');
+  const agent = runAgent(
+    (key) => {
+      if (key === '\x1b') waits &&= line !== '';
+      else if (key === '\x7f') line = '';
+      else if (/^\w/.test(key)) line += key;
+      return draw();
+    },
+    { STOP_MAX_MS: 100, READY_QUIET_MS: 20, ECHO_MAX_WAIT_MS: 20, FIRST_ECHO_MAX_WAIT_MS: 20, LOOK_MS: 5 },
+  );
+  agent.session.onData(draw());
+  await expect.poll(() => agent.session.pending).toMatchObject({ isLimit: true });
+  return agent;
 };
 
 test('an agent is idle only once it has stopped, though the first keys did something else', async () => {
@@ -402,4 +438,11 @@ test('an agent that does not stop is ended', async () => {
   await expect.poll(() => screen.title).toContain('◐');
   await session.interrupt();
   expect(statuses()).toEqual(['error']);
+});
+
+test('an agent that waits for the reset of its limit is stopped, and not ended for the notice that stays in sight', async () => {
+  const { session, typed, statuses } = await agentAtLimit();
+  await session.interrupt();
+  expect(typed).toEqual(['\x1b']);
+  expect(statuses().at(-1)).toBe('idle');
 });

@@ -3,7 +3,7 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
-import { isMenu, isView, showsWork, waitsForPrompt } from './agentScreen.ts';
+import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
 import { wordsOf } from './lastAnswer.ts';
 import {
@@ -410,6 +410,8 @@ export class TerminalSession {
     const { timings, paneId, sink } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
     if (program.isCovered && (await this.#restsBehindEditor())) return void this.#stopAfterEditor();
+    // While a text stands in the input line, the key means that text, and never ends the wait for a reset.
+    const goesOn = () => program.isAtWork || (program.awaitsReset && !typist.typed);
     const end = performance.now() + timings.STOP_MAX_MS;
     this.#turn.stopped = { at: performance.now(), draft: typist.typed?.text };
     do {
@@ -417,18 +419,15 @@ export class TerminalSession {
       program.ignoreOlderQuestions(); // the key also cancels them
       typist.heard();
       const { quiet, atMost } = timings.STOP_PRESS;
-      await typist.until(() => !program.isAtWork && typist.silentMs >= quiet, atMost);
-    } while (program.isAtWork && this.#terminal.running && performance.now() < end);
-    if (!program.isAtWork || !this.#terminal.running) return;
+      await typist.until(() => !goesOn() && typist.silentMs >= quiet, atMost);
+    } while (goesOn() && this.#terminal.running && performance.now() < end);
+    if (!goesOn() || !this.#terminal.running) return;
     if (await this.#restsBehindEditor()) return void this.#stopAfterEditor();
     sink({ type: 'error', paneId, message: say('notStopped') });
     await this.#end();
   }
 
-  /**
-   * Claude Code says at its usage limit that it will go on by itself. While a text stands in its input line, Escape means
-   * that text and never ends the wait.
-   */
+  /** Of an agent that would go on by itself once its usage limit is reset. */
   async #stopWaiting(): Promise<void> {
     const typist = this.#typist;
     this.#heldKeys = [];
@@ -565,7 +564,7 @@ export class TerminalSession {
     if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
     // In an idle agent, the key could clear what the person has typed, or close what he looks at.
     const asks = program.pending !== null && !isView(program.pending);
-    if (program.pending?.isLimit && showsWork(program.rows())) {
+    if (program.awaitsReset) {
       await (this.#sends = earlierSends.then(() => this.#stopWaiting()));
     } else {
       if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
