@@ -224,7 +224,7 @@ const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*●]
  * At its usage limit, Claude Code waits for the reset, and then goes on by itself. It says so below its input line, and in
  * the conversation, where this stays; a later word there tells that it no longer waits.
  */
-const AWAITS_RESET = /^\s*(?:● Usage limit reached · )?continuing (?:automatically at\b|shortly ·)/i;
+const AWAITS_RESET = /^\s*(?:● Usage limit reached\b[^·]*· )?continuing (?:automatically at\b|shortly ·)/i;
 const RESET_WORD = /^\s*● (?:Automatic continue cancelled|Usage limit reset)\b/;
 
 export const awaitsReset = (screen: readonly string[]): boolean => {
