@@ -67,7 +67,8 @@ export interface PaneService {
   sendSecret?(paneId: string, secret: string): Promise<boolean>;
   /**
    * Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. One that begins
-   * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so.
+   * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so. Where the
+   * person has something open or half typed that is in the way, the pane says so, and the agent is stopped later.
    */
   interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean>;
   /** Whether the person would lose what they have typed there. */

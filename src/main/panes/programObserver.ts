@@ -73,6 +73,10 @@ export const CANCELLING_KEYS = ['\x1b', '\x03'];
 
 const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
 
+/** Read by the user and the maestro. */
+const NOT_STOPPED =
+  'Not stopped yet, as the user has begun to type there. The agent is stopped once that text is cleared; until then, it goes on by itself when its limit is reset.';
+
 const PROMPT_WINDOW = 4000;
 const IDLE_WINDOW = 20_000;
 
@@ -308,7 +312,14 @@ export class ProgramObserver {
       const found = detectUsageLimit(lines);
       return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
     };
-    return detectPrompt(this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)), findMenu, findLimit);
+    const found = detectPrompt(
+      this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)),
+      findMenu,
+      findLimit,
+    );
+    if (!this.#isInterrupted || !this.awaitsReset || (found && !found.isLimit)) return found;
+    const question = [NOT_STOPPED, this.#limitOnScreen()?.question].filter(Boolean).join('\n');
+    return { kind: 'text', question, choices: [], isLimit: true };
   }
 
   #limitOnScreen(): PendingPrompt | null {
@@ -330,7 +341,9 @@ export class ProgramObserver {
   lookForPrompt(): void {
     if (this.#isTyping) return;
     const wasView = isView(this.#pending);
-    const prompt = this.#promptOnScreen() ?? (wasView && !this.input ? this.#pending : null);
+    const found = this.#promptOnScreen();
+    // The words of a limit may also stand above the view.
+    const prompt = wasView && !this.input && (!found || found.isLimit) ? this.#pending : found;
     if (!prompt) {
       if (this.#pending) this.#setPending(null);
       if (wasView && this.#lastStatus === 'waiting_for_input') this.setStatus(this.isAtWork ? 'thinking' : 'idle');
@@ -388,6 +401,12 @@ export class ProgramObserver {
   /** What it does is to end, by the person's wish. */
   interrupted(): void {
     this.#isInterrupted = true;
+  }
+
+  /** It could not be stopped, and need not be any more. */
+  mayGoOn(): void {
+    this.#isInterrupted = false;
+    this.lookForPrompt();
   }
 
   /** What it asks was answered, or is asked no longer. */

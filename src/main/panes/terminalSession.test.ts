@@ -377,7 +377,7 @@ const agentAtLimit = async () => {
     [
       '\x1b[2J\x1b[H❯ Hello',
       "  ⎿  You've hit your 5-hour limit · resets 3pm",
-      '● Usage limit reached · continuing automatically at 3pm · esc to cancel',
+      '● Usage limit reached again · continuing automatically at 3pm · esc to cancel',
       waits ? '' : '● Automatic continue cancelled · /rate-limit-options to re-arm',
       '─'.repeat(80),
       `❯ ${line}`,
@@ -445,4 +445,23 @@ test('an agent that waits for the reset of its limit is stopped, and not ended f
   await session.interrupt();
   expect(typed).toEqual(['\x1b']);
   expect(statuses().at(-1)).toBe('idle');
+});
+
+test.each([
+  ['is stopped once that has gone', '\x7f', true],
+  ['is left alone once the person sends it', '\r', false],
+  ['may go on once its mission does', null, false],
+])('beside a text that cannot be set aside, it is not called idle, and %s', async (_, key, isStopped) => {
+  const { session, typed, statuses, screen } = await agentAtLimit();
+  session.write('Half a text');
+  await expect.poll(() => screen.text()).toContain('❯ Half a text');
+  let mustRest = true;
+  await session.interrupt(() => mustRest);
+  expect(session.pending?.question).toMatch(/^Not stopped yet.*5-hour limit/s);
+
+  if (key) session.write(key);
+  else mustRest = false;
+  await expect.poll(() => session.pending?.question ?? '').not.toContain('Not stopped yet');
+  await expect.poll(() => statuses().at(-1)).toBe(isStopped ? 'idle' : 'waiting_for_input');
+  expect(typed.filter((typedKey) => typedKey === '\x1b')).toHaveLength(isStopped ? 1 : 0);
 });

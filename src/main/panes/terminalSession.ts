@@ -442,6 +442,26 @@ export class TerminalSession {
     }
   }
 
+  /** It still waits, as the person's text could not be set aside. The pane says so until that has gone. */
+  async #stopOnceCleared(mustRest: (() => boolean) | undefined): Promise<void> {
+    const { timings } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
+    const interrupts = this.#interrupts;
+    const isMeant = () =>
+      this.#interrupts === interrupts && program.isInterrupted && this.#terminal.running && !this.#closed;
+    const mayWork = () => mustRest?.() === false;
+    const isInTheWay = () => program.isCovered || (program.awaitsReset && typist.typed !== undefined);
+    while (isMeant() && !mayWork() && !program.isAtWork && isInTheWay()) {
+      await sleep(timings.LOOK_MS, undefined, { ref: false });
+    }
+    const goesOn = () => program.isAtWork || program.awaitsReset;
+    await typist.until(() => goesOn() || !isMeant(), timings.TURN_START_MS); // its limit may have been reset just now
+    if (!isMeant()) return;
+    if (mayWork()) program.mayGoOn();
+    else if (goesOn()) await this.interrupt(mustRest);
+    else program.setStatus('idle');
+  }
+
   /** Only its title tells, and no key may be tried: it would change what the person writes. */
   async #restsBehindEditor(): Promise<boolean> {
     const since = performance.now();
@@ -459,7 +479,8 @@ export class TerminalSession {
       await sleep(this.#options.timings.LOOK_MS, undefined, { ref: false });
     }
     if (!this.#terminal.running || this.#closed) return;
-    if (program.isAtWork) await this.#stopTurn();
+    if (program.awaitsReset && program.isInterrupted) await this.interrupt(this.#mustRest);
+    else if (program.isAtWork) await this.#stopTurn();
     program.lookForPrompt();
   }
 
@@ -571,8 +592,10 @@ export class TerminalSession {
       await earlierSends;
       if (program.isAtWork && !isView(program.pending)) await this.#stopTurn();
     }
-    if (isView(program.pending)) program.lookForPrompt();
-    if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
+    if (program.pending?.isLimit || program.awaitsReset || isView(program.pending)) program.lookForPrompt();
+    if (!this.#terminal.running || isView(program.pending)) return true;
+    if (program.awaitsReset) void this.#stopOnceCleared(mustRest);
+    else program.setStatus('idle');
     return true;
   }
 
