@@ -138,7 +138,7 @@ export const quotesNotice = (row: string): boolean =>
   (!/^\s*■/.test(row) && /[\p{L}\p{N}"'“‘`]/u.test(row.slice(0, USAGE_LIMIT.exec(row)?.index ?? 0)));
 
 /** Claude Code goes on by itself when a limit is reset: what it says then is below the notice. Until then, it says so too. */
-export const isClaudesWord = (row: string): boolean => /^●\s*(?!Usage limit)\S/.test(row);
+export const isClaudesWord = (row: string): boolean => /^●\s*(?!Usage limit reached)\S/.test(row);
 
 /** Also a login that the vendor refuses: either way, the agent can't go on before the person has done something. */
 export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null => {

@@ -296,7 +296,12 @@ export class ProgramObserver {
   #lookForWork() {
     const wasAtWork = this.#hasSeenWork;
     this.#hasSeenWork = this.isAtWork;
-    if (!wasAtWork || !this.#hasSeenWork || this.#lastStatus !== 'idle' || this.#isStopping || this.#isTyping) return;
+    if (!wasAtWork || !this.#hasSeenWork || this.#isStopping || this.#isTyping) return;
+    // Its limit was reset, or its question answered in the terminal.
+    const waits = this.#pending?.isLimit === true || this.mayBeAnswered;
+    const goesOn = waits && !this.#isInterrupted && !this.question;
+    if (this.#lastStatus !== 'idle' && !goesOn) return;
+    if (this.#pending?.isLimit) this.#setPending(null);
     this.#isInterrupted = false;
     this.#hasShownWork = true;
     this.setStatus('thinking');

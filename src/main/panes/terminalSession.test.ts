@@ -391,7 +391,14 @@ const agentAtLimit = async () => {
       else if (/^\w/.test(key)) line += key;
       return draw();
     },
-    { STOP_MAX_MS: 100, READY_QUIET_MS: 20, ECHO_MAX_WAIT_MS: 20, FIRST_ECHO_MAX_WAIT_MS: 20, LOOK_MS: 5 },
+    {
+      STOP_MAX_MS: 100,
+      FLOW_LOOK_MS: 5,
+      READY_QUIET_MS: 20,
+      ECHO_MAX_WAIT_MS: 20,
+      FIRST_ECHO_MAX_WAIT_MS: 20,
+      LOOK_MS: 5,
+    },
   );
   agent.session.onData(draw());
   await expect.poll(() => agent.session.pending).toMatchObject({ isLimit: true });
@@ -464,4 +471,14 @@ test.each([
   await expect.poll(() => session.pending?.question ?? '').not.toContain('Not stopped yet');
   await expect.poll(() => statuses().at(-1)).toBe(isStopped ? 'idle' : 'waiting_for_input');
   expect(typed.filter((typedKey) => typedKey === '\x1b')).toHaveLength(isStopped ? 1 : 0);
+});
+
+test('an agent that goes on once its limit is reset is at work, and asks nothing', async () => {
+  const { session, statuses } = await agentAtLimit();
+  for (const mark of '◐◑◒') {
+    session.onData(`\x1b]0;${mark} Claude Code\x07\x1b[4H● Usage limit reset · Continuing automatically\x1b[K`);
+    await sleep(50); // it is looked at twice
+  }
+  expect(statuses().at(-1)).toBe('thinking');
+  expect(session.pending).toBeNull();
 });
