@@ -15,6 +15,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createConfigDir } from './configDir.ts';
 import { prepareCursorHome } from './cursorHome.ts';
@@ -231,4 +232,18 @@ test('the next start deletes the configuration of a run that a killed app has le
   expect(statSync(join(dir, 'mcp.json')).mode & 0o777).toBe(0o600);
   expect(await sweepAsLaterStart()).toEqual({ swept: [dir], kept: [] });
   expect(existsSync(dir)).toBe(false);
+});
+
+test('a folder is known to the next start for as long as anything is in it', async () => {
+  vi.stubEnv('TMPDIR', join(root, 'tmp'));
+  const dir = await createConfigDir('evu-bot-', { 'mcp.json': 'token' });
+  for (let n = 0; n < 200; n++) write(join(dir, `project/${n}/file`), '');
+  const seen = new Set<string>();
+  const removed = releaseConfigDir(dir);
+  while (existsSync(dir)) {
+    seen.add(readdirSync(dir).join());
+    await setImmediate();
+  }
+  await removed;
+  expect([...seen].filter((names) => names && !names.includes(PRIVATE_DIR_MARKER))).toEqual([]);
 });

@@ -124,9 +124,21 @@ export const releaseConfigDir = async (dir: string): Promise<void> => {
   await (liveCleanups.get(dir)?.() ?? removeConfigDir(dir));
 };
 
-/** Deletes a folder without following the links in it, also while a program that ends still writes there. Never fails. */
-export const removeConfigDir = (dir: string): Promise<void> =>
-  rm(dir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+/**
+ * Deletes a folder without following the links in it, also while a program that ends still writes there. The marker goes
+ * last: when the app ends meanwhile, its next start still knows what is left. Never fails.
+ */
+export const removeConfigDir = async (dir: string): Promise<void> => {
+  const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
+  try {
+    const names = (await lstat(dir)).isDirectory() ? await readdir(dir) : [];
+    const content = names.filter((name) => name !== PRIVATE_DIR_MARKER);
+    const removed = await Promise.allSettled(content.map((name) => remove(join(dir, name))));
+    if (removed.every(({ status }) => status === 'fulfilled')) await remove(dir);
+  } catch {
+    // It is gone already, or stays for the next start.
+  }
+};
 
 interface SweepOptions {
   parentDir?: string;
