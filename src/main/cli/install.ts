@@ -1,7 +1,7 @@
 /** Installs the agent CLIs that a new user lacks, each with its vendor's own installer. */
 import { existsSync } from 'node:fs';
-import { access, constants, mkdtemp, readdir, stat } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { access, constants, readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import type {
@@ -13,6 +13,7 @@ import type {
 import { lineSplitter } from '@halvek/shared/lines';
 import { lazy } from '../common/lazy.ts';
 import { detectClis, type ServiceKeys } from './detect.ts';
+import { createConfigDir } from './homes/configDir.ts';
 import { removeConfigDir } from './homes/privateHome.ts';
 import { run, type RunResult } from '../common/run.ts';
 
@@ -192,7 +193,7 @@ export class DependencyInstaller {
   /** Answers how the first step that failed has ended. */
   async #runSteps(steps: Dependency['steps'], onLine: (line: string) => void): Promise<RunResult | null> {
     const endsAt = performance.now() + this.#options.timeoutMs;
-    const folder = await mkdtemp(join(tmpdir(), 'evu-install-'));
+    const folder = await createConfigDir('evu-install-');
     try {
       for (const [bin, ...args] of steps(folder)) {
         const report = (given: string) => {

@@ -1,7 +1,7 @@
 /** What a merge would do to a checkout, known before anything there is touched. */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { makeScratchFolder } from '../../../runtime/scratchFolder.ts';
 import { git, GitError, runGit } from '../git.ts';
 
 export const LINK = '120000';
@@ -70,12 +70,13 @@ const mergedTree = async (top: string, ours: string, theirs: string): Promise<st
 };
 
 const mergedTreeInScratch = async (top: string, ours: string, theirs: string): Promise<string> => {
-  const scratch = await mkdtemp(join(tmpdir(), 'merge-'));
-  const index = `${scratch}.index`;
+  const scratch = await makeScratchFolder('evu-merge-');
+  const tree = join(scratch, 'tree');
   try {
+    await mkdir(tree);
     const gitFolder = (await git(top, 'rev-parse', '--absolute-git-dir')).slice(0, -1);
-    const env = { GIT_DIR: gitFolder, GIT_WORK_TREE: scratch, GIT_INDEX_FILE: index };
-    const run = (...args: string[]) => runGit(scratch, args, { env });
+    const env = { GIT_DIR: gitFolder, GIT_WORK_TREE: tree, GIT_INDEX_FILE: join(scratch, 'index') };
+    const run = (...args: string[]) => runGit(tree, args, { env });
     const bases = (await run('merge-base', '--all', ours, theirs)).trim().split('\n');
     await run('read-tree', ours);
     await run('merge-recursive', ...bases, '--', ours, theirs).catch((error: Error) => {
@@ -83,7 +84,7 @@ const mergedTreeInScratch = async (top: string, ours: string, theirs: string): P
     });
     return (await run('write-tree')).trim();
   } finally {
-    for (const path of [scratch, index]) await rm(path, { recursive: true, force: true });
+    await rm(scratch, { recursive: true, force: true });
   }
 };
 
