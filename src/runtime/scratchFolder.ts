@@ -21,7 +21,7 @@ export const removeOldScratch = async (): Promise<void> => removeLeftovers(await
 
 const removeLeftovers = async (place: string, prefix = ''): Promise<void> => {
   for (const entry of await readdir(place)) {
-    const owner = entry.startsWith(prefix) && /(\d+)-\w{6}$/.exec(entry)?.[1];
+    const owner = entry.startsWith(prefix) && /^(?:evu-[a-z]+-)?(\d+)-\w{6}$/.exec(entry.slice(prefix.length))?.[1];
     if (!owner || pidAlive(Number(owner))) continue;
     // A browser that ends may still write there. What stays is tried again the next time.
     await rm(path.join(place, entry), { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
