@@ -183,6 +183,14 @@ test('a home that could not be written back waits for the next start, without it
   expect(await sweepAsLaterStart()).toEqual({ swept: [], kept: [] }); // still this run's
 });
 
+test('nor do secrets stay that lie in the home itself', async () => {
+  const { dir, cleanup } = await grokHome();
+  write(join(dir, 'made'), 'run');
+  write(real('.grok'), 'in the way');
+  expect(await cleanup()).toBe('kept');
+  expect(readdirSync(dir).toSorted()).toEqual([PRIVATE_DIR_MARKER, 'made']);
+});
+
 /** Sweeps as an app would that starts a minute from now. */
 const sweepAsLaterStart = (isAlive = (_pid: number) => false) =>
   sweepStaleConfigDirs({

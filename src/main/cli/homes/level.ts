@@ -34,7 +34,7 @@ const viaOf = (handle: FileHandle, path: string) => (hasProcFd ? `/proc/self/fd/
 
 /** `homeReal` is the home's path without links. Throws `LevelNotOurs`, or what the system says of a missing folder. */
 export const openLevel = async (home: string, homeReal: string, priv: string): Promise<OpenLevel> => {
-  const names = priv.split('/').filter(Boolean);
+  const names = priv.split('/').filter((name) => name && name !== '.');
   let path = home;
   let held = await openFolder(home, home);
   try {
