@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import type { ChannelName } from '@halvek/shared/ipc/channels/index';
 import { removeOldScratch } from '../../runtime/scratchFolder.ts';
 import { keyFileIn, openSecrets } from '../../runtime/secrets.ts';
@@ -12,6 +14,7 @@ import { imageTools } from '../mcp/tools/images.ts';
 import { stateHandlers } from '../state/handlers.ts';
 import { AppState } from '../state/index.ts';
 import { openRepository } from '../state/repository/index.ts';
+import { STATE_FILE } from '../state/repository/schema.ts';
 import { takeAccessKey } from '../state/settings/credentials.ts';
 import { settingsHandlers } from '../state/settings/handlers.ts';
 import { withPageReports } from '../telemetry/pageReports.ts';
@@ -81,7 +84,8 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   void sweepStaleConfigDirs().catch((error) => console.warn('[cli-config] stale-dir sweep failed:', error));
   void removeOldScratch().catch((error) => console.warn('[scratch] old folders stay:', error));
-  const secrets = await openSecrets(folder, identity.name).catch((error) => {
+  const isNew = !existsSync(path.join(folder, STATE_FILE));
+  const secrets = await openSecrets(folder, identity.name, { isNew }).catch((error) => {
     console.error('[secrets] the keyring gives out no key; saved secrets stay closed this time:', error);
     return null;
   });
