@@ -16,7 +16,7 @@ import {
   whenUnlocked,
 } from './mergeBranch.ts';
 import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge } from './plan.ts';
-import { revertOfMerge, wasDropped } from './takenBack.ts';
+import { droppedBase, revertOfMerge } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
 
 type MergeResult = { ok: boolean; message: string; into: string };
@@ -136,12 +136,14 @@ export class MergeService extends Branches {
   async takenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
     const folder = await this.folderOf(from);
     const begunAt = await this.setting(begunAtKey(from)); // earlier versions have not noted it
-    if (begunAt && (await this.begunOn(from)) === target && (await wasDropped(top, begunAt, tips))) {
-      const begun = begunAt.slice(0, 10);
+    const isBegunHere = begunAt && (await this.begunOn(from)) === target;
+    const dropped = isBegunHere && (await droppedBase(top, { begunAt, begunOn: BRANCHES + target }, tips));
+    if (dropped) {
+      const base = dropped.slice(0, 10);
       return (
-        `"${from}" began on the commit ${begun}, which "${target}" has no longer: it was amended, reset or rebased since, and ` +
+        `"${from}" is based on the commit ${base}, which "${target}" has no longer: it was amended, reset or rebased since, and ` +
         'the merge would bring back what was taken out there. Have the executor move its own work over ' +
-        `in ${folder}, with "git rebase --onto ${target} ${begun}".`
+        `in ${folder}, with "git rebase --onto ${target} ${base}".`
       );
     }
     const taken = await revertOfMerge(top, { ref: await this.#refOf(from), begunAt }, tips);

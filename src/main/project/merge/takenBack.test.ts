@@ -97,3 +97,32 @@ test('a merge brings back nothing that the user has taken out of a commit below 
   git('commit', '-q', '--amend', '-m', 'Another name');
   expect(await merges.merge('mission/b')).toMatchObject({ ok: true });
 });
+
+test('nor does it bring back what the branch has taken over since it began', async () => {
+  const { root, git, write, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const merges = new MergeService(root);
+  const { path } = await worktrees.create('mission/a');
+  commit('keys.txt', 'secret');
+  git('-C', path, 'merge', '-q', 'main');
+  commit('page.html', 'page', path);
+  for (const code of ['code', 'better code']) {
+    rmSync(`${root}/keys.txt`, { force: true });
+    write('code.js', code);
+    git('add', '-A');
+    git('commit', '-q', '--amend', '-m', 'Write code');
+    const { warning } = await worktrees.create('mission/a');
+    const { ok, message } = await merges.merge('mission/a');
+    expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
+    git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+  }
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
+
+  // What the user drops with a merge of the mission may be wanted again: nobody is told to throw it away.
+  git('-C', path, 'merge', '-q', 'main');
+  commit('b.html', 'b', path);
+  git('reset', '-q', '--hard', 'HEAD^');
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('README.md\nb.html\ncode.js\npage.html\n');
+});

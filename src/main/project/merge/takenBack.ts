@@ -16,10 +16,31 @@ const isIn = (top: string, commit: string, branch: string): Promise<boolean> =>
     () => false,
   );
 
-/** Whether the commit on which the branch began was amended, reset or rebased away, and a merge would bring back what is no longer wanted of it. */
-export const wasDropped = async (top: string, begunAt: string, { theirs, target }: Tips): Promise<boolean> => {
-  if ((await isIn(top, begunAt, target)) || !(await isIn(top, begunAt, theirs))) return false;
-  return !(await bringsNothing(top, target, begunAt));
+/**
+ * The user's last commit that the branch has taken over since it began, by a merge or a rebase, when they have dropped it
+ * since. Only if all that went with it was made on their branch: to drop the mission's own work is another thing.
+ */
+const droppedSince = async (top: string, branch: string, { theirs, target }: Tips): Promise<string | null> => {
+  const last = (await git(top, 'merge-base', '--fork-point', branch, theirs).catch(() => '')).trim();
+  if (!last || (await isIn(top, last, target))) return null;
+  const log = (await git(top, 'reflog', 'show', '--no-show-signature', '--format=%H %gs', branch, '--')).split('\n');
+  const made = new Set(log.flatMap((line) => /^(\w+) commit\b/.exec(line)?.[1] ?? []));
+  const dropped = (await git(top, 'rev-list', last, '--not', target, '--')).trim().split('\n');
+  return dropped.every((commit) => made.has(commit)) ? last : null;
+};
+
+/**
+ * The commit on which the branch is based, when it was amended, reset or rebased away from the user's, and a merge would
+ * bring back what is no longer wanted of it.
+ */
+export const droppedBase = async (
+  top: string,
+  { begunAt, begunOn }: { begunAt: string; begunOn: string },
+  tips: Tips,
+): Promise<string | null> => {
+  const base = (await droppedSince(top, begunOn, tips)) ?? begunAt;
+  if ((await isIn(top, base, tips.target)) || !(await isIn(top, base, tips.theirs))) return null;
+  return (await bringsNothing(top, tips.target, base)) ? null : base;
 };
 
 interface Revert {
