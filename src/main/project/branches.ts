@@ -47,7 +47,22 @@ export class Branches {
 
   /** Where the branch is checked out, be it elsewhere; otherwise where its worktree belongs. */
   async folderOf(branch: string): Promise<string> {
-    return (await this.list()).find((worktree) => worktree.branch === branch)?.path ?? (await this.pathFor(branch));
+    const worktree = (await this.list()).find((each) => each.branch === branch) ?? (await this.rebasing(branch));
+    return worktree?.path ?? (await this.pathFor(branch));
+  }
+
+  /** The mission's folder in which a rebase of the branch is under way: until its end, git has a mere commit checked out there. */
+  protected async rebasing(branch: string): Promise<Worktree | undefined> {
+    const output = await this.git('worktree', 'list', '--porcelain').catch(() => '');
+    for (const [, path = '', head = ''] of output.matchAll(/^worktree ([^\n]+)\nHEAD (\w+)\ndetached$/gm)) {
+      if (!isOurs(path)) continue; // the user's rebase is theirs to finish
+      for (const kind of ['rebase-merge', 'rebase-apply']) {
+        const file = await git(path, 'rev-parse', '--git-path', `${kind}/head-name`).catch(() => ''); // it may be gone
+        const name = file && (await readFile(resolve(path, file.trim()), 'utf8').catch(() => ''));
+        if (name.trim() === BRANCHES + branch) return { branch, path: normalize(path), head };
+      }
+    }
+    return undefined;
   }
 
   /** The branch that the user has checked out; "HEAD" when there is only a commit. */
@@ -139,6 +154,9 @@ export class Branches {
     return git(this.root, ...args);
   }
 }
+
+/** Whether the folder was made for a mission. */
+export const isOurs = (path: string) => dirname(path).endsWith('-worktrees');
 
 /** In the repository's own settings, where git removes them with the branch. */
 export const begunOnKey = (branch: string) => `branch.${branch}.evuBegunOn`;

@@ -32,6 +32,26 @@ test('a branch gets one folder beside the project, and keeps its commits when th
   await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
 });
 
+test('a mission that goes on amid a rebase is told to finish its own, and nothing about one of the user', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  const { path } = await worktrees.create('mission/a');
+  const stopIn = (folder: string) => {
+    const rebase = ['rebase', '-q', '--force-rebase', '--exec', 'false', 'HEAD^'];
+    expect(() => git('-C', folder, '-c', 'user.name=Somebody', ...rebase)).toThrow('false');
+  };
+  commit('code.js', 'code');
+  git('-C', path, 'merge', '-q', 'main');
+  commit('page.html', 'page', path);
+
+  stopIn(path);
+  expect(await worktrees.create('mission/a')).toMatchObject({ path, warning: expect.stringContaining('A rebase') });
+  git('-C', path, 'rebase', '--abort');
+  stopIn(root);
+  expect((await worktrees.create('mission/a')).warning).toBeUndefined();
+  await expect(worktrees.create('main')).rejects.toThrow('already');
+});
+
 test('each mission has a branch of its own, whatever name it wants', async () => {
   const { root, parent, git } = testRepository();
   const worktrees = new WorktreeService(root);

@@ -10,6 +10,7 @@ import {
   BRANCHES,
   Branches,
   HOW_TO_STASH,
+  isOurs,
   ownerKey,
   type Worktree,
 } from './branches.ts';
@@ -82,6 +83,11 @@ export class WorktreeService extends Branches {
         return warning ? { ...worktree, warning } : worktree;
       };
       if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
+      const rebasing = await this.rebasing(branch);
+      if (rebasing) {
+        const unfinished = `A rebase of this branch is under way in ${rebasing.path}: have the first executor finish it before any other work.`;
+        return warned(await withProject(rebasing), unfinished);
+      }
       // Before there is a branch: one without an owner is taken for the user's.
       if (owner && !(await this.hasBranch(branch))) await this.git('config', ownerKey(branch), owner.mission);
       const path = await this.#freeFolder(branch);
@@ -89,8 +95,8 @@ export class WorktreeService extends Branches {
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
-        const isOurs = dirname(known.path).endsWith('-worktrees');
-        if (!isOurs) throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
+        if (!isOurs(known.path))
+          throw new Error(`The branch "${branch}" is checked out in ${known.path}, which does not exist.`);
         await this.#checkOut(branch, path, 'worktree', 'add', '--force', path, branch);
       } else if (await this.hasBranch(branch)) {
         await this.#checkOut(branch, path, 'worktree', 'add', path, branch);
@@ -190,11 +196,13 @@ export class WorktreeService extends Branches {
 
   /** The project may have gone on since the mission last worked. */
   async #staleness({ branch, path }: Worktree): Promise<string | null> {
-    const present = await this.checkedOut();
-    const tips = { theirs: BRANCHES + branch, target: 'HEAD' };
+    // In the middle of a rebase of the user's, only a half-way commit is checked out.
+    const target = (await this.currentBranch()) || (await this.begunOn(branch));
+    const present = target || (await this.checkedOut());
+    const tips = { theirs: BRANCHES + branch, target: target ? BRANCHES + target : 'HEAD' };
     const takenBack = await new MergeService(this.root).takenBack(this.root, branch, present, tips);
     if (takenBack) return `This branch is from earlier. ${takenBack} Do that before any other work.`;
-    const missing = Number(await this.git('rev-list', '--count', 'HEAD', '--not', `refs/heads/${branch}`, '--'));
+    const missing = Number(await this.git('rev-list', '--count', tips.target, '--not', tips.theirs, '--'));
     if (missing === 0) return null;
     return (
       `This branch is from earlier, and lacks ${missing} commit(s) that the project has by now. ` +
