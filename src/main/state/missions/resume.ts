@@ -65,6 +65,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     if (mission.status !== status) return true; // somebody was quicker
     if (!isToClose()) return false;
     mission.abortedByBudget = false;
+    state.skillReview.reopenFailedSkillReview(mission); // it ends well with its mission
     state.missions.finishMission(id);
     return true;
   };

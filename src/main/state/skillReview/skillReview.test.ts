@@ -1,7 +1,7 @@
 import type { SkillReview } from '@halvek/shared/domain/skillReview';
 import { expect, test, vi } from 'vitest';
 import { maestroState } from '../maestro/fakeMaestro.ts';
-import { aMission, aPane, aWorkspace, testState } from '../testing.ts';
+import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 
 const review = (fields: Partial<SkillReview> = {}): SkillReview => ({
   status: 'running',
@@ -79,6 +79,13 @@ test('a review that ended with its mission is under way again when that one goes
   expect(snapshot.missions[0]!.skillReview).toMatchObject({ status: 'failed', summary: 'aborted' });
   await state.missions.resumeMission('m1');
   expect(snapshot.missions[0]!.skillReview).toMatchObject({ status: 'running', finishedAt: null, summary: null });
+});
+
+test('a review ends well with its mission also when that one is at its ceiling', async () => {
+  const mission = aMission({ status: 'paused', maxUsd: 1, usd: 1, skillReview: review() });
+  const { state } = maestroState({ missions: [mission], tasks: [aTask({ status: 'done' })] });
+  await state.missions.abortMission('m1');
+  expect(await state.missions.resumeMission('m1')).toMatchObject({ status: 'done', skillReview: { status: 'done' } });
 });
 
 test("the maestro's own end keeps its process until it has spoken, and closes the browser panes only", async () => {
