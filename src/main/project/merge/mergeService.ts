@@ -136,8 +136,8 @@ export class MergeService extends Branches {
   async takenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
     const folder = await this.folderOf(from);
     const begunAt = await this.setting(begunAtKey(from)); // earlier versions have not noted it
-    const isBegunHere = begunAt && (await this.begunOn(from)) === target;
-    const dropped = isBegunHere && (await droppedBase(top, { begunAt, begunOn: BRANCHES + target }, tips));
+    const begunHere = (await this.begunOn(from)) === target ? begunAt : null;
+    const dropped = begunAt && (await droppedBase(top, { branch: BRANCHES + target, begunAt: begunHere }, tips));
     if (dropped) {
       const base = dropped.slice(0, 10);
       return (

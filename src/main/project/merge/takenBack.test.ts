@@ -115,12 +115,13 @@ test('nor does it bring back what the branch has taken over since it began', asy
     const { ok, message } = await merges.merge('mission/a');
     expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
     git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+    git('branch', '-M', 'trunk');
   }
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
 
   // What the user drops with a merge of the mission may be wanted again: nobody is told to throw it away.
-  git('-C', path, 'merge', '-q', 'main');
+  git('-C', path, 'merge', '-q', 'trunk');
   commit('b.html', 'b', path);
   git('reset', '-q', '--hard', 'HEAD^');
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });

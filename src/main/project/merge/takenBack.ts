@@ -30,16 +30,16 @@ const droppedSince = async (top: string, branch: string, { theirs, target }: Tip
 };
 
 /**
- * The commit on which the branch is based, when it was amended, reset or rebased away from the user's, and a merge would
- * bring back what is no longer wanted of it.
+ * The commit on which the mission's branch is based, when it was amended, reset or rebased away from the user's `branch`, and
+ * a merge would bring back what is no longer wanted of it. `begunAt` counts where the mission's began on that one.
  */
 export const droppedBase = async (
   top: string,
-  { begunAt, begunOn }: { begunAt: string; begunOn: string },
+  { branch, begunAt }: { branch: string; begunAt: string | null },
   tips: Tips,
 ): Promise<string | null> => {
-  const base = (await droppedSince(top, begunOn, tips)) ?? begunAt;
-  if ((await isIn(top, base, tips.target)) || !(await isIn(top, base, tips.theirs))) return null;
+  const base = (await droppedSince(top, branch, tips)) ?? begunAt;
+  if (!base || (await isIn(top, base, tips.target)) || !(await isIn(top, base, tips.theirs))) return null;
   return (await bringsNothing(top, tips.target, base)) ? null : base;
 };
 
