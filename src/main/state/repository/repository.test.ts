@@ -138,6 +138,16 @@ test('a new file loads as the default state; a saved state comes back whole and 
   expect(repo.serviceCredentials).toEqual(open().serviceCredentials);
 });
 
+test('notes keep their project when an earlier version has saved them, which knows of none', async () => {
+  const memory = [
+    { key: 'k', value: 'of all', scope: 'workspace' as const, missionId: null, updatedAt: 1 },
+    { key: 'k', value: 'of w1', scope: 'workspace' as const, missionId: null, workspaceId: 'w1', updatedAt: 1 },
+  ];
+  open().save(snapshotWith({ memory }));
+  edit('UPDATE memory SET workspace_id = NULL');
+  expect((await open().load()).memory).toEqual(memory);
+});
+
 test('what was said and reported in a mission outlives the app, until the mission is deleted', () => {
   const said = [{ from: 'user' as const, text: 'Stop' }];
   const report = { id: 'r1', missionId: 'm1', paneId: 'p1', paneLabel: 'dev', cardId: null, needsDecision: null };

@@ -126,14 +126,19 @@ const memory = table('memory', 'memory', MemoryEntry, () => ({}), {
     workspace_id: entry.workspaceId ?? null,
     updated_at: entry.updatedAt,
   }),
-  read: (row) => ({
-    key: String(row.key).slice(row.workspace_id ? String(row.workspace_id).length + KEY_SEPARATOR.length : 0),
-    value: row.value,
-    scope: row.scope,
-    missionId: row.mission_id,
-    ...(row.workspace_id && { workspaceId: row.workspace_id }),
-    updatedAt: row.updated_at,
-  }),
+  read(row) {
+    const key = String(row.key);
+    const [owner] = key.split(KEY_SEPARATOR, 1); // an earlier version that has saved the file since leaves it in the key only
+    const workspaceId = row.workspace_id ?? (owner === key ? null : owner);
+    return {
+      key: workspaceId ? key.slice(String(workspaceId).length + KEY_SEPARATOR.length) : key,
+      value: row.value,
+      scope: row.scope,
+      missionId: row.mission_id,
+      ...(workspaceId && { workspaceId }),
+      updatedAt: row.updated_at,
+    };
+  },
 });
 
 const ofMission = ({ id, missionId, order }: Task | BoardColumn | BoardCard) => ({
