@@ -1,6 +1,7 @@
 /** Joins the files of the main process: reading them one by one takes three times as long, and 25 MB more. */
 import path from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
+import { isBuildInUse } from '../runtime/buildInUse.ts';
 
 const root = path.join(import.meta.dirname, '../..');
 const output = path.join(root, 'dist/main');
@@ -25,11 +26,11 @@ export default defineConfig({
   build: {
     ssr: 'shell/main.ts',
     outDir: output,
-    emptyOutDir: true,
+    emptyOutDir: !isBuildInUse(root),
     target: 'esnext',
     rolldownOptions: {
       output: {
-        chunkFileNames: '[name].js',
+        chunkFileNames: '[name]-[hash].js', // a running app finds its own beside those of a newer build
         // A start reads two files: what the window needs, then all services. main.ts is in neither, as it waits for the
         // services, and what shares a file with it would wait for its end.
         codeSplitting: {

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { isBuildInUse } from '../../src/runtime/buildInUse.ts';
 import { family, isRunning } from '../support/isRunning.ts';
 import { newShell, open, run } from '../support/shells.ts';
 import { until } from '../support/window.ts';
@@ -17,6 +18,7 @@ test('the window closes the app, which leaves nothing running and goes on where 
   await app.evaluate('localStorage.setItem("kept", "yes")');
   const processes = family(app.pid);
   expect(processes).toContain(shell);
+  expect(isBuildInUse(path.join(import.meta.dirname, '../..'))).toBe(true); // an update leaves it its files
 
   await app.evaluate('evu.window.close()').catch(() => {}); // the page goes before it answers
   expect(await app.end).toBe(0);

@@ -1,6 +1,7 @@
 /** Says who the app is, starts the browser, and has the services made meanwhile. */
 import path from 'node:path';
 import { parseArgs } from 'node:util';
+import { keepBuild } from '../../runtime/buildInUse.ts';
 import { Desktop } from './desktop.ts';
 import { lockFolder } from './folderLock.ts';
 import { APP_DISPLAY_NAME, graphicsOverrides, pinAppIdentity } from './identity.ts';
@@ -22,6 +23,7 @@ const { values: options } = parseArgs({
 const { env } = process;
 removeNpmTraces(env);
 const identity = pinAppIdentity(options['user-data-dir'], env);
+keepBuild(identity.root);
 const locked = await lockFolder(identity.userData).catch((error: Error) => {
   console.error(`${APP_DISPLAY_NAME} cannot keep its data in ${identity.userData}: ${error.message}.`);
   process.exit(1);
