@@ -455,6 +455,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await digitsIn(ofYear, '1985')).toEqual(['param', 'born']);
     const refusedBefore = '<label>Code <input value="12345"></label><b>Beside</b>';
     expect(await digitsIn(refusedBefore, '123456')).toEqual(['redacted']);
+    for (const asked of ['autenticação', 'confirmação'])
+      expect(await digitsIn(`<label>Insira o código de ${asked} <input></label><b>Beside</b>`)).toEqual(['redacted']);
   });
 
   test('a hostile page adds no step and hides none, also after it has written itself anew', async () => {

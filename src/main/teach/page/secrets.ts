@@ -26,7 +26,9 @@ export const secrets = (page: Prelude) => {
     const words = named || page.flatten(captionIn(box));
     // Of a year, many a site has written the first half already.
     if (!words) return !(/^(19|20)$/.test(box.defaultValue) && /^(19|20)\d\d$/.test(box.value));
-    return /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|confirmation code)\b/.test(words);
+    return /^(the )?(code|codigo)\b|\b(digits?|digitos?|sms|verif\w*|authenticat\w*|autentica\w*|confirmation code|codigo de confirmacao)\b/.test(
+      words,
+    );
   };
 
   /** Of all the kinds of signs that sites ask for in one. Neither names nor addresses of mail and pages are so. */
