@@ -1,7 +1,16 @@
 /** Whether words answer the app's question. Consent is the whole sentence: whoever says more wants something else. */
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import { normalizeHalvekText } from '../rules/text.ts';
-import { CHANGE_PT, CLOSE, CREATE, LIFECYCLE_VERBS, OPEN_PT, POLITE, START } from '../rules/vocabulary.ts';
+import {
+  CHANGE_PT,
+  CLOSE,
+  CREATE,
+  LIFECYCLE_VERBS,
+  MAY_MEAN_DONE,
+  OPEN_PT,
+  POLITE,
+  START,
+} from '../rules/vocabulary.ts';
 
 export interface Asked {
   commands: readonly HalvekCommand[];
@@ -34,6 +43,10 @@ const NOUNS: Record<string, string> = {
 };
 const VERBS: Partial<Record<HalvekCommand['type'], string>> = {
   ...LIFECYCLE_VERBS,
+  missionAbort: LIFECYCLE_VERBS.missionAbort
+    .split('|')
+    .filter((verb) => !MAY_MEAN_DONE.test(verb))
+    .join('|'),
   missionCreate: `${START}|${CREATE}`,
   workspaceOpen: `open|${OPEN_PT}`,
   paneCreate: `open|${OPEN_PT}`,

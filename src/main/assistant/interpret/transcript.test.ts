@@ -59,6 +59,19 @@ test('a name that is only close is asked about, and a no needs no more words', a
   expect(done).toEqual([]);
 });
 
+test('"encerra" may mean that a mission is done, so it neither aborts one nor agrees to it', async () => {
+  const { say, done } = start();
+  const one = { missions: aContext().missions };
+  for (const words of ['Encerra a missão billing', 'Sim, pode encerrar a missão billing']) {
+    const asked = { commands: [], lastWord: 'Shall I abort the mission “billing”? Say “confirm”.' };
+    expect(await say(words, one)).toEqual(asked);
+  }
+  expect(done).toEqual([]);
+  await say('Pode abortar', one);
+  expect(done).toMatchObject([{ type: 'missionAbort' }]);
+  expect((await say('Aborta a missão billing', one)).commands).toMatchObject([{ type: 'missionAbort' }]);
+});
+
 test('what is begun by voice waits for a yes, and belongs where it was asked for', async () => {
   const { say, done } = start();
   const asked = await say('Open settings and create a mission to fix the typo');

@@ -8,6 +8,7 @@ import { say } from '../agent/texts.ts';
 import { langOf, say as sayIn } from '../phrases.ts';
 import { type Choice, chooseMission } from '../rules/choice.ts';
 import type { RulesResult } from '../rules/interpret.ts';
+import { MAY_MEAN_DONE } from '../rules/vocabulary.ts';
 
 /** `evaded`: the app's question before, which these words do not answer. */
 export type Interpret = (input: HalvekInterpretInput, evaded: string | null) => Promise<RulesResult>;
@@ -48,7 +49,9 @@ export const createTranscriptReader = (
     if (isAdrift(settled)) return nothing; // the agent may ask what is meant
     let isHeld = false;
     const waits = settled.map((command, at) => {
-      if (guesses.includes(found.commands[at]!) || needsWord(command, 'person')) isHeld = true;
+      const isGuess =
+        guesses.includes(found.commands[at]!) || (command.type === 'missionAbort' && MAY_MEAN_DONE.test(transcript));
+      if (isGuess || needsWord(command, 'person')) isHeld = true;
       return isHeld && needsWord(command, 'agent'); // what comes after may be for the mission that is not there yet
     });
     const waiting = settled.filter((_, at) => waits[at]);

@@ -23,6 +23,9 @@ export const LIFECYCLE_VERBS = {
   missionDelete: 'delete|remove|erase|apaga|apagar|apague|exclui|excluir|exclua|deleta|deletar|remover|remova',
 } as const;
 
+/** Whoever says "Encerra a missão" may mean that its work is done, as when its maestro asks whether to close it. */
+export const MAY_MEAN_DONE = /\b(?:encerr|finali[sz]|conclu|fech|clos|finish)/i;
+
 /** Said around an order, and no part of it. */
 export const POLITE =
   'please|now|right now|for me|thanks|thank you|halvek|por favor|agora|agora mesmo|pra mim|para mim|obrigado|obrigada';
