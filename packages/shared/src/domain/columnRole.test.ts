@@ -18,6 +18,7 @@ test.each([
   ['Concluído', 'done'],
   ['Pronto para QA', 'qa_wait'],
   ['Pronto', 'done'],
+  ['Pronto para começar', null],
   ['Failed QA', 'qa_test'],
   ['Testing done', 'qa_test'],
   ['Waiting\nfor QA', 'qa_test'], // the words of one rule stand on one line

@@ -7,7 +7,7 @@ export type BoardColumnRole = z.infer<typeof BoardColumnRole>;
 /** The columns in which another agent checks the card; its assignee there is the reviewer. */
 export const GATE_COLUMN_ROLES: readonly (BoardColumnRole | null)[] = ['qa_wait', 'qa_test', 'sec_wait', 'sec_test'];
 
-/** Titles in English and Portuguese, without accents. The first match wins, so "Pronto para QA" is not yet "Pronto". */
+/** Titles in English and Portuguese, without accents. The first match wins. What is "Pronto para" something is not yet "Pronto". */
 const TITLES: readonly [BoardColumnRole, RegExp][] = [
   [
     'sec_wait',
@@ -25,7 +25,7 @@ const TITLES: readonly [BoardColumnRole, RegExp][] = [
   ['bug', /\bbugs?\b|\bfailed\b|\bfalhou\b|\breprovad[oa]\b|\bdefeitos?\b/],
   [
     'done',
-    /\bdone\b|\bconcluid[oa]s?\b|\bfinalizad[oa]s?\b|\bfeito\b|\bpronto\b|\bcompleted?\b|\bfinished\b|\bentregue\b/,
+    /\bdone\b|\bconcluid[oa]s?\b|\bfinalizad[oa]s?\b|\bfeito\b|\bpronto\b(?! (para|pra)\b)|\bcompleted?\b|\bfinished\b|\bentregue\b/,
   ],
   ['backlog', /\bbacklog\b|\bto ?do\b|\ba fazer\b|\bpendente\b/],
   [
