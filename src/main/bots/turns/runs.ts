@@ -151,17 +151,20 @@ export class Runs {
       if (tool) showActivity({ tool });
     };
     const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
+    const fresh = trigger !== 'chat';
+    /** A second try that knows nothing of the first would do again what that has done, such as send a message. */
+    const mayRepeat = () => !signal.aborted && !(fresh && toolUses > 0);
     const turn = {
       context,
       signal,
       message,
-      fresh: trigger !== 'chat',
+      fresh,
       listener: { onQueue, onTurnStart, onToolUse, onRetry },
     };
 
     let result: BotTurnOutcome & Partial<BotTurnResult> = await turns.run({
       ...turn,
-      retryAfter: (outcome) => (signal.aborted ? null : autoRetrySec(outcome)),
+      retryAfter: (outcome) => (mayRepeat() ? autoRetrySec(outcome) : null),
     });
     if (typeof result.retryAfterSec === 'number') {
       const mayRetry = await sleep(result.retryAfterSec * 1000, true, { signal, ref: false }).catch(() => false);

@@ -112,6 +112,22 @@ test('a rate limit is tried again once', async () => {
   expect(ada.messages().map(({ retryAfterSec }) => retryAfterSec)).toEqual([null, 0, null]);
 });
 
+test.each([
+  ['has done nothing yet', [], 0],
+  ['may have sent something', [{ kind: 'tool', name: 'web_page_act', input: {} }], null],
+] as const)(
+  'after a rate limit, a scheduled turn that %s is tried again after %j',
+  async (_what, steps, retryAfterSec) => {
+    const { hire, service } = testBots();
+    const ada = hire('Ada');
+    const { runId } = service.send({ conversationId: ada.conversationId, text: 'Send it', trigger: 'schedule' });
+    (await ada.nextTurn()).tell(...steps, { kind: 'result', failure: '429 retry-after: 0' });
+    if (retryAfterSec !== null) (await ada.nextTurn()).end();
+    expect(await service.runEnding(runId)).toMatchObject({ status: retryAfterSec === null ? 'error' : 'complete' });
+    expect(ada.messages()[1]).toMatchObject({ errorCode: 'bots/rate-limited', retryAfterSec });
+  },
+);
+
 test('a scheduled turn has the blocks of the hooks, no history, and a CLI of its own', async () => {
   const hook = (block: string | null) => ({ beginTurn: () => block, endTurn: vi.fn<TurnHook['endTurn']>() });
   const hooks = [hook('[notes]'), hook(null), hook('[journey]')];
