@@ -442,6 +442,19 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('a bot whose click has got no answer is told that it may have worked', async () => {
+    const { site } = browser;
+    const list = await it.list('/till', '<form action="/order" method="post"><button>Continue</button></form>');
+    site.breaksOff = '/order';
+    expect(await act(list, 'Continue', 'click')).toMatchObject({
+      code: 'web/navigation-failed',
+      message: expect.stringContaining('click WAS sent'),
+      next: expect.stringContaining('Do NOT repeat it'),
+    });
+    expect(site.got('/order').length).toBeGreaterThan(0);
+    expect(await it.list('/till')).toMatchObject({ ok: true, elementCount: 1 });
+  });
+
   test('a picture reaches the site through its own chooser, and nobody else', async () => {
     const { site } = browser;
     const upload = (list: any, name: string, imageId = 'icon') =>

@@ -30,6 +30,7 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     const go = (Location: string) => response.writeHead(303, { Location }).end();
     const isMember = headers.cookie?.includes('member=tester');
     if (path === '/never') return;
+    if (path === site.breaksOff) return response.destroy();
     if (path === '/old') return go('/logout');
     if (path === '/go') return go(searchParams.get('to')!);
     if (path === '/login' && form.get('user') === 'tester' && form.get('password') === 'secret') {
@@ -49,11 +50,13 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
   const at = (host: string) => `${tls ? 'https' : 'http'}://${host}:${port}`;
-  return {
+  const site = {
     origin: at('localhost'),
     otherSite: at('127.0.0.1'),
     pages,
     requests,
+    /** The path whose requests get no answer: the connection breaks first. */
+    breaksOff: '',
     /** The forms of the requests for this path. */
     got: (path: string) => requests.filter((request) => request.path === path).map(({ form }) => form),
     close() {
@@ -62,5 +65,6 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     },
     reopen: () => void server.listen(port, '127.0.0.1'),
   };
+  return site;
 };
 export type WebSite = Awaited<ReturnType<typeof startWebSite>>;

@@ -11,9 +11,10 @@ import type { AppState } from '../../state/index.ts';
 import type { ActionAsk } from '../targets.ts';
 import { type ActsBy, actTimeout, heeding, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
-import { readHidden } from './hiddenRead.ts';
+import { isErrorPage, readHidden } from './hiddenRead.ts';
 import {
   accountRevoked,
+  answerLost,
   confirmationWanted,
   downloadWanted,
   fileWanted,
@@ -210,6 +211,7 @@ export class EmbeddedWebBrowser {
         if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);
         const keeps = panes.takeKeeps(paneId);
         if (keeps) throw unsavedText(keeps);
+        if (isErrorPage(after.url)) throw answerLost(input.action);
         return after;
       };
       return await panes.asAgent(
