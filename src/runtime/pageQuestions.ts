@@ -1,7 +1,10 @@
-/** What a page asks by `alert`, `confirm` or `prompt`; or, to `leave` it, whether its unsaved text may be lost. */
+/**
+ * What a page asks by `alert`, `confirm` or `prompt`. Two are ours: to `leave` it, whether its unsaved text may be lost, and
+ * to load it anew, whether to `resend` the form that led to it.
+ */
 export interface Question {
   id: number;
-  kind: 'alert' | 'confirm' | 'prompt' | 'leave';
+  kind: 'alert' | 'confirm' | 'prompt' | 'leave' | 'resend';
   /** The address of the page, or of a frame in it. */
   url: string;
   text: string;
@@ -45,17 +48,22 @@ export class PageQuestions {
     return hasObjected;
   }
 
-  async askToLeave(url: string): Promise<boolean> {
+  /** Whether the open question is no dialog of the page's. */
+  get isOurs(): boolean {
+    return this.open?.kind === 'leave' || this.open?.kind === 'resend';
+  }
+
+  async mayGo(kind: 'leave' | 'resend', url: string): Promise<boolean> {
     this.decide(false); // about an earlier way out, which this one replaces
     const { promise, resolve } = Promise.withResolvers<boolean>();
     this.#decide = resolve;
-    const question = this.ask({ kind: 'leave', url, text: '', suggestion: '' });
+    const question = this.ask({ kind, url, text: '', suggestion: '' });
     const mayGo = await promise;
     if (this.open === question) this.drop();
     return mayGo;
   }
 
-  /** Ends the question whether the page may be left, if it is open. */
+  /** Ends our question, if one is open. */
   decide(mayGo: boolean): void {
     this.#decide?.(mayGo);
   }

@@ -266,7 +266,8 @@ export class BrowserPane {
   async asAgent<T>(step: () => Promise<T>, careful = false): Promise<T> {
     const { question } = this;
     if (question && !this.asksPerson) {
-      if (question.kind === 'leave') void this.answer(question.id, false); // the person can go once more
+      // The person can go, or load the page, once more.
+      if (question.kind === 'leave' || question.kind === 'resend') void this.answer(question.id, false);
       else this.#decline(question);
     }
     this.#agentSteps += 1;

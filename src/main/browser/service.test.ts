@@ -67,7 +67,11 @@ const pages: Record<string, string> = {
 };
 /** Files that the site takes its time to make. */
 const prepared: ServerResponse[] = [];
+/** Where forms were sent. */
+const orders: string[] = [];
 const site = createServer((request, response) => {
+  if (request.method === 'POST') orders.push(request.url!);
+  if (request.url === '/lost') return void request.socket.end('no answer');
   if (request.url === '/slow') return void prepared.push(response);
   if (request.url === '/export') {
     response.setHeader('Content-Type', 'application/octet-stream');
@@ -198,6 +202,36 @@ test('the person is asked before they go back or close a page with text that is 
     await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
     expect(question()).toBeNull();
   }
+});
+
+test.each(['/ordered', '/lost'])('a form is sent again to %s only when the person says so', async (to) => {
+  const id = await open('/shop');
+  onTestFinished(() => panes.close(id));
+  const question = () => panes.annotateState(id).question;
+  const isIdle = () =>
+    expect.poll(() => events.findLast(({ paneId }) => paneId === id)).toMatchObject({ status: 'idle' });
+  const sent = () => orders.filter((path) => path === to).length;
+  await inPage(id, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
+  await expect.poll(() => panes.annotateState(id).url).toBe(address + to);
+  await isIdle();
+  for (const [again, times] of [
+    [false, 1],
+    [true, 2],
+  ] as const) {
+    await panes.history(id, 'reload');
+    await expect.poll(question).toMatchObject({ kind: 'resend', url: address + to });
+    expect(sent()).toBe(1);
+    await panes.answerPage(id, question()!.id, again);
+    await expect.poll(sent).toBe(times);
+    await isIdle();
+    expect(question()).toBeNull();
+  }
+  // Their own new order is no repetition.
+  await panes.navigate(id, `${address}/shop`);
+  await panes.history(id, 'reload');
+  await isIdle();
+  await inPage(id, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
+  await expect.poll(sent).toBe(3);
 });
 
 test('a prompt leaves no page in which the person types, and none that it may not leave by then', async () => {

@@ -49,10 +49,13 @@ export const BrowserAnnotation = z.object({
 });
 export type BrowserAnnotation = z.infer<typeof BrowserAnnotation>;
 
-/** What a page asks by `alert`, `confirm` or `prompt`; or whether it may be left with text that is not saved. */
+/**
+ * What a page asks by `alert`, `confirm` or `prompt`; whether it may be left with text that is not saved; or whether the
+ * form that led to it may be sent again.
+ */
 export const PageQuestion = z.object({
   id: z.int(),
-  kind: z.enum(['alert', 'confirm', 'prompt', 'leave']),
+  kind: z.enum(['alert', 'confirm', 'prompt', 'leave', 'resend']),
   url: z.string(), // of the page, or of a frame in it
   text: z.string(),
   suggestion: z.string(), // of a prompt

@@ -15,10 +15,25 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
   const t = useText();
   const form = useRef<HTMLFormElement>(null);
   const [typed, setTyped] = useState(suggestion);
-  const leaves = kind === 'leave';
-  const title = leaves
-    ? t('browser.question.leaves', { count: 1 })
-    : t('browser.question.title', { page: URL.parse(url)?.host || url });
+  /** Ours, about a way that the person has chosen. */
+  const way =
+    kind === 'leave'
+      ? {
+          title: t('browser.question.leaves', { count: 1 }),
+          text: t('browser.question.unsaved'),
+          no: t('browser.question.stay'),
+          yes: t('browser.question.leave'),
+        }
+      : kind === 'resend'
+        ? {
+            title: t('browser.question.sendsAgain'),
+            text: t('browser.question.repeated'),
+            no: t('browser.question.cancel'),
+            yes: t('browser.question.resend'),
+          }
+        : null;
+  const isOurs = way !== null;
+  const title = way?.title ?? t('browser.question.title', { page: URL.parse(url)?.host || url });
 
   const [focusBefore] = useState(() => document.activeElement);
   const answer = async (accept: boolean) => {
@@ -31,9 +46,9 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
   useEffect(() => {
     // Nobody's keys in a terminal may answer it. But who has pressed "Back" beside the page is asked there.
     const isFree = document.activeElement?.matches('body, controlledframe');
-    if (!isFree && !(leaves && form.current!.parentElement!.contains(document.activeElement))) return;
-    form.current!.querySelector<HTMLElement>(leaves ? 'button' : 'input, [type=submit]')!.focus();
-  }, [leaves]);
+    if (!isFree && !(isOurs && form.current!.parentElement!.contains(document.activeElement))) return;
+    form.current!.querySelector<HTMLElement>(isOurs ? 'button' : 'input, [type=submit]')!.focus();
+  }, [isOurs]);
 
   return (
     <form
@@ -48,18 +63,18 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
       onKeyDown={(event) => event.key === 'Escape' && void answer(false)}
     >
       <h3 className="cut">{title}</h3>
-      <p>{leaves ? t('browser.question.unsaved') : text}</p>
+      <p>{way?.text ?? text}</p>
       {kind === 'prompt' && (
         <input className="input" aria-label={text} value={typed} onChange={(event) => setTyped(event.target.value)} />
       )}
       <footer>
         {kind !== 'alert' && (
           <Button size="xs" variant="outline" onClick={() => void answer(false)}>
-            {t(leaves ? 'browser.question.stay' : 'browser.question.cancel')}
+            {way?.no ?? t('browser.question.cancel')}
           </Button>
         )}
         <Button size="xs" variant="primary" type="submit">
-          {t(leaves ? 'browser.question.leave' : 'browser.question.ok')}
+          {way?.yes ?? t('browser.question.ok')}
         </Button>
       </footer>
     </form>

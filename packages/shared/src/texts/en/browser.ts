@@ -65,6 +65,9 @@ export const browser = {
     unsaved: 'What was typed there and is not saved will be lost.',
     leave: 'Leave',
     stay: 'Stay',
+    sendsAgain: 'Send the form again?',
+    repeated: 'This page came from a form. To load it again repeats what the form did, such as an order or a payment.',
+    resend: 'Send again',
   },
   errors: {
     navigate: 'Could not open that address.',

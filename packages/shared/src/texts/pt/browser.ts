@@ -68,6 +68,9 @@ export const browser: Translation<typeof en> = {
     unsaved: 'O que foi digitado ali e não foi salvo será perdido.',
     leave: 'Sair',
     stay: 'Ficar',
+    sendsAgain: 'Enviar o formulário de novo?',
+    repeated: 'Esta página veio de um formulário. Recarregá-la repete o que ele fez, como um pedido ou um pagamento.',
+    resend: 'Enviar de novo',
   },
   errors: {
     navigate: 'Não foi possível abrir esse endereço.',
