@@ -148,7 +148,10 @@ const download = async (
       }
     },
     createWriteStream(target, { mode: 0o600 }),
-  );
+  ).catch(async (error: unknown) => {
+    await rm(target, { force: true }); // on a disk that it has filled, nothing else could be saved any more
+    throw error;
+  });
   const digest = hash.digest('base64');
   if (digest === file.sha512) return target;
   await rm(target, { force: true });

@@ -58,6 +58,10 @@ test('an AppImage is downloaded, checked, put into its place and started', async
   };
   const server = createServer((request, response) => {
     const body = files[request.url!];
+    if (body === 'breaks off') {
+      response.writeHead(200, { 'Content-Length': 1000 });
+      return response.write(body, () => setTimeout(() => response.destroy(), 50));
+    }
     response.writeHead(body ? 200 : 404).end(body);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -88,12 +92,17 @@ test('an AppImage is downloaded, checked, put into its place and started', async
   expect(await findUpdate({ ...feed, method: 'rpm' })).toBeNull();
   await expect(findUpdate({ ...feed, httpsOnly: true })).rejects.toThrow('only by https');
 
-  files['/feed/app.AppImage'] = 'something else';
   const second = setUp({ findUpdate: () => findUpdate(feed) });
-  second.updater.download();
-  await second.phase('error');
-  expect(second.updater.getInstall().errorCode).toBe('update/checksum');
-  expect(readdirSync(path.join(folder, 'cache'))).toEqual([]);
+  for (const [body, errorCode] of [
+    ['something else', 'update/checksum'],
+    ['breaks off', 'update/download-failed'],
+  ] as const) {
+    files['/feed/app.AppImage'] = body;
+    second.updater.download();
+    await second.phase('error');
+    expect(second.updater.getInstall().errorCode).toBe(errorCode);
+    expect(readdirSync(path.join(folder, 'cache'))).toEqual([]);
+  }
   files['/feed/latest-linux.yml'] = '';
   second.updater.download();
   await second.phase('error');
