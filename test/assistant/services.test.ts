@@ -1,7 +1,8 @@
 /** What talks to the voice backend and to OpenAI, against their stand-in. */
 import type { HalvekRealtimeEvent } from '@halvek/shared/ipc/halvek';
 import type { Settings } from '@halvek/shared/ipc/settings';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { CommandExchange } from '../../src/main/assistant/agent/commands.ts';
 import { interpret } from '../../src/main/assistant/interpret/service.ts';
 import { HalvekRealtimeService } from '../../src/main/assistant/live/service.ts';
@@ -120,6 +121,24 @@ test('live: calls are answered in order, talking over a finished reply silences 
     .poll(() => told().slice(3), PATIENT)
     .toEqual(['speaking', 'audio', 'listening', 'interrupted', 'listening']);
   peer.hangUp();
+  await expect.poll(() => told().slice(-2), PATIENT).toEqual(['Connection closed (code 1006).', 'stopped']);
+});
+
+test('live: a connection that has died without a word ends, and a quiet one does not', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
+  const { start, told } = liveService();
+  await start();
+  await expect.poll(() => peer.live.events, PATIENT).toHaveLength(1);
+  const pong = vi.spyOn(WebSocket.prototype, 'emit');
+  const pongs = () => pong.mock.calls.filter(([event]) => event === 'pong').length;
+  for (let heard = 1; heard <= 3; heard++) {
+    vi.advanceTimersByTime(10_000);
+    await expect.poll(pongs, PATIENT).toBe(heard);
+  }
+  expect(told()).toEqual(['connecting', 'listening']);
+  peer.vanish();
+  vi.advanceTimersByTime(20_000);
   await expect.poll(() => told().slice(-2), PATIENT).toEqual(['Connection closed (code 1006).', 'stopped']);
 });
 

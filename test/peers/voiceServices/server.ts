@@ -82,6 +82,8 @@ export const startVoiceServices = async () => {
       sockets.clients.forEach((client) => client.send(JSON.stringify({ type, ...fields }))),
     connections: () => sockets.clients.size,
     hangUp,
+    /** As when the network has gone: nothing arrives, and nobody is told. */
+    vanish: () => sockets.clients.forEach((client) => client.pause()),
     stop() {
       hangUp();
       server.close().closeAllConnections();

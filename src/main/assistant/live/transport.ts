@@ -4,6 +4,11 @@ import { type JsonObject, objectOf } from '../../common/jsonFields.ts';
 import { say } from './texts.ts';
 
 const CONNECT_TIMEOUT_MS = 15_000;
+/**
+ * After a sleep or in another network, a connection is dead without a word. The system would notice after a quarter of an
+ * hour, and what was said until then could still arrive, and be carried out, much later.
+ */
+const PING_MS = 10_000;
 
 /** Drops the event unless the connection is open. */
 export type Send = (event: JsonObject) => void;
@@ -44,12 +49,21 @@ export const connectOpenAiRealtime: RealtimeTransportFactory = ({ model, apiKey,
     socket.on('unexpected-response', (_, { statusCode, statusMessage }) =>
       fail(say('refused', { reason: `${statusCode} ${statusMessage}`.trim() })),
     );
+    let isAlive = true;
+    socket.on('pong', () => (isAlive = true));
     socket.on('message', (frame: Buffer, isBinary) => {
+      isAlive = true;
       if (!isBinary && !signal.aborted) onEvent(eventOf(frame.toString()));
     });
     socket.on('open', () => {
       clearTimeout(timer);
+      const pings = setInterval(() => {
+        if (!isAlive) return socket.terminate();
+        isAlive = false;
+        socket.ping();
+      }, PING_MS).unref();
       socket.on('close', (code, reason) => {
+        clearInterval(pings);
         if (!signal.aborted) onClose(reason.length > 0 ? `${code} ${reason.toString()}` : `code ${code}`);
       });
       resolve((event) => {
