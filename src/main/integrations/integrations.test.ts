@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs';
 import type { FigmaSource, IntegrationOAuthToken } from '@halvek/shared/domain/integrations';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -14,6 +14,7 @@ import { aColumn, aMission, aWorkspace } from '../state/testing.ts';
 import { integrationHandlers } from './handlers.ts';
 import { redirectUriFor } from './oauth/callbackBase.ts';
 import { figmaProvider } from './oauth/providers.ts';
+import { AuthRelay } from './oauth/relay.ts';
 import { OAuthTokenStore } from './oauth/tokenStore.ts';
 import { createIntegrationStack } from './stack.ts';
 
@@ -255,6 +256,18 @@ describe('authorisations', () => {
     const sealed = readFileSync(file);
     await (await OAuthTokenStore.open(file, new Secrets(randomBytes(32), true))).set('c', token);
     expect(readFileSync(`${home}/${readdirSync(home).find((name) => name.includes('damaged'))}`)).toEqual(sealed);
+  });
+
+  test('a refreshed token that could not be written is written by the next look', async () => {
+    const { home } = scratchMachine();
+    const file = `${home}/tokens.json`;
+    const oauth = await OAuthTokenStore.open(file, secrets);
+    mkdirSync(file); // nothing can take its place
+    await oauth.set('a', { accessToken: 'fresh' } as IntegrationOAuthToken);
+    rmdirSync(file);
+    const provider = figmaProvider();
+    await new AuthRelay({ provider, oauth, grantees: () => [] } as never).sweep();
+    expect((await OAuthTokenStore.open(file, secrets)).get('a')?.accessToken).toBe('fresh');
   });
 });
 

@@ -179,6 +179,7 @@ export class AuthRelay<Fields> {
   async stopRefreshLoop(): Promise<void> {
     clearInterval(this.#timer);
     await this.#sweeping;
+    await this.#options.oauth.saveRest();
   }
 
   async #refreshAll(): Promise<void> {
@@ -188,6 +189,7 @@ export class AuthRelay<Fields> {
         console.warn(`[${this.provider.name}-auth] refresh failed for ${id}: ${error.message}`),
       );
     }
+    await this.#options.oauth.saveRest();
   }
 
   async #ensureFresh(granteeId: string): Promise<void> {

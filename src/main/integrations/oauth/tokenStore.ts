@@ -26,6 +26,7 @@ export class OAuthTokenStore {
   readonly #secrets: Secrets | null;
   readonly #records: Map<string, IntegrationOAuthToken>;
   #isDamaged: boolean;
+  #isUnsaved = false;
 
   /** Without `secrets`, as when the keyring is locked, changes stay in memory and the file stays as it is. */
   static async open(file: string, secrets: Secrets | null): Promise<OAuthTokenStore> {
@@ -55,6 +56,11 @@ export class OAuthTokenStore {
     if (this.#records.delete(id)) await this.#write();
   }
 
+  /** Writes what could not be written, as on a full disk: the refresh token in the file may be used up by now. */
+  async saveRest(): Promise<void> {
+    if (this.#isUnsaved) await this.#write();
+  }
+
   async #write(): Promise<void> {
     const [file, secrets] = [this.#file, this.#secrets];
     if (!secrets) return;
@@ -63,10 +69,12 @@ export class OAuthTokenStore {
       hasWarned = true;
     }
     await inTurn(file, async () => {
+      this.#isUnsaved = true;
       await mkdir(path.dirname(file), { recursive: true });
       if (this.#isDamaged) await moveAside(file);
       this.#isDamaged = false;
       await writeSecretFileAtomic(file, secrets.seal(JSON.stringify(Object.fromEntries(this.#records))));
+      this.#isUnsaved = false;
     }).catch((error: Error) => console.warn(`[oauth] could not write ${path.basename(file)}: ${error.message}`));
   }
 }
