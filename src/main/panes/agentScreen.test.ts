@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { inputLineAt, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
+import { awaitsReset, inputLineAt, menuOn, questionOn, waitsForPrompt } from './agentScreen.ts';
 import { promptText } from './typist.ts';
 
 /** As the real CLIs drew them. */
@@ -56,6 +56,17 @@ test.each([
 ])('the question without a menu of %s', (name, question) => {
   expect(questionOn(sample(name))).toEqual(question);
   expect(waitsForPrompt(sample(name))).toBe(false);
+});
+
+const REACHED = ['● Usage limit reached ·', '  continuing automatically', '  at 3pm · esc to cancel'];
+test.each([
+  ['waits', REACHED, ['  ⚠ Usage limit reached', '    Continuing automatically at'], true],
+  ['waits in a pane that is too low to say so below', REACHED, ['  ⚠ Usage limit reached'], true],
+  ['no longer waits', [...REACHED, '● Automatic continue', '  cancelled'], [], false],
+  ['writes of such words', ['● It says:', '  Continuing automatically at 3pm'], ['  ⏵⏵ auto mode on'], false],
+])('at its usage limit, an agent %s', (_, said, below, isWaiting) => {
+  const screen = ['❯ Hello', ...said, '─'.repeat(36), '❯', '─'.repeat(36), ...below];
+  expect([awaitsReset(screen), waitsForPrompt(screen)]).toEqual([isWaiting, !isWaiting]);
 });
 
 test.each(['claude', 'codex', 'gemini'])('%s at rest and at work', (cli) => {

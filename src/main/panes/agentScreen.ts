@@ -218,26 +218,30 @@ export const textOfInput = (row: string): string => withoutBox(row).trim().repla
 const STATUS_ROWS = 8;
 
 /** With vim keys, Claude says so only by the line that ends with how long it has worked: "✽ Pondering… (3s · ↓ 163 tokens)". */
-const WORKS = /[(·•] ?esc to (?:interrupt|cancel)|^\s*[·✢✳✶✻✽*●] \S.*… \(\d+[hms]/i;
+const WORKS = /[(·•] ?esc to interrupt|\(esc to cancel|^\s*[·✢✳✶✻✽*●] \S.*… \(\d+[hms]/i;
 
 /**
- * At its usage limit, Claude Code waits for the reset, and then goes on by itself. It says so below its input line, and in
- * the conversation, where this stays; a later word there tells that it no longer waits.
+ * At its usage limit, Claude Code waits for the reset, and then goes on by itself. It says so below its input line for as
+ * long as it does. It also does in the conversation, where this stays, until a later word there.
  */
-const AWAITS_RESET = /^\s*(?:● Usage limit reached\b[^·]*· )?continuing (?:automatically at\b|shortly ·)/i;
-const RESET_WORD = /^\s*● (?:Automatic continue cancelled|Usage limit reset)\b/;
+const AWAITS_RESET = /^\s*continuing (?:automatically|shortly)\b/i;
+const LIMIT_WORD = /^● (?:Usage limit re(?:ached|set)|Automatic continue)\b/;
+const REACHED_WORD = /^● Usage limit reached\b[^·]*· +continuing\b/;
 
 export const awaitsReset = (screen: readonly string[]): boolean => {
-  const input = inputLineOn(screen)?.row ?? screen.length;
-  const words = [...saidSincePrompt(screen), ...screen.slice(input + 1)];
-  return AWAITS_RESET.test(words.findLast((row) => AWAITS_RESET.test(row) || RESET_WORD.test(row)) ?? '');
+  const end = screen.findLastIndex((row) => EDGE.test(row));
+  if (end < (inputLineOn(screen)?.row ?? Infinity)) return false;
+  const below = screen.slice(end + 1).filter(Boolean);
+  if (below.some((row) => AWAITS_RESET.test(row))) return true;
+  const isCutOff = below.every((row) => /^\s*⚠ Usage limit/.test(row)); // by a low pane
+  const said = saidSincePrompt(screen);
+  return isCutOff && REACHED_WORD.test(said.slice(said.findLastIndex((row) => LIMIT_WORD.test(row))).join(' '));
 };
 
 /** Whether it says around its input line, or without one anywhere, that it works. */
 export const showsWork = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);
-  const around = screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS));
-  return around.some((row) => WORKS.test(row) && !AWAITS_RESET.test(row));
+  return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
 };
 
 export const waitsForPrompt = (screen: readonly string[]): boolean =>

@@ -73,7 +73,8 @@ export const CANCELLING_KEYS = ['\x1b', '\x03'];
 
 const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
 
-/** Read by the user and the maestro. */
+/** Both are read by the user and the maestro. */
+const AT_LIMIT = 'Usage limit reached. The agent goes on by itself when it is reset.';
 const NOT_STOPPED =
   'Not stopped yet, as the user has begun to type there. The agent is stopped once that text is cleared; until then, it goes on by itself when its limit is reset.';
 
@@ -217,7 +218,7 @@ export class ProgramObserver {
 
   /** It stands at its usage limit, and goes on by itself once that is reset. */
   get awaitsReset(): boolean {
-    return !this.isCovered && awaitsReset(this.rows());
+    return !this.isCovered && !this.isAtWork && awaitsReset(this.rows());
   }
 
   readonly #emit = (event: PaneEvent): void => {
@@ -322,8 +323,9 @@ export class ProgramObserver {
       findMenu,
       findLimit,
     );
-    if (!this.#isInterrupted || !this.awaitsReset || (found && !found.isLimit)) return found;
-    const question = [NOT_STOPPED, this.#limitOnScreen()?.question].filter(Boolean).join('\n');
+    if ((found && !found.isLimit) || !this.awaitsReset) return found;
+    const notice = this.#limitOnScreen()?.question ?? AT_LIMIT; // a low pane has no room for it
+    const question = this.#isInterrupted ? `${NOT_STOPPED}\n${notice}` : notice;
     return { kind: 'text', question, choices: [], isLimit: true };
   }
 

@@ -377,12 +377,13 @@ const agentAtLimit = async () => {
     [
       '\x1b[2J\x1b[H❯ Hello',
       "  ⎿  You've hit your 5-hour limit · resets 3pm",
-      '● Usage limit reached again · continuing automatically at 3pm · esc to cancel',
+      '● Usage limit reached again · continuing automatically at', // a narrow pane wraps it
+      '  3pm · esc to cancel',
       waits ? '' : '● Automatic continue cancelled · /rate-limit-options to re-arm',
       '─'.repeat(80),
       `❯ ${line}`,
       '─'.repeat(80),
-      `${waits ? '    Continuing automatically at 3pm · Esc to cancel' : ''}\x1b[6;${3 + line.length}H`,
+      `${waits ? '    Continuing automatically at 3pm · Esc to cancel' : ''}\x1b[7;${3 + line.length}H`,
     ].join('\r\n');
   const agent = runAgent(
     (key) => {
@@ -476,7 +477,7 @@ test.each([
 test('an agent that goes on once its limit is reset is at work, and asks nothing', async () => {
   const { session, statuses } = await agentAtLimit();
   for (const mark of '◐◑◒') {
-    session.onData(`\x1b]0;${mark} Claude Code\x07\x1b[4H● Usage limit reset · Continuing automatically\x1b[K`);
+    session.onData(`\x1b]0;${mark} Claude Code\x07\x1b[5H● Usage limit reset · Continuing automatically\x1b[K`);
     await sleep(50); // it is looked at twice
   }
   expect(statuses().at(-1)).toBe('thinking');
