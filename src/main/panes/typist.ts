@@ -223,8 +223,18 @@ export class Typist {
     const input = find();
     if (!screen || !input) return undefined;
     const solid = textOfInput(screen.solidRow(input.row));
-    const text = this.#cli.placeholder?.test(solid) ? '' : solid;
+    const text = this.#cli.placeholder?.test(solid) ? '' : solid || this.#typedBelow(screen, input.row);
     return text || input.isShell ? { ...input, text } : undefined;
+  }
+
+  /** The person may have begun with a line break. */
+  #typedBelow(screen: Screen, row: number): string {
+    const end = screen.rows().findIndex((below, index) => index > row && INPUT_END.test(below));
+    for (let at = row + 1; at < end; at++) {
+      const text = screen.solidRow(at).trim();
+      if (text) return text;
+    }
+    return '';
   }
 
   /** Takes a prompt that was not taken, or came back, out of the input line. */
