@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isTerminalReport } from './terminalReport.ts';
+import { isTerminalReport, pressesEnter } from './terminalReport.ts';
 
 test.each([
   ['terminal type', '\x1b[?1;2c'],
@@ -28,3 +28,11 @@ test.each([
   ['mouse click', '\x1b[<0;10;4M'],
   ['a key after a report', '\x1b[0ny'],
 ])('%s is the user', (_, data) => expect(isTerminalReport(data)).toBe(false));
+
+test.each([
+  ['Enter', '\r', true],
+  ['a text with Enter', 'ls\r', true],
+  ['Alt+Enter', '\x1b\r', false],
+  ['a paste of two lines', '\x1b[200~a\rb\x1b[201~', false],
+  ['Enter behind a paste', '\x1b[200~a\rb\x1b[201~\r', true],
+])('%s', (_, data, isEnter) => expect(pressesEnter(data)).toBe(isEnter));

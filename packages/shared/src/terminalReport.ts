@@ -12,3 +12,8 @@ export const isTerminalReport = (data: string): boolean =>
 /** Neither that, nor a click or the wheel. */
 // oxlint-disable-next-line no-control-regex -- as above
 export const isTyped = (data: string): boolean => !/^\x1b\[(?:<|M)/.test(data) && !isTerminalReport(data);
+
+/** Whether it presses Enter. A line break in a paste, or with Alt, only goes on with the text. */
+export const pressesEnter = (data: string): boolean =>
+  // oxlint-disable-next-line no-control-regex -- as above
+  /(?<!\x1b)\r/.test(data.replace(/\x1b\[200~.*?\x1b\[201~/gs, ''));

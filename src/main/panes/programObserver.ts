@@ -2,6 +2,7 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
+import { pressesEnter } from '@halvek/shared/terminalReport';
 import {
   awaitsReset,
   type InputLine,
@@ -427,16 +428,21 @@ export class ProgramObserver {
     this.#sinceAnswer = 0;
   }
 
+  /** Whether these keys hand in what stands in the input line. Behind a "\\", Enter only begins another row of it. */
+  handsIn(keys: string): boolean {
+    const { screen } = this.#options;
+    return pressesEnter(keys) && !(this.input && screen?.rows()[screen.cursorRow]?.endsWith('\\'));
+  }
+
   /** The person has pressed these keys in the terminal. */
-  pressed(keys: string): void {
-    const isEnter = keys.includes('\r');
+  pressed(keys: string, isEnter: boolean): void {
     if (isEnter) this.#isInterrupted = false;
     if (!this.isBusy && (isEnter || !this.#isWithPerson)) {
       const { input } = this;
       if (input && this.#parksCursor) this.#isWithPerson = !isEnter || input.text.startsWith('/');
     }
     const cancels = CANCELLING_KEYS.includes(keys);
-    if (cancels || keys.includes('\r') || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
+    if (cancels || isEnter || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();
     if (!this.#pending) return;
     if (!isView(this.#pending)) this.#setPending(null);

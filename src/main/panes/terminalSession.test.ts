@@ -414,7 +414,7 @@ test('an agent is idle only once it has stopped, though the first keys did somet
   expect(statuses()).toEqual(['idle']);
 });
 
-test('an agent that must rest is stopped whenever it begins by itself, until it may work or the person types', async () => {
+test('an agent that must rest is stopped whenever it begins by itself, until it may work or the person tells it something', async () => {
   const { session, typed, statuses } = agentAtWork(0, { FLOW_LOOK_MS: 5 });
   let mustRest = true;
   await session.interrupt(() => mustRest);
@@ -432,12 +432,12 @@ test('an agent that must rest is stopped whenever it begins by itself, until it 
     return keys;
   };
   expect(await keysOnceItBegins()).toBe('\x1b');
-  for (const idleKeys of ['\x1b', '\x1b[<64;5;5M']) session.write(idleKeys); // the wheel
+  for (const idleKeys of ['\x1b', '\x1b[<64;5;5M', 'x', '\x1b\r']) session.write(idleKeys); // the wheel, and a line break
   expect(await keysOnceItBegins()).toBe('\x1b');
   mustRest = false;
   expect(await keysOnceItBegins()).toBe('');
   mustRest = true;
-  session.write('x');
+  session.write('\r');
   expect(await keysOnceItBegins()).toBe('');
 });
 
@@ -465,7 +465,8 @@ test.each([
   await expect.poll(() => screen.text()).toContain('❯ Half a text');
   let mustRest = true;
   await session.interrupt(() => mustRest);
-  expect(session.pending?.question).toMatch(/^Not stopped yet.*5-hour limit/s);
+  session.write('\x1b\r'); // a line break sends nothing
+  await expect.poll(() => session.pending?.question).toMatch(/^Not stopped yet.*5-hour limit/s);
 
   if (key) session.write(key);
   else mustRest = false;

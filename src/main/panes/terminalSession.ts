@@ -559,14 +559,17 @@ export class TerminalSession {
       // No shell is there to go on with a program that this would suspend.
       if (data === SUSPEND && !this.#cli.isPlain) return;
       if (this.#heldKeys) return void this.#heldKeys.push(data);
-      // Who looks at what it has done, or stops it himself, sets it to no work.
-      if (isTyped(data) && !CANCELLING_KEYS.includes(data)) this.#mustRest = undefined;
-      this.#lastKeyAt = data.endsWith('\r') ? -Infinity : performance.now();
-      if (data.includes('\r')) {
+      const isEnter = this.#program.handsIn(data);
+      // Who looks at what it has done, stops it himself, or has only begun to type, sets it to no work.
+      const { pending } = this.#program;
+      const isAnswer = pending !== null && pending.kind !== 'text' && isTyped(data) && !CANCELLING_KEYS.includes(data);
+      if (isEnter || isAnswer) this.#mustRest = undefined;
+      this.#lastKeyAt = isEnter && data.endsWith('\r') ? -Infinity : performance.now();
+      if (isEnter) {
         this.#turn = { isOurs: false };
         this.#lastEnterAt = performance.now();
       }
-      this.#program.pressed(data);
+      this.#program.pressed(data, isEnter);
     }
     // Gemini CLI leaves the cursor in its input line only as long as it believes that it has the keyboard.
     if (data === FOCUS_LOST && !this.#cli.isPlain) return;
