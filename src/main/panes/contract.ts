@@ -36,6 +36,8 @@ export type AnswerResult =
   | 'taken'
   /** Nothing was typed: it asks nothing, or takes no such answer. */
   | 'refused'
+  /** Nothing was typed: what the person has begun to type there could not be set aside. */
+  | 'inTheWay'
   /** It was typed, but the program still asks the same. */
   | 'ignored';
 

@@ -475,6 +475,15 @@ test.each([
   expect(typed.filter((typedKey) => typedKey === '\x1b')).toHaveLength(isStopped ? 1 : 0);
 });
 
+test('an answer to the notice of a limit is not typed behind a text of the person', async () => {
+  const { session, typed, screen } = await agentAtLimit();
+  session.write('Half a text');
+  await expect.poll(() => screen.text()).toContain('❯ Half a text');
+  await expect.poll(() => session.pending).not.toBeNull();
+  expect(await session.answer(null, 'Go on')).toBe('inTheWay');
+  expect(typed.join('')).not.toMatch(/Go on|\r/);
+});
+
 test('an agent that goes on once its limit is reset is at work, and asks nothing', async () => {
   const { session, statuses } = await agentAtLimit();
   for (const mark of '◐◑◒') {

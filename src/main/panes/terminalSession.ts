@@ -510,6 +510,13 @@ export class TerminalSession {
     const type = this.#typingOf(prompt, choice, text);
     if (!type) return 'refused'; // the question stays
     if (isView(prompt)) return this.#closeView();
+    // A notice, such as that of a limit, is answered in the input line, where the person may have begun to type.
+    if (prompt.kind === 'text' && program.input && !program.question) return this.#answerBesideDraft(type);
+    return this.#typeAnswer(type);
+  }
+
+  async #typeAnswer(type: () => Promise<boolean>): Promise<AnswerResult> {
+    const program = this.#program;
     this.#mustRest = undefined;
     program.dropQuestion();
     program.startTurn(); // before the first key, or it would overwrite a quick end of the turn
@@ -517,6 +524,20 @@ export class TerminalSession {
     program.lookForPrompt();
     if (!program.pending) await this.#typist.clearInput();
     return 'ignored';
+  }
+
+  async #answerBesideDraft(type: () => Promise<boolean>): Promise<AnswerResult> {
+    const typist = this.#typist;
+    this.#heldKeys = [];
+    try {
+      const draft = await typist.setAside();
+      const isInTheWay = typist.typed !== undefined && this.#lastKeyAt > -Infinity;
+      const result = isInTheWay ? 'inTheWay' : await this.#typeAnswer(type);
+      if (draft && this.#program.input) await typist.bringBack(draft);
+      return result;
+    } finally {
+      this.#typeHeldKeys();
+    }
   }
 
   async #closeView(): Promise<AnswerResult> {

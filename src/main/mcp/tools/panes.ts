@@ -149,10 +149,12 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         kit.news.willAnswer(pane);
         const result = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);
         if (result === 'taken') return { ok: true, answered: true };
-        if (result === 'ignored') {
+        if (result === 'ignored' || result === 'inTheWay') {
           const refusal = fail(
             'PANE_WAITING',
-            'The answer was typed, but the pane still asks. Look at its screen with pane_read. An answer in own words goes into `text`.',
+            result === 'ignored'
+              ? 'The answer was typed, but the pane still asks. Look at its screen with pane_read. An answer in own words goes into `text`.'
+              : 'Nothing was typed, as the user has begun to type there. Answer once that text is gone, which pane_read shows.',
           );
           return { ...refusal, ...questionOf(paneId) };
         }
