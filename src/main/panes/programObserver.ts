@@ -122,6 +122,8 @@ export class ProgramObserver {
   #hasSeenWork = false;
   /** Since the turn began. */
   #hasShownWork = false;
+  /** Since its program has started. After a restart, a notice of before still stands there. */
+  #hasWorked = false;
   #statusFromFiles = false;
   /** How much was printed since the last answer. An older question on the screen is answered already. */
   #sinceAnswer = 0;
@@ -219,14 +221,17 @@ export class ProgramObserver {
 
   /** It stands at its usage limit, and goes on by itself once that is reset. */
   get awaitsReset(): boolean {
-    return !this.isCovered && !this.isAtWork && awaitsReset(this.rows());
+    return this.#hasWorked && !this.isCovered && !this.isAtWork && awaitsReset(this.rows());
   }
 
   readonly #emit = (event: PaneEvent): void => {
     if (event.type === 'status') {
       this.#lastStatus = event.status;
       this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
-      if (event.status === 'thinking' || event.status === 'tool_use') this.#isWithPerson = false;
+      if (event.status === 'thinking' || event.status === 'tool_use') {
+        this.#isWithPerson = false;
+        this.#hasWorked = true;
+      }
     }
     this.#options.sink(event);
   };

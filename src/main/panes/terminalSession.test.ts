@@ -393,7 +393,7 @@ const agentAtLimit = async () => {
       return draw();
     },
     {
-      STOP_MAX_MS: 100,
+      STOP_PRESS: { quiet: 5, atMost: 5000 }, // a busy machine draws late
       FLOW_LOOK_MS: 5,
       READY_QUIET_MS: 20,
       ECHO_MAX_WAIT_MS: 20,
@@ -401,6 +401,7 @@ const agentAtLimit = async () => {
       LOOK_MS: 5,
     },
   );
+  agent.session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
   agent.session.onData(draw());
   await expect.poll(() => agent.session.pending).toMatchObject({ isLimit: true });
   return agent;
@@ -450,6 +451,17 @@ test('an agent that does not stop is ended', async () => {
 
 test('an agent that waits for the reset of its limit is stopped, and not ended for the notice that stays in sight', async () => {
   const { session, typed, statuses } = await agentAtLimit();
+  await session.interrupt();
+  expect(typed).toEqual(['\x1b']);
+  expect(statuses().at(-1)).toBe('idle');
+});
+
+test('after a restart, the notice of a limit that still stands there ends no agent', async () => {
+  const { session, typed, statuses } = runAgent(() => 'x\b', { STOP_MAX_MS: 60 });
+  const edge = '─'.repeat(80);
+  const notice = "⎿  You've hit your 5-hour limit\r\n\r\n● Usage limit reached · continuing automatically at 3pm";
+  session.onData(`❯ Hello\r\n  ${notice}\r\n${edge}\r\n❯ \r\n${edge}\x1b[6;3H`); // the pane is too low for more
+  await expect.poll(() => session.pending).toMatchObject({ isLimit: true });
   await session.interrupt();
   expect(typed).toEqual(['\x1b']);
   expect(statuses().at(-1)).toBe('idle');
