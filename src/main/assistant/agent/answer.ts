@@ -43,10 +43,6 @@ const NOUNS: Record<string, string> = {
 };
 const VERBS: Partial<Record<HalvekCommand['type'], string>> = {
   ...LIFECYCLE_VERBS,
-  missionAbort: LIFECYCLE_VERBS.missionAbort
-    .split('|')
-    .filter((verb) => !MAY_MEAN_DONE.test(verb))
-    .join('|'),
   missionCreate: `${START}|${CREATE}`,
   workspaceOpen: `open|${OPEN_PT}`,
   paneCreate: `open|${OPEN_PT}`,
@@ -103,9 +99,10 @@ export const answerTo = (words: string, { commands, names, before }: Asked): Ans
   const kinds = kindsIn(said.trim(), phrases);
   if (!kinds) return null;
   if (kinds.has('no')) return 'no';
-  if (kinds.has('named')) return 'yes';
+  const yes = command?.type === 'missionAbort' && MAY_MEAN_DONE.test(said) ? 'unclear' : 'yes';
+  if (kinds.has('named')) return yes;
   if (before.includes('?')) return null;
-  if (kinds.has('yes')) return 'yes';
+  if (kinds.has('yes')) return yes;
   if (command?.type === 'missionAbort' && !kinds.has('half')) return null; // "stop!" may be for the voice that asks
   const isSlight = !commands.some(({ type }) => DESTROYS.includes(type));
   return isSlight && (kinds.has('half') || kinds.has('verb')) ? 'yes' : 'unclear';

@@ -29,7 +29,7 @@ const start = (understood?: HalvekCommand[]) => {
   });
   const read = createTranscriptReader(async ({ transcript, context: given }) => {
     const result = interpretHalvekRules(transcript, given);
-    return understood ? { ...result, commands: understood } : result;
+    return understood ? { ...result, commands: understood, source: 'llm' } : result;
   }, exchange);
   const say = async (transcript: string, changes = {}) => {
     const { commands, lastWord } = await read({ transcript, context: { ...context, ...changes } });
@@ -62,14 +62,24 @@ test('a name that is only close is asked about, and a no needs no more words', a
 test('"encerra" may mean that a mission is done, so it neither aborts one nor agrees to it', async () => {
   const { say, done } = start();
   const one = { missions: aContext().missions };
-  for (const words of ['Encerra a missão billing', 'Sim, pode encerrar a missão billing']) {
+  for (const words of ['Encerra a missão billing', 'Sim, pode encerrar']) {
     const asked = { commands: [], lastWord: 'Shall I abort the mission “billing”? Say “confirm”.' };
     expect(await say(words, one)).toEqual(asked);
   }
   expect(done).toEqual([]);
   await say('Pode abortar', one);
   expect(done).toMatchObject([{ type: 'missionAbort' }]);
-  expect((await say('Aborta a missão billing', one)).commands).toMatchObject([{ type: 'missionAbort' }]);
+  const closing = { missions: [{ ...one.missions[0]!, name: 'Fechamento' }] };
+  expect((await say('Aborta a missão Fechamento', closing)).commands).toMatchObject([{ type: 'missionAbort' }]);
+
+  await say('Encerra a missão login page');
+  expect((await say('The older one')).lastWord).toMatch(/^Shall I abort the mission “Login page”/);
+});
+
+test('a model that takes the end of the work for an order to abort is asked about too', async () => {
+  const { say } = start([{ type: 'missionAbort', missionId: 'new' }]);
+  expect((await say('Pode dar a missão por terminada')).commands).toEqual([]);
+  expect((await say('Get it off my back')).commands).toHaveLength(1);
 });
 
 test('what is begun by voice waits for a yes, and belongs where it was asked for', async () => {

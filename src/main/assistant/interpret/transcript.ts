@@ -25,7 +25,8 @@ export const createTranscriptReader = (
     const chosen = open && Date.now() < open.until && chooseMission(transcript, open.missions, true);
     if (!open || !chosen) return null;
     const phrase = sayIn(langOf(context.locale), open.type, { name: chosen.name });
-    return { ...nothing, commands: [{ type: open.type, missionId: chosen.id }], say: phrase };
+    const command = { type: open.type, missionId: chosen.id };
+    return { ...nothing, commands: [command], say: phrase, guesses: open.isGuess ? [command] : [] };
   };
 
   return async (input: HalvekInterpretInput): Promise<HalvekInterpretResult> => {
@@ -50,7 +51,8 @@ export const createTranscriptReader = (
     let isHeld = false;
     const waits = settled.map((command, at) => {
       const isGuess =
-        guesses.includes(found.commands[at]!) || (command.type === 'missionAbort' && MAY_MEAN_DONE.test(transcript));
+        guesses.includes(found.commands[at]!) ||
+        (found.source === 'llm' && command.type === 'missionAbort' && MAY_MEAN_DONE.test(transcript));
       if (isGuess || needsWord(command, 'person')) isHeld = true;
       return isHeld && needsWord(command, 'agent'); // what comes after may be for the mission that is not there yet
     });

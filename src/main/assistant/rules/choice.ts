@@ -11,6 +11,8 @@ export type KnownMission = HalvekContext['missions'][number];
 export interface Choice {
   type: Extract<HalvekCommand, { missionId: string }>['type'];
   missions: readonly KnownMission[];
+  /** Whether that is to be done at all is not sure either. */
+  isGuess: boolean;
 }
 
 export const STATUS_PT: Record<MissionStatus, string> = {

@@ -16,6 +16,7 @@ import {
   ART,
   CREATE,
   LIFECYCLE_VERBS,
+  MAY_MEAN_DONE,
   OPEN_PT,
   POLITE,
   SELECT_PT,
@@ -39,15 +40,21 @@ export const MISSION_VERB = any(
 const switchTo = (clause: Clause, { id, name }: KnownMission) =>
   hit(clause, { type: 'missionSwitch', missionId: id }, 'missionSwitch', { name });
 
-const act = (clause: Clause, type: keyof typeof LIFECYCLE_VERBS, { id, name }: KnownMission) =>
-  hit(clause, { type, missionId: id }, type, { name });
+/** Only the verb tells: a mission may be called "Close the books". */
+const mayMeanDone = ({ text }: Clause) => MAY_MEAN_DONE.test(text.split(' ', 1)[0]!);
+
+const act = (clause: Clause, type: keyof typeof LIFECYCLE_VERBS, { id, name }: KnownMission) => ({
+  ...hit(clause, { type, missionId: id }, type, { name }),
+  isGuess: mayMeanDone(clause),
+});
 
 const MAX_CHOICES = 4;
-const askWhich = ({ lang, ctx }: Clause, type: Choice['type'], fitting: readonly KnownMission[], missing = '') => {
+const askWhich = (clause: Clause, type: Choice['type'], fitting: readonly KnownMission[], missing = '') => {
+  const { lang, ctx } = clause;
   const missions = newestFirst(fitting).slice(0, MAX_CHOICES);
   const names = missions.map((mission) => nameMission(mission, ctx.missions, lang)).join(', ');
   const phrase = [missing, names && say(lang, 'missionWhich', { names })].filter(Boolean).join(' ');
-  return { command: null, phrase, isQuestion: true, choice: { type, missions } } as const;
+  return { command: null, phrase, isQuestion: true, choice: { type, missions, isGuess: mayMeanDone(clause) } } as const;
 };
 
 const tells = atStart(

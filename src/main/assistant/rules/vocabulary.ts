@@ -24,7 +24,8 @@ export const LIFECYCLE_VERBS = {
 } as const;
 
 /** Whoever says "Encerra a missão" may mean that its work is done, as when its maestro asks whether to close it. */
-export const MAY_MEAN_DONE = /\b(?:encerr|finali[sz]|conclu|fech|clos|finish)/i;
+export const MAY_MEAN_DONE =
+  /\b(?:encerr|finali[sz]|conclu|termin(?!a[lit])|acab|fech|clos|finish|complet|end\b|wrap)/i;
 
 /** Said around an order, and no part of it. */
 export const POLITE =
