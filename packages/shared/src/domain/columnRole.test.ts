@@ -19,6 +19,7 @@ test.each([
   ['Pronto para QA', 'qa_wait'],
   ['Pronto', 'done'],
   ['Pronto para começar', null],
+  ['Pronto p/deploy', null],
   ['Failed QA', 'qa_test'],
   ['Testing done', 'qa_test'],
   ['Waiting\nfor QA', 'qa_test'], // the words of one rule stand on one line

@@ -25,7 +25,7 @@ const TITLES: readonly [BoardColumnRole, RegExp][] = [
   ['bug', /\bbugs?\b|\bfailed\b|\bfalhou\b|\breprovad[oa]\b|\bdefeitos?\b/],
   [
     'done',
-    /\bdone\b|\bconcluid[oa]s?\b|\bfinalizad[oa]s?\b|\bfeito\b|\bpronto\b(?! (para|pra)\b)|\bcompleted?\b|\bfinished\b|\bentregue\b/,
+    /\bdone\b|\bconcluid[oa]s?\b|\bfinalizad[oa]s?\b|\bfeito\b|\bpronto\b(?!\W*(para\b|pr[ao]\b|p\/))|\bcompleted?\b|\bfinished\b|\bentregue\b/,
   ],
   ['backlog', /\bbacklog\b|\bto ?do\b|\ba fazer\b|\bpendente\b/],
   [
