@@ -30,6 +30,7 @@ test.each([
   ['finalizar compra', ['Finalizar compra', 'FINALIZAR COMPRA (3)', 'F i n a l i z a r  compra']],
   ['complete your order', ['Complete your order']],
   ['faca seu pedido', ['Faça seu pedido']],
+  ['finalize a sua compra', ['Finalize a sua compra']],
   ['efetue o pagamento', ['Efetue o pagamento', 'EFETUE O PAGAMENTO'.normalize('NFD')]],
   ['faca a transferencia', ['Faça a transferência', 'Faça a transferência'.normalize('NFD')]],
   ['realizar el pago', ['Realizar el pago']],

@@ -58,7 +58,7 @@ export const paymentWindow = (form: string): string | undefined => {
 
 const anyOf = (words: string) => `(?:${list(words).join('|')})`;
 const orders = (verbs: string, articles: string, nouns: string) =>
-  `${anyOf(verbs)} (?:${anyOf(articles)} )?${anyOf(nouns)}`;
+  `${anyOf(verbs)} (?:${anyOf(articles)} ){0,2}${anyOf(nouns)}`;
 
 /**
  * What closes a purchase without a word for money, also in Spanish. Only whole words count, as "Incomplete orders" and
