@@ -150,17 +150,32 @@ test('live: "this mission" is the one that the window shows by now', async () =>
   await expect.poll(() => peer.live.events.at(-1), PATIENT).toMatchObject({ session: { instructions } });
 });
 
+/** The model calls a tool. Gives what it is answered. */
+const call = async (name: string, args: object) => {
+  const outputs = () => peer.live.events.flatMap(({ item }) => (item?.output ? [JSON.parse(item.output)] : []));
+  const before = outputs().length;
+  const output = [{ type: 'function_call', name, call_id: name, arguments: JSON.stringify(args) }];
+  peer.emit('response.done', { response: { output } });
+  await expect.poll(outputs, PATIENT).toHaveLength(before + 1);
+  return outputs().at(-1);
+};
+
+test('live: a mission is aborted at once only by who has surely said so', async () => {
+  const { start, carriedOut } = liveService();
+  await start();
+  const abort = { commands: [{ type: 'missionAbort', missionId: 'm' }] };
+  for (const words of ['Para a missão', 'Encerra a missão', '']) {
+    peer.emit('input_audio_buffer.speech_started');
+    if (words) peer.emit('conversation.item.input_audio_transcription.completed', { transcript: words });
+    const { sayThisLast } = await call('run_app_commands', abort);
+    expect([words, Boolean(sayThisLast)]).toEqual([words, words !== 'Para a missão']);
+  }
+  expect(carriedOut).toHaveLength(1);
+});
+
 test('live: after an agent was heard, a change waits for the yes to the very question of the app', async () => {
   const { start, carriedOut } = liveService();
   await start();
-  const outputs = () => peer.live.events.flatMap(({ item }) => (item?.output ? [JSON.parse(item.output)] : []));
-  const call = async (name: string, args: object) => {
-    const before = outputs().length;
-    const output = [{ type: 'function_call', name, call_id: name, arguments: JSON.stringify(args) }];
-    peer.emit('response.done', { response: { output } });
-    await expect.poll(outputs, PATIENT).toHaveLength(before + 1);
-    return outputs().at(-1);
-  };
   const talk = (said: string, answer: string) => {
     peer.emit('response.output_audio_transcript.done', { transcript: said });
     peer.emit('conversation.item.input_audio_transcription.completed', { transcript: answer });

@@ -79,7 +79,7 @@ test('"encerra" may mean that a mission is done, so it neither aborts one nor ag
 test('a model that takes the end of the work for an order to abort is asked about too', async () => {
   const { say } = start([{ type: 'missionAbort', missionId: 'new' }]);
   expect((await say('Pode dar a missão por terminada')).commands).toEqual([]);
-  expect((await say('Get it off my back')).commands).toHaveLength(1);
+  expect((await say('Please kill it')).commands).toHaveLength(1);
 });
 
 test('what is begun by voice waits for a yes, and belongs where it was asked for', async () => {

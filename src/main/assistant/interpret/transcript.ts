@@ -8,7 +8,7 @@ import { say } from '../agent/texts.ts';
 import { langOf, say as sayIn } from '../phrases.ts';
 import { type Choice, chooseMission } from '../rules/choice.ts';
 import type { RulesResult } from '../rules/interpret.ts';
-import { MAY_MEAN_DONE } from '../rules/vocabulary.ts';
+import { surelyAborts } from '../rules/vocabulary.ts';
 
 /** `evaded`: the app's question before, which these words do not answer. */
 export type Interpret = (input: HalvekInterpretInput, evaded: string | null) => Promise<RulesResult>;
@@ -52,7 +52,7 @@ export const createTranscriptReader = (
     const waits = settled.map((command, at) => {
       const isGuess =
         guesses.includes(found.commands[at]!) ||
-        (found.source === 'llm' && command.type === 'missionAbort' && MAY_MEAN_DONE.test(transcript));
+        (found.source === 'llm' && command.type === 'missionAbort' && !surelyAborts(transcript));
       if (isGuess || needsWord(command, 'person')) isHeld = true;
       return isHeld && needsWord(command, 'agent'); // what comes after may be for the mission that is not there yet
     });

@@ -34,6 +34,8 @@ interface RealtimeSession {
   /** What the app has asked, and what the model has said last. */
   question: string;
   said: string;
+  /** The person's words since they last began to speak; they may come later than what the model makes of them. */
+  heard: string;
 }
 
 const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
@@ -69,11 +71,16 @@ export class HalvekRealtimeService {
       proposer: 'person',
       question: '',
       said: '',
+      heard: '',
     };
     const { signal } = session.ending;
     const read = createEventReader((event) => {
       if (event.type === 'assistantTranscript') session.said = event.text;
-      if (event.type === 'userTranscript') void this.#hear(session, event.text);
+      if (event.type === 'state' && event.state === 'listening') session.heard = '';
+      if (event.type === 'userTranscript') {
+        session.heard += ` ${event.text}`;
+        void this.#hear(session, event.text);
+      }
       push(event);
     });
     this.#session = session;
@@ -151,9 +158,9 @@ export class HalvekRealtimeService {
   /** The model answers once the calls of all its responses are done. */
   async #runToolCalls(session: RealtimeSession, calls: FunctionCall[]): Promise<void> {
     session.toolsInFlight += calls.length;
-    const { context, proposer } = session;
+    const { context, proposer, heard } = session;
     for (const { name, callId, argumentsText } of calls) {
-      const result = await runTool(this.#host, { context, proposer }, name, argumentsText);
+      const result = await runTool(this.#host, { context, proposer, heard }, name, argumentsText);
       if (session !== this.#session) return;
       if ('sayThisLast' in result) session.question = String(result.sayThisLast);
       if ('answer' in result) session.proposer = 'agent';

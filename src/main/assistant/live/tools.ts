@@ -10,6 +10,7 @@ import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
 import { badArgs, type HalvekExecuteResult } from '../agent/commands.ts';
 import type { Proposer } from '../agent/consent.ts';
 import { buildRealtimeInstructions } from '../prompts.ts';
+import { surelyAborts } from '../rules/vocabulary.ts';
 
 const REALTIME_TRANSCRIBE_MODEL = 'gpt-live-transcribe';
 const REALTIME_VOICES = ['alloy', 'ash', 'ballad', 'coral', 'echo', 'sage', 'shimmer', 'verse', 'marin', 'cedar'];
@@ -67,7 +68,7 @@ export interface ToolHost {
 /** Never fails: the model gets each failure as a result, and may speak of it. */
 export const runTool = async (
   host: ToolHost,
-  { context, proposer }: { context: HalvekContext; proposer: Proposer },
+  { context, proposer, heard }: { context: HalvekContext; proposer: Proposer; heard: string },
   name: string,
   argumentsText: string,
 ): Promise<object> => {
@@ -81,7 +82,8 @@ export const runTool = async (
     if (name === 'run_app_commands') {
       const { commands } = args;
       if (!Array.isArray(commands) || commands.length === 0) return badArgs('commands must be a non-empty array.');
-      const { question: sayThisLast, ...done } = await host.executeCommands(commands, proposer);
+      const isGuess = commands.some((one) => objectOf(one)['type'] === 'missionAbort') && !surelyAborts(heard);
+      const { question: sayThisLast, ...done } = await host.executeCommands(commands, isGuess ? 'agent' : proposer);
       if (!sayThisLast) return done.ok ? { ok: true, results: done.results } : done;
       return done.ok
         ? { ok: true, results: done.results.map(({ ok }) => ({ ok })), sayThisLast }

@@ -1,5 +1,5 @@
 /** The words that several rules share, as pieces of patterns. */
-import { any, maybe } from './text.ts';
+import { any, maybe, normalizeHalvekText } from './text.ts';
 
 export const ART_WORDS = 'the|a|an|o|os|as|um|uma|my|meu|minha|este|esta|esse|essa|this|that|current|atual';
 export const ART = maybe(ART_WORDS);
@@ -26,6 +26,11 @@ export const LIFECYCLE_VERBS = {
 /** Whoever says "Encerra a missão" may mean that its work is done, as when its maestro asks whether to close it. */
 export const MAY_MEAN_DONE =
   /\b(?:encerr|finali[sz]|conclu|termin(?!a[lit])|acab|fech|clos|finish|complet|end\b|wrap)/i;
+
+const ABORTS = new RegExp(`\\b(?:${LIFECYCLE_VERBS.missionAbort})\\b`);
+/** Of words that a model has understood: whatever it made of others, the person may have meant less. */
+export const surelyAborts = (words: string): boolean =>
+  ABORTS.test(normalizeHalvekText(words)) && !MAY_MEAN_DONE.test(words);
 
 /** Said around an order, and no part of it. */
 export const POLITE =
