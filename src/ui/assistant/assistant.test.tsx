@@ -1,4 +1,4 @@
-import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
+import { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
@@ -74,6 +74,25 @@ test('a mission that is done stays done', async () => {
   const ended = { ok: false, message: 'That mission has already ended.' };
   expect(await runCommands([{ type: 'missionAbort', missionId: mission!.id }])).toEqual([ended]);
   expect(inputs('mission:abort')).toEqual([]);
+});
+
+test('a mission that could not start, go on or hear is not told as done', async () => {
+  const noCli = 'No agent program is signed in.';
+  const noMoney = 'Budget cap reached.';
+  const failed = { ...sampleSnapshot.missions[0]!, status: 'failed' as const, summary: noCli };
+  const { id: missionId } = failed;
+  start({
+    'mission:start': failed,
+    'mission:resume': failed,
+    'mission:sendMessage': { accepted: true, blocked: 'budget', message: noMoney },
+  });
+  const answerTo = async (command: object) => (await runCommands([HalvekCommand.parse(command)]))[0];
+  expect(await answerTo({ type: 'missionCreate', brief: 'Add a login', mode: 'free' })).toEqual({
+    ok: false,
+    message: noCli,
+  });
+  expect(await answerTo({ type: 'missionResume', missionId })).toEqual({ ok: false, message: noCli });
+  expect(await answerTo({ type: 'missionTell', missionId, text: 'Hurry' })).toEqual({ ok: false, message: noMoney });
 });
 
 test('a mission whose project is closed is not shown in another project', async () => {

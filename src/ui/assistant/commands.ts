@@ -1,5 +1,5 @@
 /** The assistant's commands, carried out by what the screens call. Those that need the person's word have it. */
-import { MISSION_ENDED } from '@halvek/shared/domain/mission';
+import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import type { HalvekCommand } from '@halvek/shared/ipc/halvek';
 import type { SettingsPatch } from '@halvek/shared/ipc/settings';
 import { ipcMessage } from '../kit/errors.ts';
@@ -59,6 +59,10 @@ const unlessEnded = async (missionId: string, act: (id: string) => Promise<unkno
   return undefined;
 };
 
+/** A mission that could not start comes back like any other: its status tells, and its summary says why. */
+const unlessStarted = ({ status, summary }: Mission): CommandResult | undefined =>
+  status === 'failed' ? { ok: false, message: summary || currentText()('halvek.failed') } : undefined;
+
 type Runners = {
   [Command in HalvekCommand as Command['type']]: (
     command: Command,
@@ -104,7 +108,8 @@ const RUNNERS: Runners = {
       e2e: e2e && squad !== undefined && squadHasQa(squad),
     });
     showMission(id);
-    if (start) await evu.mission.start(id);
+    const failure = start ? unlessStarted(await evu.mission.start(id)) : undefined;
+    if (failure) return failure;
     return squad && done(currentText()('halvek.missionCreated', { squad: squad.name }));
   },
   async missionSwitch({ missionId }) {
@@ -113,7 +118,11 @@ const RUNNERS: Runners = {
     return showMission(missionId);
   },
   missionPause: ({ missionId }) => unlessEnded(missionId, evu.mission.pause),
-  missionResume: ({ missionId }) => evu.mission.resume(missionId).then(() => {}),
+  async missionResume({ missionId }) {
+    const wasDone = app().missions.some(({ id, status }) => id === missionId && status === 'done');
+    const mission = await evu.mission.resume(missionId);
+    return wasDone && mission.status === 'done' ? refused('missionEnded') : unlessStarted(mission);
+  },
   missionAbort: ({ missionId }) => unlessEnded(missionId, evu.mission.abort),
   missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
   missionDelete: async ({ missionId }) => ((await deleteMission(missionId)) ? undefined : refused('pageKept')),
@@ -121,7 +130,9 @@ const RUNNERS: Runners = {
     const target = missionId ?? app().activeMissionId;
     const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);
     if (!pane) return refused('noMissionForTell');
-    return (await evu.pane.send(pane.id, text, [])).accepted ? undefined : refused('sendFailed');
+    const { accepted, blocked, message } = await evu.mission.sendMessage(target, text);
+    if (blocked && message) return { ok: false, message }; // it is kept, but no maestro reads it yet
+    return accepted ? undefined : refused('sendFailed');
   },
 
   // The contract lets no other field through, and the main process checks the values.
