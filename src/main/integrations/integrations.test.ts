@@ -11,6 +11,7 @@ import { SkillInstaller } from '../skills/installer.ts';
 import { SkillStore } from '../skills/store.ts';
 import { publishRepository, scratchMachine } from '../sources/testSources.ts';
 import { aColumn, aMission, aWorkspace } from '../state/testing.ts';
+import { FigmaImportService } from './figma/imports.ts';
 import { integrationHandlers } from './handlers.ts';
 import { redirectUriFor } from './oauth/callbackBase.ts';
 import { figmaProvider } from './oauth/providers.ts';
@@ -340,6 +341,34 @@ describe('Figma', () => {
       { status: 'failed' },
     ]);
   });
+});
+
+test('an import is finished only by the end of its own work', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // there is no skill to attach
+  const { ask, state, panes, notices, root } = await aStack({ missions: [aMission()] });
+  const rests = (paneId: string) => state.panes.onPaneEvent({ type: 'status', paneId, status: 'idle' });
+  panes.send = async (paneId, _prompt, options) => {
+    rests(paneId); // what it did before is broken off
+    options?.mayBegin?.();
+    return 'taken';
+  };
+  const body = { url: 'figma.com/design/K', sourceId: 'good', destinationPath: 'src', target: { missionId: 'm1' } };
+  const { importId, paneId } = (await ask('POST /api/figma/import', { body })).data;
+  expect((await ask(`GET /api/figma/imports/${importId}`)).data.import.status).toBe('running');
+
+  const file = `${root}/figma-imports.json`;
+  await vi.waitUntil(() => readFileSync(file, 'utf8').includes('running'));
+  state.panes.findPane(paneId)!.status = 'starting'; // as a restart leaves it
+  const restarted = await FigmaImportService.open(state, file);
+  expect(restarted.getImport(importId)).toMatchObject({
+    status: 'failed',
+    summary: expect.stringContaining('could not follow'),
+  });
+
+  await state.missions.abortMission('m1');
+  rests(paneId);
+  expect((await ask(`GET /api/figma/imports/${importId}`)).data.import.status).toBe('failed');
+  expect(notices.filter((notice) => notice.startsWith('Figma: import finished'))).toEqual([]);
 });
 
 test('a companion starts a skill review, installs what it recommends, and hears each change once', async () => {

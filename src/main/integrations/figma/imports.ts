@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { figmaServerNames, parseFigmaUrl } from '@halvek/shared/domain/integrations';
+import type { PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { figmaMcpServer } from '../../cli/integrationServers.ts';
 import { writeSecretFileAtomic } from '../../common/secretFile.ts';
@@ -23,6 +24,7 @@ const EXECUTOR_AGENT_ID = 'pilot';
 const IN_PROGRESS_RE = /desenvolv|andamento|execu|progress|doing|wip/i;
 const ACTOR = 'figma-import';
 const PANE_ERROR = 'The executor pane reported an error.';
+const AT_WORK: readonly PaneStatus[] = ['thinking', 'tool_use', 'waiting_for_input'];
 
 export interface FigmaImportRecord {
   importId: string;
@@ -61,11 +63,15 @@ export class FigmaImportService {
   readonly #state: State;
   readonly #file: string;
   readonly #records: Map<string, FigmaImportRecord>;
+  /** Those whose prompt is on its way, each with the end that its pane has told since it was entered. */
+  readonly #sending = new Map<FigmaImportRecord, End | null>();
 
   static async open(state: State, file: string): Promise<FigmaImportService> {
     const text = await inTurn(file, () => readFile(file, 'utf8')).catch(() => '');
     const records = listOf(parseObject(text)).filter(({ importId }) => typeof importId === 'string');
-    return new FigmaImportService(state, file, records as unknown as FigmaImportRecord[]);
+    const service = new FigmaImportService(state, file, records as unknown as FigmaImportRecord[]);
+    service.#endUnfollowed();
+    return service;
   }
 
   private constructor(state: State, file: string, records: FigmaImportRecord[]) {
@@ -124,11 +130,21 @@ export class FigmaImportService {
       cardId,
       evidenceDir,
     };
-    if ((await panes.sendToPane(paneId, buildImportPrompt(parameters))) !== 'taken') {
+    // Asked for the last time as the prompt is entered. Until then, the pane tells of other work, which may be broken off.
+    const mayBegin = () => {
+      this.#sending.set(record, null);
+      return true;
+    };
+    mayBegin();
+    const delivery = await panes.sendToPane(paneId, buildImportPrompt(parameters), { mayBegin });
+    const end = this.#sending.get(record);
+    this.#sending.delete(record);
+    if (delivery !== 'taken') {
       this.#finish(record, 'failed', 'The executor pane refused the prompt.');
       const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
       throw new SaasBridgeError(409, 'SEND_REJECTED', message);
     }
+    if (end) this.#finish(record, ...end);
     this.#save();
     return { importId, paneId, ...(cardId && { cardId }) };
   }
@@ -148,8 +164,27 @@ export class FigmaImportService {
   handlePaneEvent(event: PaneEvent): void {
     if (event.type === 'data') return; // the hot path
     for (const record of this.#records.values()) {
-      const end = record.paneId === event.paneId && endBy(event, record);
-      if (end) this.#finish(record, ...end);
+      const end = record.paneId === event.paneId && this.#endBy(event, record);
+      if (!end) continue;
+      if (this.#sending.has(record)) this.#sending.set(record, end);
+      else this.#finish(record, ...end);
+    }
+  }
+
+  /** An agent also comes to rest when its mission is aborted. */
+  #endBy(event: PaneEvent, record: FigmaImportRecord): End | null {
+    const end = endBy(event, record);
+    const { missionId = null } = this.#state.panes.findPane(record.paneId) ?? {};
+    const isStopped = this.#state.missions.findMission(missionId)?.status === 'aborted';
+    return end && isStopped ? ['failed', 'The mission was aborted before the import finished.'] : end;
+  }
+
+  /** A pane that is at rest now may have been stopped in its work, as by a restart: nobody knows. */
+  #endUnfollowed(): void {
+    for (const record of this.#records.values()) {
+      const pane = this.#state.panes.findPane(record.paneId);
+      if (!pane || AT_WORK.includes(pane.status)) continue;
+      this.#finish(record, 'failed', 'Evu could not follow the import to its end. Its pane shows how far it came.');
     }
   }
 
