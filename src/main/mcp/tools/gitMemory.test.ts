@@ -163,6 +163,9 @@ test('notes are found by a part of their text, or by the context engine', async 
     ok: true,
     entries: [{ key: 'Host', value: 'localhost', scope: 'workspace', missionId: null, updatedAt: 7 }],
   });
+  const whole = 'localhost, but never for the payments'; // of which the engine has only the beginning
+  await searching.call('memory_set', { key: 'Host', value: whole });
+  expect(await searching.call('memory_search', { query: ' host' })).toMatchObject({ entries: [{ value: whole }] });
   degraded = true;
   searching.state.memory.setMemory('Port', '4000', 'mission', 'm1');
   expect(await searching.call('memory_search', { query: 'pOR' })).toMatchObject({ entries: [entry] });

@@ -67,7 +67,10 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
           const entries = hits.flatMap(({ id }) => {
             const fact = engine.store.getFact(id);
             if (fact?.kind !== 'note') return [];
-            const { subject: key, statement: value, missionId, updatedAt } = fact;
+            const { subject: key, statement, missionId, updatedAt } = fact;
+            // The engine keeps only the beginning of a long one, which nobody could tell from the whole.
+            const note = findNote(state.get().memory, key, workspace.id)?.value;
+            const value = note?.startsWith(statement) ? note : statement;
             return [{ key, value, scope: missionId === null ? 'workspace' : 'mission', missionId, updatedAt }];
           });
           return { ok: true, entries: entries.slice(0, MAX_FOUND) };
