@@ -29,6 +29,7 @@ interface DevicesOptions {
 
 const LAST_SEEN_SAVE_DEBOUNCE_MS = 5000;
 const REMOVAL_RETRY_MS = 5 * 60_000;
+const SAVE_RETRY_MS = 30_000;
 /** One frame of the relay can name thousands. So many are awaited, and so many reported, at a time. */
 const MAX_STRANGERS = 16;
 
@@ -170,8 +171,10 @@ export class Devices implements Trust {
     if (!device) throw new RemoteError('NOT_FOUND', 'Device not found.');
     this.sessions.get(id)?.tell('remote.revoked', {});
     this.#options.vault.record.removed.push(id);
-    await this.#dropDevice(device);
+    const isSaved = await this.#dropDevice(device);
     await this.#reportRemoval(id);
+    const mayReturn = !isSaved && this.#options.vault.record.removed.includes(id); // the relay still lists it
+    if (mayReturn) this.#options.notify(say('removalUnsaved', { name: device.deviceName }), 'warn');
   }
 
   /** Not at a connection: after the last phone there is none. */
@@ -294,13 +297,13 @@ export class Devices implements Trust {
     this.#rejecting.delete(id);
   }
 
-  async #dropDevice(device: TrustedDevice): Promise<void> {
+  async #dropDevice(device: TrustedDevice): Promise<boolean> {
     const { vault, onChanged, onRemoved } = this.#options;
     this.#forget(device.mobileDeviceId, device.phonePublicKey);
     vault.record.devices = this.#stored.filter((other) => other !== device);
     onChanged({ type: 'revoked', deviceName: device.deviceName });
     onRemoved();
-    await this.#save('revocation');
+    return this.#save('revocation');
   }
 
   #forget(id: string, phonePublicKey = this.sessions.get(id)?.phonePublicKey): void {
@@ -335,12 +338,17 @@ export class Devices implements Trust {
     this.#saveTimer ??= setTimeout(() => void this.#save('last-seen'), LAST_SEEN_SAVE_DEBOUNCE_MS);
   }
 
-  /** A failure leaves the change in memory, for the next save. */
-  async #save(what: string): Promise<void> {
+  /** False when it was not written. It is tried again then: a phone that was removed would be back after a restart. */
+  async #save(what: string): Promise<boolean> {
     clearTimeout(this.#saveTimer);
     this.#saveTimer = undefined;
-    await this.#options.vault
-      .save()
-      .catch((error: Error) => console.error(`[remote] could not persist ${what}: ${error.message}`));
+    try {
+      await this.#options.vault.save();
+      return true;
+    } catch (error) {
+      console.error(`[remote] could not persist ${what}: ${(error as Error).message}`);
+      if (!this.#isStopped) this.#saveTimer ??= setTimeout(() => void this.#save(what), SAVE_RETRY_MS);
+      return false;
+    }
   }
 }

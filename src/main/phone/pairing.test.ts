@@ -1,8 +1,11 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { mkdirSync, renameSync, rmdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import type { Phone } from '../../../test/peers/phone/phone.ts';
+import { turnsEnded } from '../common/inTurn.ts';
 import { aMission } from '../state/testing.ts';
 import { sanitizeDeviceName } from './deviceName.ts';
+import { RemoteLinkService } from './link.ts';
 import { testLink, until, jumpingClock } from './testing.ts';
 
 test("a phone pairs by the relay's clock, and is trusted only once it has shown the nonce", async () => {
@@ -28,6 +31,24 @@ test("a phone pairs by the relay's clock, and is trusted only once it has shown 
   await phone.hello('Bia');
   expect(link.listDevices()).toMatchObject([{ deviceName: 'Bia' }]);
   expect(relay.seen.join()).not.toContain(phone.qr.qn);
+});
+
+test('a phone that was removed stays so, although the disk was full', async () => {
+  const desktop = await testLink();
+  const phone = await desktop.pair();
+  const { vaultFile } = desktop.options;
+  await turnsEnded(); // the phone is in the file
+  renameSync(vaultFile, `${vaultFile}.old`);
+  mkdirSync(vaultFile); // nothing can take its place
+  await desktop.relay.kill(); // else it would not list the phone any more
+  await desktop.link.revokeDevice(phone.id);
+  expect(desktop.notices.at(-1)).toContain('could not be saved');
+  rmdirSync(vaultFile);
+  renameSync(`${vaultFile}.old`, vaultFile);
+  await desktop.link.stop();
+  const restarted = await RemoteLinkService.open(desktop.options);
+  expect(restarted.listDevices()).toEqual([]);
+  await restarted.stop();
 });
 
 test('a revoked phone is told, and with the last one the socket goes', async () => {

@@ -18,4 +18,8 @@ export const say = sentences({
     en: 'Commands from your phone resume in a few minutes (replay protection was reset).',
     pt: 'Os comandos do celular voltam a funcionar em alguns minutos (proteção contra repetição reiniciada).',
   },
+  removalUnsaved: {
+    en: '“{{name}}” is disconnected, but that could not be saved: after a restart it would have access again. Free some disk space and keep the app open for a minute.',
+    pt: '“{{name}}” foi desconectado, mas isso não pôde ser salvo: depois de reiniciar, ele teria acesso de novo. Libere espaço em disco e deixe o app aberto por um minuto.',
+  },
 });
