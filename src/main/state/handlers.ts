@@ -29,7 +29,12 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'app:cliLogin': (input) => openCliLogin(panes, input),
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
-    'workspace:open': ({ path }) => workspaces.openWorkspace(path),
+    'workspace:open': ({ path }) => {
+      // One that is known keeps its missions also while its drive is away.
+      const isKnown = state.get().workspaces.some((workspace) => workspace.path === path);
+      if (!isKnown && !existsSync(path)) throw new Error(say('noFolder', { path }));
+      return workspaces.openWorkspace(path);
+    },
     'workspace:pick': async () =>
       (getWindow() && (await chooseFolder(say('pickFolder'), likelyFolder(state), say('noFolderDialog')))) ?? null,
     'workspace:inspect': ({ path }) => workspaces.inspectWorkspace(path),

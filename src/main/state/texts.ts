@@ -72,6 +72,10 @@ export const say = sentences({
     pt: 'Instale Claude Code, Codex, Gemini CLI, Cursor CLI ou Grok CLI e faça login uma vez.',
   },
   needsSetup: { en: 'needs setup', pt: 'precisa ser configurado' },
+  noFolder: {
+    en: 'There is no folder {{path}}, so no project was opened.',
+    pt: 'Não existe a pasta {{path}}, então nenhum projeto foi aberto.',
+  },
   folderGone: {
     en: 'The project folder {{path}} does not exist. Put it back, or open the project at its new place.',
     pt: 'A pasta do projeto {{path}} não existe. Coloque-a de volta ou abra o projeto no novo local.',

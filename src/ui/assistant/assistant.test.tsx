@@ -95,6 +95,11 @@ test('a mission that could not start, go on or hear is not told as done', async 
   expect(await answerTo({ type: 'missionTell', missionId, text: 'Hurry' })).toEqual({ ok: false, message: noMoney });
 });
 
+test('a project that is closed, or was made up, is not told as the one in view', async () => {
+  start();
+  expect(await runCommands([{ type: 'workspaceActivate', workspaceId: 'x' }])).toMatchObject([{ ok: false }]);
+});
+
 test('a mission whose project is closed is not shown in another project', async () => {
   start();
   const { workspaces, missions } = useApp.getState();

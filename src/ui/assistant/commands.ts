@@ -84,7 +84,7 @@ const RUNNERS: Runners = {
   stopNarration: stopHalvekNarration,
   help: () => done(currentText()('halvek.help')),
 
-  workspaceActivate: ({ workspaceId }) => activateWorkspace(workspaceId),
+  workspaceActivate: async ({ workspaceId }) => ((await returnTo(workspaceId)) ? undefined : refused('noWorkspace')),
   workspaceOpen: ({ path }) => (path ? openInspected(path) : pickAndOpenWorkspace()),
   async workspaceClose({ workspaceId }) {
     const isBusy = () => busyWorkspaceIds(app()).includes(workspaceId);

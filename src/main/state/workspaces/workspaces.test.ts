@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { MissionStatus } from '@halvek/shared/domain/mission';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stateHandlers } from '../handlers.ts';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
 import type { BrowserPanesPort } from './annotations.ts';
@@ -58,6 +59,14 @@ describe('inspecting a folder', () => {
 });
 
 describe('opening and closing', () => {
+  test('no project is made of a folder that is not there; a known one opens without its drive', () => {
+    const { state, snapshot } = testState({ workspaces: [aWorkspace({ path: '/away/shop' })] });
+    const open = stateHandlers(state, () => null)['workspace:open'];
+    expect(() => open({ path: path.join(folder, 'shpo') })).toThrow('Não existe a pasta');
+    expect(snapshot.workspaces).toHaveLength(1);
+    expect(open({ path: '/away/shop' }).activeWorkspaceId).toBe(snapshot.workspaces[0]!.id);
+  });
+
   const closing = (status: MissionStatus) => {
     const started = testState({
       workspaces: [
