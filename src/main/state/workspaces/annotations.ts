@@ -46,8 +46,10 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
       e2e: false,
     });
     state.missions.missionChanged(mission);
-    await state.missions.startMission(mission.id);
-    return mission.id;
+    const { status, summary } = await state.missions.startMission(mission.id);
+    if (status !== 'failed') return mission.id;
+    await state.missions.deleteMission(mission.id); // the comments stay, and the next try makes a mission of them again
+    throw new MaestroError('MAESTRO_UNAVAILABLE', summary ?? 'The mission could not start.');
   };
 
   return async (paneId, { note = '', target }) => {

@@ -306,14 +306,18 @@ describe('comments on a page', () => {
   test('become a mission of their own', async () => {
     const { state, snapshot, send, left } = setUp();
     const start = vi.spyOn(state.missions, 'startMission').mockResolvedValue(aMission());
+    start.mockResolvedValueOnce(aMission({ status: 'failed', summary: 'No agent program is signed in.' }));
+    await expect(send({ kind: 'newMission' })).rejects.toThrow('No agent program is signed in.');
+    expect([left(), snapshot.missions.length]).toEqual([['1', '2', '3'], 1]);
+
     const { missionId } = await send({ kind: 'newMission' });
     expect(start).toHaveBeenCalledWith(missionId);
     expect(snapshot.missions.find(({ id }) => id === missionId)).toMatchObject({
       workspaceId: 'w1',
       name: 'Browser annotations: long word long word long word long word long wo…',
-      brief: '2 pins, look, /pins.json',
+      brief: '3 pins, look, /pins.json',
     });
-    expect(left()).toEqual(['3']);
+    expect(left()).toEqual(['4']);
   });
 });
 
