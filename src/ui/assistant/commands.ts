@@ -130,8 +130,8 @@ const RUNNERS: Runners = {
     const target = missionId ?? app().activeMissionId;
     const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);
     if (!pane) return refused('noMissionForTell');
-    const { accepted, blocked, message } = await evu.mission.sendMessage(target, text);
-    if (blocked && message) return { ok: false, message }; // it is kept, but no maestro reads it yet
+    const { accepted, message } = await evu.mission.sendMessage(target, text);
+    if (message) return { ok: false, message }; // it is kept, but no maestro reads it yet
     return accepted ? undefined : refused('sendFailed');
   },
 

@@ -57,8 +57,9 @@ interface UserMessageResult {
   accepted: boolean;
   /** The mission was over and runs again. */
   reopened?: true;
-  /** The mission goes on only with a higher ceiling; `message` tells the user. */
+  /** The mission goes on only with a higher ceiling. */
   blocked?: 'budget';
+  /** Why no maestro reads it yet, for the user. */
   message?: string;
 }
 

@@ -64,7 +64,8 @@ test('a message to a finished mission reopens it, from its maestro pane too', as
 test('the message that reopens a mission outlives a start that fails or is paused, and is told once', async () => {
   const { state, maestro } = maestroState({ missions: [aMission({ status: 'done' })] });
   maestro.detection = { installed: true, ready: false, reason: 'Not logged in' };
-  await state.missions.sendUserMessage('m1', 'Add a footer');
+  const kept = { accepted: true, message: 'Not logged in' };
+  expect(await state.missions.sendUserMessage('m1', 'Add a footer')).toEqual(kept);
   expect(state.missions.requireMission('m1').status).toBe('failed');
 
   maestro.detection = { installed: true, ready: true };

@@ -136,9 +136,10 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
         state.notify(message, 'warn', { missionId });
         return { accepted: true, blocked: 'budget', message };
       }
-      await state.missions.reopenMissionWithMessage(missionId, body);
+      const { status, summary } = await state.missions.reopenMissionWithMessage(missionId, body);
       showMessage(missionId, text, attachments);
-      return { accepted: true, reopened: true };
+      if (status !== 'failed') return { accepted: true, reopened: true };
+      return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }
     recordCloseAnswer(missionId, text);
     if (deliverToMaestro(missionId, body)) showMessage(missionId, text, attachments);

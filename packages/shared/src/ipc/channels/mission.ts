@@ -26,7 +26,7 @@ export const missionChannels = {
       accepted: z.boolean(),
       reopened: z.boolean().optional(),
       blocked: z.literal('budget').optional(),
-      message: z.string().optional(), // why it was blocked, in the person's language
+      message: z.string().optional(), // why no maestro reads it yet, in the person's language
     }),
   ),
   'mission:setBudget': channel(MissionIdInput.extend({ maxUsd: z.number().positive().nullable() }), Mission),
