@@ -18,8 +18,13 @@ const spoken = (tool: string, args: unknown, result: unknown = { ok: true }, mae
         { id: 'bugs', title: 'Bugs done' },
         { id: 'end', title: 'Concluído' },
         { id: 'gate', title: 'Waiting for Security' },
+        { id: 'open', title: 'A concluir' },
       ],
-      boardCards: ['bugs', 'end', 'gate'].map((columnId) => ({ id: `in ${columnId}`, title: 'Login', columnId })),
+      boardCards: ['bugs', 'end', 'gate', 'open'].map((columnId) => ({
+        id: `in ${columnId}`,
+        title: 'Login',
+        columnId,
+      })),
     }),
     announceVoice: (...announcement: unknown[]) => void said.push(announcement),
   };
@@ -37,6 +42,7 @@ test.each([
   ['board_card_move', { cardId: 'in bugs', columnId: 'bugs' }, "Encontrei um problema no card 'Login'.", 'warn'],
   ['board_card_move', { cardId: 'in end', columnId: 'end' }, "Card 'Login' concluído.", 'info'],
   ['board_card_move', { cardId: 'in gate', columnId: 'end' }], // the gate has kept it
+  ['board_card_move', { cardId: 'in open', columnId: 'open' }], // it is only to be done
   ['pane_list', {}],
 ])('%s %j says %j', (tool, args, text?, level?) => {
   expect(spoken(tool, args)).toEqual(text ? [['m', text, level]] : []);

@@ -1,4 +1,5 @@
 /** What the app says aloud after a call of the maestro. */
+import { columnRole } from '@halvek/shared/domain/columnRole';
 import { say } from './texts.ts';
 
 type NarrationLevel = 'info' | 'warn' | 'error' | 'final';
@@ -8,14 +9,11 @@ export type NarrationState = {
     settings: { maestroVoiceEnabled: boolean };
     tasks: readonly { id: string; title: string; status: string }[];
     boardCards: readonly { id: string; title: string; columnId: string }[];
-    boardColumns: readonly { id: string; title: string }[];
+    boardColumns: readonly ({ id: string } & Parameters<typeof columnRole>[0])[];
   };
   /** Shortens the text where speech needs it. */
   announceVoice(missionId: string | null, text: string, level: NarrationLevel): void;
 };
-
-const BUG_WORDS = ['bug'];
-const DONE_WORDS = ['conclu', 'done', 'finaliz'];
 
 export const narrateToolCall = (
   state: NarrationState,
@@ -55,12 +53,11 @@ const describe = (
     case 'board_card_move': {
       // Not the column that was asked for: a gate may have sent the card elsewhere.
       const card = boardCards.find(({ id }) => id === args['cardId']);
-      const column = boardColumns.find(({ id }) => id === card?.columnId)?.title.toLowerCase();
+      const column = boardColumns.find(({ id }) => id === card?.columnId);
       if (!card || !column) return;
-      if (BUG_WORDS.some((word) => column.includes(word))) {
-        return [say('cardProblem', { title: card.title }), 'warn'];
-      }
-      if (DONE_WORDS.some((word) => column.includes(word))) return [say('cardDone', { title: card.title }), 'info'];
+      const role = columnRole(column);
+      if (role === 'bug') return [say('cardProblem', { title: card.title }), 'warn'];
+      if (role === 'done') return [say('cardDone', { title: card.title }), 'info'];
       return;
     }
   }
