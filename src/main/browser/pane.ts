@@ -313,7 +313,7 @@ export class BrowserPane {
       this.#view?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
       return;
     }
-    const text = cutText(question.text, 500);
+    const text = question.kind === 'resend' ? say('sendsAgain') : cutText(question.text, 500);
     this.declined = [...this.declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
     this.#view?.answer(question.id, false).catch(ignoreGone);

@@ -226,6 +226,10 @@ test.each(['/ordered', '/lost'])('a form is sent again to %s only when the perso
     await isIdle();
     expect(question()).toBeNull();
   }
+  // Nor by the page itself. The person is asked, or an agent's step is told.
+  void inPage(id, 'location.reload()').catch(() => {});
+  await expect.poll(() => question()?.kind ?? panes.takeDeclined(id)[0]).toMatch(/resend|de novo/);
+  expect(sent()).toBe(2);
   // Their own new order is no repetition.
   await panes.navigate(id, `${address}/shop`);
   await panes.history(id, 'reload');

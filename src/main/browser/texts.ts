@@ -39,6 +39,7 @@ export const say = sentences({
     en: '✗ the page asked, and nobody answered: {{text}}',
     pt: '✗ a página perguntou, e ninguém respondeu: {{text}}',
   },
+  sendsAgain: { en: 'Send the form again?', pt: 'Enviar o formulário de novo?' },
   unsaved: {
     en: 'The page holds text that is not saved, so it was not left.',
     pt: 'A página tem texto que não foi salvo, por isso continua aberta.',
