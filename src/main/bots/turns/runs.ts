@@ -5,15 +5,20 @@ import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
 import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
 import type { ImageStore } from '../../cli/images/store.ts';
+import { BotError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import { locateAttachments } from '../attachments/prepare.ts';
 import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } from '../contract.ts';
 import type { BotRouter } from '../delegation/router.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
 import { withAdvice } from './compose.ts';
+import { say } from './texts.ts';
 import type { BotTurnResult, Turns } from './turns.ts';
 
 const AUTO_RETRY_MAX_SEC = 120;
+/** Before a message that comes once more: it would pass for a new wish. */
+const GO_ON =
+  '[The model service was busy, and cut you off while you worked on the message below. What your tools did is done: never do it again. Go on from there.]';
 /** A quick run ends before the scheduler has asked how. */
 const RECENT_ENDINGS = 64;
 
@@ -154,6 +159,16 @@ export class Runs {
     const fresh = trigger !== 'chat';
     /** A second try that knows nothing of the first would do again what that has done, such as send a message. */
     const mayRepeat = () => !signal.aborted && !(fresh && toolUses > 0);
+    const goingOn = {
+      message: async () => {
+        const { text, attachments } = await message();
+        return { text: `${GO_ON}\n\n${text}`, attachments };
+      },
+      /** Asked for by a CLI that does not know the thread, such as Gemini CLI, or one that had to start again. */
+      matter: () => {
+        throw new BotError(CODES.RATE_LIMITED, say('forgotten'));
+      },
+    };
     const turn = {
       context,
       signal,
@@ -168,7 +183,7 @@ export class Runs {
     });
     if (typeof result.retryAfterSec === 'number') {
       const mayRetry = await sleep(result.retryAfterSec * 1000, true, { signal, ref: false }).catch(() => false);
-      result = mayRetry ? await turns.run(turn) : { status: 'canceled' };
+      result = mayRetry ? await turns.run(toolUses > 0 ? { ...turn, ...goingOn } : turn) : { status: 'canceled' };
     }
     const { status, error, text = '' } = result;
     for (const hook of hooks) {

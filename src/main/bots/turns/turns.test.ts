@@ -128,6 +128,26 @@ test.each([
   },
 );
 
+test('after a rate limit, an answer that has used tools goes on, and never begins anew', async () => {
+  const { hire, service } = testBots();
+  const ada = hire('Ada');
+  const cutOff = async () => {
+    const { runId, tell } = await ada.begin('Order it');
+    tell({ kind: 'tool', name: 'web_page_act', input: {} }, { kind: 'result', failure: '429 retry-after: 0' });
+    return runId;
+  };
+  const known = await cutOff();
+  const again = await ada.nextTurn();
+  expect(again.text).toMatch(/never do it again.*\n\nOrder it$/s);
+  again.end();
+  expect(await service.runEnding(known)).toMatchObject({ status: 'complete' });
+
+  const forgotten = await cutOff();
+  ada.sessions()[0]!.cli.stop();
+  expect((await service.runEnding(forgotten)).errorMessage).toContain('Check what is done');
+  expect(ada.hasTurn()).toBe(false);
+});
+
 test('a scheduled turn has the blocks of the hooks, no history, and a CLI of its own', async () => {
   const hook = (block: string | null) => ({ beginTurn: () => block, endTurn: vi.fn<TurnHook['endTurn']>() });
   const hooks = [hook('[notes]'), hook(null), hook('[journey]')];
