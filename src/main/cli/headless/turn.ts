@@ -101,6 +101,11 @@ export class OpenTurn {
     input.signal.addEventListener('abort', this.#cancel);
   }
 
+  /** It has said or done something. */
+  get hasBegun(): boolean {
+    return this.hasSpoken || this.#toolSinceText;
+  }
+
   get hasSpoken(): boolean {
     return this.#tail !== '';
   }
