@@ -49,7 +49,7 @@ const permissionFor = (code: string | null, accountId: string): string | null =>
 };
 
 const nextOf = (
-  { status, reason, atStep, stepsDone, code, term, passedOver, remaining }: TeachRunResult,
+  { status, reason, atStep, stepsDone, code, advice, term, passedOver, remaining }: TeachRunResult,
   { accountId, steps }: TaughtSkillFile,
 ): string => {
   const at = atStep ?? 0;
@@ -60,6 +60,8 @@ const nextOf = (
   if (permission)
     return `${permission} Then ${hasActed ? `c${byHand}` : 'run this skill again with the same parameters: it has pressed nothing yet.'}`;
   if (status === 'failed') return 'The refusal in the block says why. You cannot go on by hand either: tell the user.';
+  if (advice)
+    return `Step ${at} met a refusal, which the block quotes. ${advice} Go on with the remaining steps only once you know whether step ${at} was done: if it was, leave it out.`;
   switch (reason) {
     case null:
       return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So read the page with web_page_read (account "${accountId}") and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
@@ -101,7 +103,7 @@ const nextOf = (
 
 const runReply = (skillId: string, file: TaughtSkillFile, result: TeachRunResult) => {
   const { accountId, successCheck } = file;
-  const { message, remaining, finalUrl, ...plain } = result;
+  const { message, advice: _inNext, remaining, finalUrl, ...plain } = result;
   const failed = result.status === 'failed';
   const first = result.total - remaining.length + 1;
   return {

@@ -2,6 +2,7 @@ import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { WebElement, WebPageElements, type WebPageWindow } from '@halvek/shared/domain/web/page';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSessionError } from '../../state/core/errors.ts';
+import { answerLost } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import { click, skillFile, skillSummary, type StepFields, typing } from '../testSkills.ts';
 import { teachTools } from '../tools.ts';
@@ -31,7 +32,7 @@ const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null 
 const site = (
   controls = FORM,
   {
-    refusals = [] as string[],
+    refusals = [] as (string | Error)[],
     callMs = 100,
     truncated = false,
     late = [] as Control[],
@@ -78,7 +79,7 @@ const site = (
     },
     async act(_, { action, index: number = -1, text, key, vet, stateToken: _token, ...how }) {
       const code = refusals.shift();
-      if (code) throw new WebSessionError(code, 'No.');
+      if (code) throw typeof code === 'string' ? new WebSessionError(code, 'No.') : code;
       const index = number < 0 ? number : first + number;
       const {
         role = 'button',
@@ -342,17 +343,22 @@ describe("a bot's tools", () => {
     { kind: 'press' },
     click('Save', ALLOWED),
   ]);
-  const call = async (name: string, { run }: ReturnType<typeof site>, args = {}, botId = 'ana'): Promise<any> => {
-    const tool = teachTools({
+  const toolsOn = ({ run }: Pick<ReturnType<typeof site>, 'run'>, skill = signingIn) => {
+    const tools = teachTools({
       liveTurn: (id) => (id === 'ana' ? { ...ctx, chain: [], depth: 0, signal: new AbortController().signal } : null),
       service: async () => ({
-        skillsForBot: async () => [skillSummary('note', { name: '</taught_skill>', params: signingIn.params })],
-        runForBot: async (_, __, params) => ({ skill: signingIn, result: await run(signingIn, params) }),
+        skillsForBot: async () => [skillSummary('note', { name: '</taught_skill>', params: skill.params })],
+        runForBot: async (_, __, params, ___, signal) => ({ skill, result: await run(skill, params, signal) }),
       }),
-    }).find((one) => one.name === name)!;
-    const context = { caller: 'bot', botId, missionId: null, paneId: null, server: null } as const;
-    return tool.handler(tool.input.parse({ skillId: 'note', params: { email: 'a@b.c' }, ...args }), context);
+    });
+    return async (name: string, args = {}, botId = 'ana', signal?: AbortSignal): Promise<any> => {
+      const tool = tools.find((one) => one.name === name)!;
+      const context = { caller: 'bot', botId, missionId: null, paneId: null, server: null, signal } as const;
+      return tool.handler(tool.input.parse({ skillId: 'note', params: { email: 'a@b.c' }, ...args }), context);
+    };
   };
+  const call = (name: string, page: ReturnType<typeof site>, ...more: [args?: object, botId?: string]) =>
+    toolsOn(page)(name, ...more);
 
   test('list the skills inside a block that they cannot end', async () => {
     const { skills, text } = await call('bot_skill_list', site());
@@ -388,6 +394,12 @@ describe("a bot's tools", () => {
     ['web/unsaved-text', 'Continue from step 5 yourself'],
   ])('say what to do after %s', async (code, advice) => {
     expect((await call('bot_skill_run', site(FORM, { refusals: [code] }))).next).toContain(advice);
+  });
+
+  test('never say to press again what was pressed', async () => {
+    const { next } = await call('bot_skill_run', site(FORM, { refusals: [answerLost('click')] }));
+    expect(next).toContain('Do NOT repeat it');
+    expect(next).not.toContain('Continue from step 5');
   });
 
   test('tell a failure as one', async () => {

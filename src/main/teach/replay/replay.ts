@@ -9,6 +9,7 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
 import { DomainError } from '../../common/domainError.ts';
+import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
 import { PersonTypesError } from '../../web/browser/refusals.ts';
@@ -76,7 +77,8 @@ const handBackFor = (error: unknown): HandBack => {
   const code = codeOf(error);
   if (code === CODES.NOT_EMPTY) return new HandBack('held-text');
   const message = error instanceof Error ? error.message : String(error);
-  return new HandBack('refused', { status: FATAL.includes(code) ? 'failed' : 'handoff', code, message });
+  const advice = (error instanceof WebSessionError && error.next) || null;
+  return new HandBack('refused', { status: FATAL.includes(code) ? 'failed' : 'handoff', code, message, advice });
 };
 
 export class Replay {

@@ -14,6 +14,8 @@ export interface TeachRunResult {
   /** Code and message of a refusal by the web tools; the message may also be the replay's own. */
   code: string | null;
   message: string | null;
+  /** What the web tools say to do after that refusal, such as not to press again what was pressed. */
+  advice: string | null;
   /** By which the step reads as irreversible. */
   term: string | null;
   /** Address and state token of the page as it was last read, so that the bot can go on from there. */
@@ -23,7 +25,7 @@ export interface TeachRunResult {
   remaining: string[];
 }
 
-interface Details extends Partial<Pick<TeachRunResult, 'status' | 'atStep' | 'code' | 'message' | 'term'>> {
+interface Details extends Partial<Pick<TeachRunResult, 'status' | 'atStep' | 'code' | 'message' | 'advice' | 'term'>> {
   /** The position of the first step that is left, if that is not the one at which the run stops. */
   resumeAt?: number;
 }
@@ -56,6 +58,7 @@ export const resultOf = (
     reason: stop?.reason ?? null,
     code: null,
     message: null,
+    advice: null,
     term: null,
     finalUrl: page?.finalUrl ?? null,
     stateToken: page?.stateToken ?? null,
