@@ -402,6 +402,25 @@ describe("a bot's tools", () => {
     expect(next).not.toContain('Continue from step 5');
   });
 
+  test('do nothing again for a CLI that has not waited for the answer', async () => {
+    const page = site();
+    const steps = [click('Save', ALLOWED), click('Confirm', ALLOWED)];
+    const run = toolsOn({ run: page.start }, skillFile(steps, { params: [{ name: 'email' }] }));
+    const gaveUp = new AbortController();
+    const first = run('bot_skill_run', {}, 'ana', gaveUp.signal);
+    await vi.advanceTimersByTimeAsync(150); // it has pressed "Save", and reads the page
+    gaveUp.abort();
+    const second = run('bot_skill_run');
+    await vi.runAllTimersAsync();
+    expect(await first).toMatchObject({ reason: 'aborted' });
+    expect(await second).toMatchObject({ reason: 'aborted', next: expect.stringMatching(/^NOTHING was done/) });
+    expect(page.acts).toEqual(['click Save']);
+
+    const third = run('bot_skill_run');
+    await vi.runAllTimersAsync();
+    expect(await third).toMatchObject({ status: 'done' });
+  });
+
   test('tell a failure as one', async () => {
     const replies = [
       await call('bot_skill_run', site(FORM, { refusals: ['web/turn-limit'] })),
