@@ -455,6 +455,19 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.list('/till')).toMatchObject({ ok: true, elementCount: 1 });
   });
 
+  test('so is one whose window the person closes once they see that it has worked', async () => {
+    const { site } = browser;
+    it.guards.probeSettleMs = 5000;
+    const list = await it.list('/till', '<form action="/order" method="post"><button>Continue</button></form>');
+    const answer = act(list, 'Continue', 'click');
+    await expect.poll(() => site.got('/order'), { timeout: 10_000 }).toHaveLength(1);
+    await it.windows.at(-1)!.close();
+    expect(await answer).toMatchObject({
+      message: expect.stringContaining('click WAS sent'),
+      next: expect.stringContaining('Do NOT repeat it'),
+    });
+  });
+
   test('a picture reaches the site through its own chooser, and nobody else', async () => {
     const { site } = browser;
     const upload = (list: any, name: string, imageId = 'icon') =>

@@ -77,13 +77,14 @@ export const click = async (
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
     mayGoOn(visit);
-    progress.sent = true;
+    progress.sent = !look;
     return true;
   };
   /** Many a button says something else below the pointer: "Following" becomes "Unfollow". */
   const lookAgain = async () => {
     await step(visit, 'confirm', index, x, y);
-    await look!();
+    await look!(); // may refuse it
+    progress.sent = true;
   };
   if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal, look && lookAgain))) throw windowClosed();
 };

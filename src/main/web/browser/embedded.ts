@@ -220,7 +220,12 @@ export class EmbeddedWebBrowser {
         !leaveUnsaved,
       );
     } catch (error) {
-      if (!(error instanceof WebSessionError && error.code === CODES.TIMEOUT)) throw error;
+      const code = error instanceof WebSessionError ? error.code : null;
+      const mayHaveActed = progress.sent && input.action !== 'type' && input.action !== 'scroll';
+      // Many a person closes the window as soon as they see that it has worked.
+      if (mayHaveActed && (code === null || code === CODES.NO_WINDOW))
+        throw answerLost(input.action, 'the window was closed, or the page broke down, before its answer was read');
+      if (code !== CODES.TIMEOUT) throw error;
       await atMost(STOP_WAIT_MS, panes.typingSettled(paneId));
       throw actTimeout(input, this.#limits.probeTimeoutMs, progress);
     }

@@ -112,11 +112,11 @@ export const confirmationWanted = (action: string) =>
     'Do NOT repeat it. Tell the user that the page wants a confirmation there, and let them do this step in the window.',
   );
 
-/** The connection broke, as on a train. The site may have done it all the same. */
-export const answerLost = (action: string) =>
+/** Such as by a connection that broke, as on a train. The site may have done it all the same. */
+export const answerLost = (action: string, why = 'the page that it led to did not load') =>
   new WebSessionError(
     CODES.NAVIGATION_FAILED,
-    `The ${action} WAS sent, but the page that it led to did not load. Nobody knows yet whether the site has done what it was for.`,
+    `The ${action} WAS sent, but ${why}. Nobody knows yet whether the site has done what it was for.`,
     'Do NOT repeat it: it could order, pay or send a second time. Open the site again with a `url` in web_page_elements, and look there whether it was done. If you cannot tell, ask the user.',
   );
 
