@@ -332,6 +332,7 @@ test('skipping a hop ends all beneath it; a retry is a new row, and fails when i
 
   const again = service.router.retryDelegation(taskId);
   expect(again).toMatchObject({ hopNumber: 3, status: 'working', chain: row(taskId).chain });
+  expect(service.router.retryDelegation(taskId).id).toBe(again.id); // by the second press of a double click
   (await bob.nextTurn()).end('I forgot the call');
   await expect.poll(() => row(again.id).error?.message).toBe('Bob stopped without answering');
 });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotUsage } from '@halvek/shared/domain/bot/conversation';
 import { BotDelegation, type BotDelegationRequest } from '@halvek/shared/domain/bot/delegation';
@@ -312,6 +313,17 @@ export class BotRouter {
     const row = this.#ledger.require(id);
     if (isOpen(row)) throw busy(id, 'has not finished yet');
     if (row.status === 'completed') throw busy(id, 'already answered');
+    // The old card keeps its button, and a double click would have the work done twice.
+    const sameWork = ({ fromBotId, toBotId, parentDelegationId, request }: BotDelegation) => [
+      fromBotId,
+      toBotId,
+      parentDelegationId,
+      request,
+    ];
+    const underWay = this.#ledger
+      .ofRun(row.rootMessageId)
+      .find((other) => isOpen(other) && isDeepStrictEqual(sameWork(other), sameWork(row)));
+    if (underWay) return underWay;
     const context = {
       botId: row.fromBotId,
       conversationId: row.conversationId,
