@@ -337,6 +337,27 @@ test('skipping a hop ends all beneath it; a retry is a new row, and fails when i
   await expect.poll(() => row(again.id).error?.message).toBe('Bob stopped without answering');
 });
 
+test('a caller is warned when a colleague that gives no answer may have done the work', async () => {
+  const { hire, service } = testBots();
+  const [ada, bob, cleo] = [hire('Ada', ASKS_FIRST), hire('Bob'), hire('Cleo')];
+  await ada.begin();
+  const answerTo = async (taskId: string) => (await ada.call('await', { taskIds: [taskId] })).tasks[0].answer;
+  const forgotten = await ada.ask(bob);
+  service.router.decide(forgotten, 'once');
+  (await bob.nextTurn()).end('I have ordered it.');
+  expect(await answerTo(forgotten)).toMatch(/^No answer does not mean that nothing was done/);
+
+  const declined = await ada.ask(cleo);
+  service.router.decide(declined, 'deny');
+  expect(await answerTo(declined)).not.toContain('nothing was done');
+  const refused = await ada.ask(bob);
+  service.router.decide(refused, 'once');
+  const task = await bob.nextTurn();
+  await bob.call('task_complete', { taskId: refused, ok: false, summary: 'The shop is closed' });
+  task.end();
+  expect(await answerTo(refused)).not.toContain('nothing was done');
+});
+
 test('near the cap peers are told to wrap up; at it they stop, and the first bot goes on', async () => {
   const { hire, row, service } = testBots();
   const [ada, bob, cleo] = [hire('Ada'), hire('Bob'), hire('Cleo')];

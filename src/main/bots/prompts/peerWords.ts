@@ -1,5 +1,6 @@
 /** How a peer's words reach the bot that asked it. They are always fenced. */
 import type { BotDelegation, BotDelegationResult } from '@halvek/shared/domain/bot/delegation';
+import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import { DELEGATION_TAG, fence, FENCE_ENDS_ONLY_AT_ITS_ID, neutralize, peerText } from '../../common/untrustedText.ts';
 import { isOpen } from '../delegation/guards.ts';
 
@@ -50,10 +51,19 @@ export const wrapDelegationResult = (
   return wrapUntrusted('answer', row, from, `${asked}\n\n${neutralize(body.filter(Boolean).join('\n\n'))}`);
 };
 
-export const wrapDelegationFailure = (row: Pick<BotDelegation, 'id' | 'status' | 'error'>, from: string): string => {
+/** Many a bot does its task and only forgets to say so, or is cut off in the middle. */
+const MAY_BE_DONE =
+  'No answer does not mean that nothing was done: it had begun, and may have done all of the task. If that sends, orders, pays for or changes anything, do NOT do it yourself and do NOT give it to anybody again before you know: look where it would show, or ask that bot what it has done. If you cannot tell, ask the user.';
+
+export const wrapDelegationFailure = (
+  row: Pick<BotDelegation, 'id' | 'status' | 'error' | 'startedAt'>,
+  from: string,
+): string => {
   const { code = 'bots/unknown', message = '' } = row.error ?? {};
   const content = `[no answer] ${neutralize(code, 200)}\n\n${peerText(message, 2000)}`;
-  return wrapUntrusted('error', row, from, content, { status: row.status });
+  const words = wrapUntrusted('error', row, from, content, { status: row.status });
+  const saysSoItself = code === BOT_ERROR_CODES.CALLEE_UNAVAILABLE;
+  return row.startedAt === null || saysSoItself ? words : `${MAY_BE_DONE} ${words}`;
 };
 
 /** For a caller that does not wait for its peer just now. Its session may not even know of the task. */
