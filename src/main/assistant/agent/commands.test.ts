@@ -6,8 +6,8 @@ import { CommandExchange } from './commands.ts';
 
 afterEach(() => vi.useRealTimers());
 
-/** `done`: what the page has carried out. */
-const start = () => {
+/** `done`: what the page has carried out. It confirms that after `pageMs`. */
+const start = (pageMs = 0) => {
   let activeWorkspaceId = 'shop';
   const workspaces = ['shop', 'blog'].map((id) => ({ id, name: id }));
   const squads = [{ id: 'pages', name: 'Landing pages' }];
@@ -22,7 +22,9 @@ const start = () => {
     if (channel !== 'halvek:command') return;
     const { requestId, commands } = payload as HalvekCommandRequest;
     done.push(...commands);
-    exchange.commandResult({ requestId, results: commands.map(() => ({ ok: true })) });
+    const confirm = () => exchange.commandResult({ requestId, results: commands.map(() => ({ ok: true })) });
+    if (pageMs > 0) setTimeout(confirm, pageMs);
+    else confirm();
   }) as Broadcast;
   const exchange: CommandExchange = new CommandExchange(state as unknown as AppState, broadcast);
   return { exchange, done, shown: () => shown, goTo: (id: string) => (activeWorkspaceId = id) };
@@ -74,6 +76,18 @@ test('what an agent wants changed waits for the person, who learns of all of it'
   expect(await exchange.executeCommands([{ type: 'missionTell', text: 'Push it' }])).toMatchObject({
     code: 'BAD_ARGS',
   });
+});
+
+test('a model that has heard the yes too neither does it twice nor asks anew while it is being done', async () => {
+  vi.useFakeTimers();
+  const { exchange, done, shown } = start(8000);
+  const wanted = [{ type: 'missionCreate', brief: 'Add tests' }];
+  await exchange.executeCommands(wanted);
+  const answer = exchange.answer(true);
+  const repeated = exchange.executeCommands(wanted);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect([await answer, await repeated]).toMatchObject([{ say: 'Done' }, { results: [{ ok: true }] }]);
+  expect([done.length, shown()]).toEqual([1, null]);
 });
 
 test('a mission starts with all that was confirmed, and nothing else', async () => {

@@ -48,7 +48,7 @@ export class CommandExchange {
   readonly #pending = new Map<string, (result: HalvekExecuteResult) => void>();
   #proposal: Proposal | null = null;
   #expiry: NodeJS.Timeout | undefined;
-  #lastDone: { commands: HalvekCommand[]; result: HalvekExecuteResult; until: number } | null = null;
+  #lastDone: { commands: HalvekCommand[]; result: Promise<HalvekExecuteResult>; until: number } | null = null;
   /** The question that the person's last words did not answer. */
   evaded: string | null = null;
 
@@ -139,8 +139,10 @@ export class CommandExchange {
     const commands = this.#close();
     if (!commands) return { ok: false, say: say('tooLate') };
     if (!isYes) return { ok: true, say: say('cancelled') };
-    const result = await this.#run(commands);
-    this.#lastDone = { commands, result, until: Date.now() + REPEAT_MS };
+    const last = { commands, result: this.#run(commands), until: Infinity }; // a mission takes seconds to start
+    this.#lastDone = last;
+    const result = await last.result;
+    last.until = Date.now() + REPEAT_MS;
     if (!result.ok) return { ok: false, say: say('unanswered') };
     const failed = result.results.find(({ ok }) => !ok);
     const telling = failed ?? result.results.findLast(({ message }) => message);
