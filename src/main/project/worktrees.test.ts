@@ -32,6 +32,18 @@ test('a branch gets one folder beside the project, and keeps its commits when th
   await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
 });
 
+test('a folder that git was killed in while it filled it is made anew, not worked in', async () => {
+  const { root, git, commit } = testRepository();
+  const worktrees = new WorktreeService(root);
+  commit('.gitattributes', '*.png filter=stored');
+  commit('logo.png', 'logo');
+  git('config', 'filter.stored.smudge', 'kill -9 0');
+  await expect(worktrees.create('mission/a')).rejects.toThrow('Preparing worktree');
+  git('config', 'filter.stored.smudge', 'cat');
+  const { path } = await worktrees.create('mission/a');
+  expect(git('-C', path, 'status', '--porcelain')).toBe(''); // else the next commit deletes what is missing
+});
+
 test('a mission that goes on amid a rebase is told to finish its own, and nothing about one of the user', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);

@@ -70,6 +70,8 @@ export class WorktreeService extends Branches {
           ? `"${wanted}" is the branch of another mission. This one got`
           : `There is no branch "${wanted}" any more. This mission has`;
       const renaming = branch === wanted ? null : `${reason} "${branch}": name that from now on.`;
+      const cut = await this.#cutFolder(branch);
+      if (cut) await this.git('worktree', 'remove', '-f', '-f', cut);
       const known = (await this.list()).find((worktree) => worktree.branch === branch);
       const prefix = await this.#prefix();
       const withProject = async (worktree: Worktree) => {
@@ -175,6 +177,19 @@ export class WorktreeService extends Branches {
     }
   }
 
+  /**
+   * With git killed while it filled the folder, most files are missing there, and the next commit would delete them. Git
+   * keeps a folder locked until all is in it, and writes the index after the last file.
+   */
+  async #cutFolder(branch: string): Promise<string | null> {
+    const records = (await this.git('worktree', 'list', '--porcelain')).split(/\n\n(?=worktree )/);
+    const locked = records.find((record) => record.includes(`\nbranch ${BRANCHES}${branch}\nlocked initializing`));
+    const [, path] = /^worktree (.+?)\nHEAD /s.exec(locked ?? '') ?? [];
+    if (!path || !isOurs(path)) return null;
+    const index = await git(path, 'rev-parse', '--path-format=absolute', '--git-path', 'index').catch(() => null);
+    return index !== null && existsSync(index.slice(0, -1)) ? null : path;
+  }
+
   /** Beside what was left where the branch belongs: it may be somebody's work. */
   async #freeFolder(branch: string): Promise<string> {
     const path = await this.pathFor(branch);
@@ -240,7 +255,7 @@ export class WorktreeService extends Branches {
     } catch (error) {
       this.signal?.throwIfAborted();
       const present = await git(folder, 'branch', '--show-current').catch(() => ''); // it may not exist
-      if (present.trim() === branch) return;
+      if (present.trim() === branch && !(await this.#cutFolder(branch))) return;
       if (!/smudge filter/.test((error as Error).message)) throw error;
       const remedy = `The user may have to go online or sign in: "git lfs pull" in ${this.root} shows whether that helps.`;
       throw new Error(`${(error as Error).message}\n${remedy}`, { cause: error });
