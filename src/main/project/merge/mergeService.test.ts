@@ -44,6 +44,30 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   expect(await worktrees.diff('nothing')).toMatch(/^failed to generate diff: /);
 });
 
+test('a repository that a template has left in the branch is not merged without its files', async () => {
+  const { root, git, commit } = testRepository();
+  const { path } = await new WorktreeService(root).create('mission/a');
+  const app = join(path, 'app');
+  git('init', '-q', app);
+  git('-C', app, 'config', 'user.name', 'Dev');
+  git('-C', app, 'config', 'user.email', 'dev@example.com');
+  commit('page.html', 'page', app);
+  git('-C', path, 'add', 'app');
+  git('-C', path, 'commit', '-qm', 'Create the app');
+  const merges = new MergeService(root);
+  expect(await merges.merge('mission/a')).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('bring none: app.'),
+  });
+
+  git('-C', path, 'rm', '-q', '--cached', 'app');
+  rmSync(join(app, '.git'), { recursive: true });
+  git('-C', path, 'add', 'app');
+  git('-C', path, 'commit', '-qm', 'Make it a plain folder');
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
+  expect(existsSync(join(root, 'app/page.html'))).toBe(true);
+});
+
 test('a merge that conflicts leaves everything as it was', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);

@@ -15,7 +15,7 @@ import {
   undoUnfinishedMerge,
   whenUnlocked,
 } from './mergeBranch.ts';
-import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge } from './plan.ts';
+import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge, strayRepositories } from './plan.ts';
 import { droppedBase, revertOfMerge } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
 
@@ -113,6 +113,15 @@ export class MergeService extends Branches {
     const takenBack = await this.takenBack(top, from, target, { theirs, target: ours });
     if (takenBack) throw new MergeRefusal(`Nothing was merged. ${takenBack} Then try again.`);
     const plan = await planMerge(top, ours, theirs);
+    const stray = await strayRepositories(top, plan);
+    if (stray.length > 0) {
+      throw new MergeRefusal(
+        `Nothing was merged. The branch has repositories of their own in it, of whose files git would bring none: ${someOf(stray)}. ` +
+          `Have the executor make them plain folders in ${await this.folderOf(from)}: for each, "git rm --cached" with its path, ` +
+          'then delete the ".git" in it, add it again and commit. One that is to stay a repository needs "git submodule add". ' +
+          'Then try again.',
+      );
+    }
     const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
       throw new MergeRefusal(
