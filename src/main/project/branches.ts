@@ -23,10 +23,13 @@ export class Branches {
     this.signal = signal;
   }
 
+  /** False also where a repository above ignores the project, as one of settings in the home folder does: no branch would have its files. */
   async isRepo(): Promise<boolean> {
-    return this.git('rev-parse', '--is-inside-work-tree').then(
-      (answer) => answer.trim() === 'true',
+    const answer = await this.git('rev-parse', '--is-inside-work-tree').catch(() => '');
+    if (answer.trim() !== 'true') return false;
+    return this.git('check-ignore', '--quiet', '.').then(
       () => false,
+      () => true,
     );
   }
 

@@ -123,6 +123,16 @@ test('a project in a subfolder of its repository is worked on there, and its wor
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
 });
 
+test('a project that the repository above it ignores has no branches', async () => {
+  const { root, git, write, commit } = testRepository();
+  commit('.gitignore', '*\n!.gitignore');
+  write('code/shop/page.html', 'page');
+  const worktrees = new WorktreeService(join(root, 'code/shop'));
+  expect(await worktrees.isRepo()).toBe(false);
+  git('add', '-f', 'code/shop/page.html');
+  expect(await worktrees.isRepo()).toBe(true);
+});
+
 test('submodules come into a worktree, and follow a merge to a commit that was never pushed', async () => {
   const { root, git, commit } = testRepository();
   for (const name of ['lib', 'unused']) {
