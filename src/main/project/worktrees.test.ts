@@ -143,15 +143,24 @@ test('submodules come into a worktree, and follow a merge to a commit that was n
   const worktrees = new WorktreeService(root);
   const merges = new MergeService(root);
   const { path } = await worktrees.create('mission/a');
+  const { path: other } = await worktrees.create('mission/b');
   expect(['lib', 'unused'].map((name) => existsSync(join(path, name, 'README.md')))).toEqual([true, false]);
 
-  git('-C', join(path, 'lib'), 'config', 'user.name', 'Dev');
-  git('-C', join(path, 'lib'), 'config', 'user.email', 'dev@example.com');
+  for (const folder of [path, other]) {
+    git('-C', join(folder, 'lib'), 'config', 'user.name', 'Dev');
+    git('-C', join(folder, 'lib'), 'config', 'user.email', 'dev@example.com');
+  }
   commit('new.txt', 'new', join(path, 'lib'));
   git('-C', path, 'commit', '-qam', 'Move the library');
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true, message: 'mission/a → main' });
   expect(existsSync(join(root, 'lib/new.txt'))).toBe(true);
   expect(git('status', '--porcelain')).toBe('');
+
+  // Git's own advice is to add the submodule as it is, without what the first mission has done there.
+  commit('other.txt', 'other', join(other, 'lib'));
+  git('-C', other, 'commit', '-qam', 'Move the library');
+  const refusal = await merges.merge('mission/b');
+  expect(refusal).toMatchObject({ ok: false, message: expect.stringContaining('drops the work of one side') });
 });
 
 test('a folder without a repository', async () => {

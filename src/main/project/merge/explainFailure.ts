@@ -15,9 +15,14 @@ interface Merge {
 export const explainFailure = (error: Error, { from, target, root, folder }: Merge): string => {
   if (error instanceof MergeRefusal) return error.message;
   if (error instanceof MergeConflict) {
+    // Git says to add it as it is. The other mission's commits may be nowhere but in the user's checkout.
+    const inSubmodule = error.message.includes('CONFLICT (submodule)')
+      ? ' In a submodule, "git add" alone drops the work of one side: in there, the executor first runs "git fetch" with the ' +
+        `path of the same submodule in ${root} and HEAD, then "git merge FETCH_HEAD".`
+      : '';
     return (
       `${error.message.trim()}\nNothing was changed in ${root}, so there is nothing to resolve there. Have the executor ` +
-      `merge "${target}" into "${from}" in ${folder}, resolve the conflicts there and commit, then try again.`
+      `merge "${target}" into "${from}" in ${folder}, resolve the conflicts there and commit, then try again.${inSubmodule}`
     );
   }
   if (error instanceof InTheWay) {
