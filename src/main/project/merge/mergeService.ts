@@ -31,6 +31,9 @@ const OPERATIONS = {
   BISECT_LOG: 'a bisect',
 };
 
+/** What agents and package managers put beside the work, and keys that no commit may have. */
+const OF_NO_PROJECT = /(^|\/)(\.evu|node_modules|\.?venv|__pycache__|\.env[^/]*)(\/|$)/;
+
 /** Lives for one call; the repository is its only state. */
 export class MergeService extends Branches {
   /** Merges a branch into another one, by default into that of the workspace. */
@@ -96,8 +99,9 @@ export class MergeService extends Branches {
           left ? `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}` : said,
         );
       }
-      const warning = await this.alignSubmodules(top, await this.folderOf(from), false);
-      return result(true, `${from} → ${target}${warning ? `. ${warning}` : ''}`);
+      const folder = await this.folderOf(from);
+      const warnings = [await this.alignSubmodules(top, folder, false), await this.#ignoredWork(folder, top)];
+      return result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
     });
   }
 
@@ -249,6 +253,23 @@ export class MergeService extends Branches {
     return (
       `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
       'Have the executor bring them to that branch, then try again.'
+    );
+  }
+
+  /**
+   * An executor's "git add" passes over what the project's rules ignore, such as a new `src/lib` in many a Python project. Only
+   * who knows the work can tell that from what a build has made. What the user's checkout has as well is no new work.
+   */
+  async #ignoredWork(folder: string, top: string): Promise<string | null> {
+    if (folder === top) return null;
+    const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
+    const ignoredIn = async (place: string) => (await git(place, ...ask).catch(() => '')).split('\0'); // it may be gone
+    const users = new Set(await ignoredIn(top));
+    const paths = (await ignoredIn(folder)).filter((path) => !users.has(path) && !OF_NO_PROJECT.test(path));
+    if (paths.length === 0) return null;
+    return (
+      `Not merged, as the project's git ignores them: ${someOf(paths)}. If source code of the work is among these, have the executor add ` +
+      `them in ${folder} with "git add -f", commit, and merge again`
     );
   }
 
