@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import type { MissionUsageWindow } from '@halvek/shared/domain/mission';
 import type { Broadcast, Pushes } from '@halvek/shared/ipc/pushes';
 import type { Settings } from '@halvek/shared/ipc/settings';
@@ -56,8 +56,14 @@ export interface AppStateOptions {
   onMark?: OnMark;
   folders?: Partial<StateFolders>;
   now?: () => number;
-  exists?: (path: string) => boolean;
+  exists?: (path: string) => Promise<boolean>;
 }
+
+const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 /** Lists and records are live: a reader sees later changes, and changes them only through the operations. */
 export type StateView = {
@@ -109,7 +115,7 @@ export class AppState extends Engines {
     onMark,
     folders,
     now = Date.now,
-    exists = existsSync,
+    exists = isThere,
   }: AppStateOptions) {
     super();
     this.broadcast = broadcast;

@@ -86,7 +86,7 @@ export const testState = (fields: Partial<AppSnapshot> = {}, options: Partial<Ap
     repo,
     panes,
     broadcast: (channel, payload) => void pushes.push({ channel, payload } as Push),
-    exists: () => true, // the folders of its workspaces are made up
+    exists: async () => true, // the folders of its workspaces are made up
     ...options,
   });
   /** The payloads that one channel has got. */

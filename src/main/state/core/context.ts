@@ -15,7 +15,8 @@ export interface StateContext<Uses extends keyof AppState = never> {
   panes: PaneService;
   folders: StateFolders;
   now: () => number;
-  readonly exists: (path: string) => boolean;
+  /** Never `existsSync`: on a network drive that has gone silent, it would hold the whole app. */
+  readonly exists: (path: string) => Promise<boolean>;
 }
 
 /** For those that join modules or use nearly all of them. */

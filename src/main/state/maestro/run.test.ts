@@ -61,7 +61,7 @@ test('a start that cannot succeed fails the mission with the reason', async () =
   await state.missions.startMission('m1');
   expect(snapshot.missions[0]?.summary).toBe('Orquestração não inicializada.');
 
-  const moved = testState({ missions: [aMission()], workspaces: [aWorkspace()] }, { exists: () => false });
+  const moved = testState({ missions: [aMission()], workspaces: [aWorkspace()] }, { exists: async () => false });
   expect((await moved.state.missions.startMission('m1')).summary).toContain('/project não existe');
 });
 

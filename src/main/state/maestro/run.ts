@@ -118,7 +118,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     const { bridge } = state;
     const workspace = state.workspaces.findWorkspace(mission.workspaceId);
     if (!workspace) throw new Error(say('workspaceGone'));
-    if (!ctx.exists(workspace.path)) throw new Error(say('folderGone', { path: workspace.path }));
+    if (!(await ctx.exists(workspace.path))) throw new Error(say('folderGone', { path: workspace.path }));
     if (!registry || !bridge) throw new Error(say('noOrchestration'));
 
     const clis = await state.models.refreshClis().catch(() => state.models.clis ?? []);
