@@ -72,7 +72,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const attachments = useAttachments();
+  const attachments = useAttachments(undefined, draftId);
   const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${draftId}`);
 
   const hasQa = squadHasQa(squad);
@@ -120,6 +120,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   };
 
   const leave = () => {
+    attachments.clear();
     dictation.reset();
     forget();
     onBack();

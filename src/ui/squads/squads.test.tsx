@@ -139,20 +139,23 @@ test('a squad at work is not deleted, and says why on its card', async () => {
   expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
 });
 
-test('a half-written brief and its budget outlive a visit to another screen, until the person leaves it', () => {
+test('a half-written brief, its picture and its budget outlive a visit to another screen, until the person leaves it', async () => {
   open();
   const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   run();
   type('Brief', 'Build a');
   fireEvent.click(screen.getByRole('radio', { name: '$1' }));
+  await act(async () => press('Attach files'));
   cleanup();
   render(<SquadPicker />);
   run();
   expect(field('Brief').value).toBe('Build a');
+  expect(screen.getByText('sign-in-sketch.png')).toBeDefined();
   expect(screen.getByRole('radio', { name: '$1', checked: true })).toBeDefined();
   press('Cancel');
   run();
   expect(field('Brief').value).toBe(custom.briefTemplate);
+  expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
 });
 
 test('so does a half-made squad', () => {

@@ -1,5 +1,6 @@
 import { type Attachment, MAX_ATTACHMENT_BYTES } from '@halvek/shared/domain/attachment';
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import { useDraftFiles } from '../store/drafts.ts';
 import { currentText } from '../texts.ts';
 
 export const MAX_MB = MAX_ATTACHMENT_BYTES / (1024 * 1024);
@@ -19,9 +20,16 @@ export const toBase64 = (file: Blob): Promise<string> =>
     reader.readAsDataURL(file);
   });
 
-/** The files of a message that is being written: picked, pasted or dropped. The main process keeps a copy of each. */
-export const useAttachments = (missionId?: string) => {
-  const [files, setFiles] = useState<Attachment[]>([]);
+const NONE: Attachment[] = [];
+
+/**
+ * The files of a message that is being written: picked, pasted or dropped. The main process keeps a copy of each. They stay
+ * with the message's text, which has the same `draftId`.
+ */
+export const useAttachments = (missionId: string | undefined, draftId: string) => {
+  const files = useDraftFiles((drafts) => drafts[draftId]) ?? NONE;
+  const setFiles = (change: (list: Attachment[]) => Attachment[]) =>
+    useDraftFiles.setState((drafts) => ({ [draftId]: change(drafts[draftId] ?? NONE) }));
   const [error, setError] = useState<string | null>(null);
   const add = (added: Attachment[]) => setFiles((list) => [...list, ...added]);
 
@@ -67,7 +75,7 @@ export const useAttachments = (missionId?: string) => {
       setError(null);
     },
     clear: () => {
-      setFiles([]);
+      setFiles(() => NONE);
       setError(null);
     },
     onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),

@@ -34,7 +34,7 @@ test('dropped files are attached in order, without the one that is too big', asy
   });
   bridge.install();
   function Composer() {
-    const { files, error, remove, onDrop } = useAttachments('mission-1');
+    const { files, error, remove, onDrop } = useAttachments('mission-1', 'draft');
     return (
       <div data-testid="composer" onDrop={onDrop}>
         <AttachmentChips files={files} onRemove={remove} />

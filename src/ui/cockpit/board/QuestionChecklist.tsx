@@ -41,7 +41,7 @@ export function OpenQuestion({ card, question }: QuestionProps) {
   const [text, setText] = useDraft(question.id);
   const { busy, error, run: attempt } = useAction();
   const field = useRef<HTMLTextAreaElement>(null);
-  const attachments = useAttachments(card.missionId);
+  const attachments = useAttachments(card.missionId, question.id);
   const dictation = useDictation(
     (said) => setText((before) => appendDictation(before, said)),
     `answer to ${question.id}`,

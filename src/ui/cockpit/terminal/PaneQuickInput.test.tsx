@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
-import { useDrafts } from '../../store/drafts.ts';
+import { useDraftFiles, useDrafts } from '../../store/drafts.ts';
 import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
@@ -13,6 +13,7 @@ let answer: (accepted: boolean) => void;
 beforeEach(() => {
   useApp.setState(emptyAppState);
   useDrafts.setState({}, true);
+  useDraftFiles.setState({}, true);
   bridge = createFakeBridge({
     replies: {
       'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
@@ -115,16 +116,27 @@ test('a refused message stays until it is changed', async () => {
   expect(screen.queryByTitle(/^Message not delivered/)).toBeNull();
 });
 
-test('half a message waits while another mission shows, and for the next pane of a maestro', () => {
+test('half a message and its picture wait while another mission shows, and for the next pane of a maestro', async () => {
   const maestro = { id: 'm1', engine: 'maestro', missionId: 'mission' } as const;
   show(maestro);
   type('Use a friendly');
+  fireEvent.click(screen.getByTitle('Attach files'));
+  await screen.findByText('a.png');
   cleanup();
   show();
   expect(field().value).toBe('');
+  expect(screen.queryByText('a.png')).toBeNull();
   cleanup();
   show({ ...maestro, id: 'm2' });
   expect(field().value).toBe('Use a friendly');
+  expect(screen.getByText('a.png')).toBeDefined();
+  enter();
+  cleanup();
+  show({ ...maestro, id: 'm2' });
+  enter(); // both are on their way
+  await act(async () => answer(true));
+  expect(bridge.inputs('pane:send')).toMatchObject([{ prompt: 'Use a friendly', attachments: [{ name: 'a.png' }] }]);
+  expect(screen.queryByText('a.png')).toBeNull();
 });
 
 test('files can go out alone, and once', async () => {

@@ -37,6 +37,9 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
   act();
 };
 
+/** By path: what is on its way is sent once, also when its field has gone and come back meanwhile. */
+const filesUnderway = new Set<string>();
+
 /** The line below a pane: a message for its agent, an address for its page or, when its program asks, a password. */
 export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const t = useText();
@@ -56,8 +59,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     // The rest of a password would go to an agent, and that of a message be tried as the password.
     if (isTyping) setFocus(false);
   }
-  const attachments = useAttachments(pane.missionId ?? undefined);
-  const [filesUnderway] = useState(() => new Set<string>());
+  const attachments = useAttachments(pane.missionId ?? undefined, draftId);
 
   const deliver = async (message: string): Promise<boolean> => {
     const files = attachments.files.filter(({ path }) => !filesUnderway.has(path));
