@@ -3,9 +3,9 @@ import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { Paperclip } from 'lucide-react';
 import { useId, useState } from 'react';
-import { create } from 'zustand';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { createDrafts } from '../store/drafts.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
 import {
@@ -41,7 +41,7 @@ interface Draft {
 }
 
 /** What was written and chosen, by project and squad. It outlives the form: "Connect Figma" and a new pane lead elsewhere. */
-const useDrafts = create<Record<string, Partial<Draft> | undefined>>()(() => ({}));
+const useDrafts = createDrafts<Partial<Draft>>('briefs');
 
 /** Turns a squad into a running mission. */
 export function BriefComposer({ squad, onBack }: BriefComposerProps) {

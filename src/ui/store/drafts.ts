@@ -1,20 +1,48 @@
 import type { Attachment } from '@halvek/shared/domain/attachment';
 import { useCallback } from 'react';
-import { create } from 'zustand';
+import { create, useStore } from 'zustand';
 
-/** What was typed for agents and not sent yet. It outlives its field: another mission or screen may show meanwhile. */
-export const useDrafts = create<Record<string, string>>()(() => ({}));
+/**
+ * What was typed or chosen and not sent yet, by its place. It outlives its field, as another mission or screen may show
+ * meanwhile, and the app: an update or a crash must not cost a long text.
+ */
+export const createDrafts = <T>(name: string) => {
+  const key = `evu.drafts.${name}`;
+  const useStored = create<Record<string, T | undefined>>()(() => {
+    try {
+      return JSON.parse(localStorage.getItem(key) ?? '{}');
+    } catch {
+      return {};
+    }
+  });
+  useStored.subscribe((drafts) => {
+    try {
+      localStorage.setItem(key, JSON.stringify(drafts));
+    } catch {
+      // Not stored, they count until the window closes.
+    }
+  });
+  return useStored;
+};
 
-/** The files attached to them: a text that speaks of a picture must not go out without it. */
-export const useDraftFiles = create<Record<string, Attachment[]>>()(() => ({}));
+/** Messages to maestros and bots, and answers to agents' questions: by mission, bot and question. */
+export const useDrafts = createDrafts<string>('messages');
 
-/** `id`: a pane, an agent's question, or a mission for its maestro, which gets a new pane whenever the mission goes on. */
-export const useDraft = (id: string) => {
-  const text = useDrafts((drafts) => drafts[id] ?? '');
+/** By pane. Like what is typed into its terminal, they end with the app: a password may have been begun there. */
+export const usePaneDrafts = create<Record<string, string | undefined>>()(() => ({}));
+
+/** The files attached to any of them: a text that speaks of a picture must not go out without it. */
+export const useDraftFiles = createDrafts<Attachment[]>('files');
+
+export const useDraft = (id: string, store: typeof usePaneDrafts = useDrafts) => {
+  const text = useStore(store, (drafts) => drafts[id] ?? '');
   const setText = useCallback(
     (change: string | ((text: string) => string)) =>
-      useDrafts.setState((drafts) => ({ [id]: change instanceof Function ? change(drafts[id] ?? '') : change })),
-    [id],
+      store.setState((drafts) => {
+        const changed = change instanceof Function ? change(drafts[id] ?? '') : change;
+        return { [id]: changed || undefined };
+      }),
+    [id, store],
   );
   return [text, setText] as const;
 };

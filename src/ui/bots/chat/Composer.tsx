@@ -11,8 +11,9 @@ import {
   useState,
 } from 'react';
 import { Button, IconButton, Problem, RequestButton, takeLostFocus } from '../../kit/index.ts';
+import { useDraft } from '../../store/drafts.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
-import { disarm, setDraft, useBots } from '../store/bots.ts';
+import { disarm, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { MAX_ATTACHMENT_MB, type PendingAttachment, useBotAttachments } from './useBotAttachments.ts';
@@ -30,7 +31,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const hintId = useId();
   const box = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
-  const text = useBots(({ drafts }) => drafts[bot.id] ?? '');
+  const [text, setText] = useDraft(bot.id);
   const [dragging, setDragging] = useState(false);
   const files = useBotAttachments(conversationId);
 
@@ -40,12 +41,12 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
       const offered = armed[bot.id];
       if (!offered) return;
       disarm(bot.id);
-      setDraft(bot.id, offered);
+      setText(offered);
       box.current?.focus();
     };
     take();
     return useBots.subscribe((state) => take(state));
-  }, [bot.id]);
+  }, [bot.id, setText]);
 
   const isOpen = conversationId !== undefined && disabledReason === null;
   const canSend = isOpen && !activeRunId && !files.uploading && (text.trim() !== '' || files.ready.length > 0);
@@ -55,7 +56,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
     if (!canSend) return;
     backToText();
     void send(conversationId, text.trim(), files.ready);
-    setDraft(bot.id, '');
+    setText('');
     files.reset();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -105,7 +106,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
           aria-label={t('bots.a11y.composer', { name: bot.name })}
           aria-describedby={hintId}
           placeholder={t('bots.chat.placeholder', { name: bot.name })}
-          onChange={(event) => setDraft(bot.id, event.target.value)}
+          onChange={(event) => setText(event.target.value)}
           onKeyDown={onKeyDown}
           onPaste={(event) => takeFiles(event, event.clipboardData.files)}
         />

@@ -87,8 +87,6 @@ const initial = {
   inspectorRunId: null as string | null,
   /** By bot: a text to put into its composer once. */
   armed: {} as ById<string>,
-  /** By bot: what was typed into its composer, and not sent. */
-  drafts: {} as ById<string>,
   builderDirty: false,
   /** Held back by the question about unsaved changes. */
   pendingNav: null as (() => unknown) | null,
@@ -173,8 +171,6 @@ export const resolvePendingNav = (proceed: boolean): void => {
 export const closeInspector = (): void => set({ inspectorRunId: null });
 export const arm = (botId: string, text: string): void => set(({ armed }) => ({ armed: { ...armed, [botId]: text } }));
 export const disarm = (botId: string): void => set(({ armed }) => ({ armed: without(armed, botId) }));
-export const setDraft = (botId: string, text: string): void =>
-  set(({ drafts }) => ({ drafts: { ...drafts, [botId]: text } }));
 
 /** For screen readers. The same text twice is said twice. */
 export const announce = (text: string): void =>

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
-import { useDraftFiles, useDrafts } from '../../store/drafts.ts';
+import { useDraftFiles, useDrafts, usePaneDrafts } from '../../store/drafts.ts';
 import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
@@ -13,6 +13,7 @@ let answer: (accepted: boolean) => void;
 beforeEach(() => {
   useApp.setState(emptyAppState);
   useDrafts.setState({}, true);
+  usePaneDrafts.setState({}, true);
   useDraftFiles.setState({}, true);
   bridge = createFakeBridge({
     replies: {

@@ -5,7 +5,7 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
 import { IconButton, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { useDraft } from '../../store/drafts.ts';
+import { useDraft, useDrafts, usePaneDrafts } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import {
   appendDictation,
@@ -46,8 +46,10 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const asksPassword = useApp((state) => state.promptKinds[pane.id] === 'password');
   const speaksAtOnce = useApp((state) => pane.engine === 'maestro' && state.settings?.maestroVoiceEnabled === true);
   const asks = useQuestion(pane);
-  const draftId = (pane.engine === 'maestro' && pane.missionId) || pane.id;
-  const [text, setText] = useDraft(draftId);
+  // A maestro gets a new pane whenever its mission goes on.
+  const maestroOf = pane.engine === 'maestro' ? pane.missionId : null;
+  const draftId = maestroOf ?? pane.id;
+  const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
   const [isRefused, setRefused] = useState(false);
   const [hasFocus, setFocus] = useState(false);
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
