@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useText } from '../texts.ts';
 import { IconButton } from './IconButton.tsx';
 import { Modal } from './Modal.tsx';
@@ -20,11 +20,23 @@ export interface DialogProps {
 /** Open while it is drawn. Over the cockpit or a plug-in's page, its user also calls `useSuspendNativeViews(true)`. */
 export function Dialog({ title, onClose, children, footer, width = 440, busy = false, ...props }: DialogProps) {
   const t = useText();
+  const hasInput = useRef(false);
   const close = () => {
     if (!busy) onClose();
   };
+  /** A stray press must not cost what was written. */
+  const closeIfUntouched = () => {
+    if (!hasInput.current) close();
+  };
   return (
-    <Modal {...props} label={title} onEscape={close} onPressOutside={close} style={{ maxWidth: width }}>
+    <Modal
+      {...props}
+      label={title}
+      onEscape={close}
+      onPressOutside={closeIfUntouched}
+      onInput={() => (hasInput.current = true)}
+      style={{ maxWidth: width }}
+    >
       <header className="dialog-head">
         <h2>{title}</h2>
         <IconButton label={t('common.close')} onClick={close} disabled={busy}>

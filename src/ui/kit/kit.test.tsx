@@ -115,6 +115,23 @@ test('a closed dialog gives the focus back, also when a button that was disabled
   expect(document.activeElement).toBe(opener);
 });
 
+test('a press beside a dialog closes it, but not once something was written there', () => {
+  const onClose = vi.fn<() => void>();
+  render(
+    <Dialog title="New schedule" onClose={onClose}>
+      <textarea />
+    </Dialog>,
+  );
+  const pressBeside = () => fireEvent.mouseDown(screen.getByRole('dialog').parentElement!);
+  pressBeside();
+  expect(onClose).toHaveBeenCalledTimes(1);
+  fireEvent.input(screen.getByRole('textbox'), { target: { value: 'Each morning, read' } });
+  pressBeside();
+  expect(onClose).toHaveBeenCalledTimes(1);
+  press('Escape');
+  expect(onClose).toHaveBeenCalledTimes(2);
+});
+
 test('Escape closes the topmost menu alone, and no agent hears of it', () => {
   const closed: string[] = [];
   function Popover({ name }: { name: string }) {
