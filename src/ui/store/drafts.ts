@@ -46,3 +46,11 @@ export const useDraft = (id: string, store: typeof usePaneDrafts = useDrafts) =>
   );
   return [text, setText] as const;
 };
+
+const useForms = create<Record<string, unknown>>()(() => ({}));
+
+/** What was changed in a form, while another screen shows; undefined before the first change, and once it is saved. */
+export const useFormDraft = <T>(id: string) => {
+  const form = useForms((forms) => forms[id]) as T | undefined;
+  return [form, (changed: T | undefined) => useForms.setState({ [id]: changed })] as const;
+};

@@ -2,11 +2,12 @@ import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { GraduationCap } from 'lucide-react';
 import { useState } from 'react';
 import { Button, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
+import { useFormDraft } from '../../store/drafts.ts';
 import { Meta, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
-import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
+import { formFrom, isDirty, isValid, type SkillForm, toInput } from './skillForm.ts';
 import { explained } from './teachCalls.ts';
 
 export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
@@ -39,8 +40,8 @@ export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack:
 function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill: TaughtSkill) => void }) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const [form, setForm] = useState(() => formFrom(skill));
-  const [botIds, setBotIds] = useState(skill.botIds);
+  const [form = formFrom(skill), setForm] = useFormDraft<SkillForm>(skill.id);
+  const [botIds = skill.botIds, setBotIds] = useFormDraft<string[]>(`bots of ${skill.id}`);
   const [showErrors, setShowErrors] = useState(false);
   const [saved, setSaved] = useState(false);
   const botsChanged = new Set(botIds).symmetricDifference(new Set(skill.botIds)).size > 0;
@@ -51,12 +52,12 @@ function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill:
       // Taken over at once: the same patch would be refused a second time, should the bots fail.
       const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
       onStored(stored);
-      setForm(formFrom(stored));
+      setForm(undefined);
     }
     if (botsChanged) {
       const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
       onStored(stored);
-      setBotIds(stored.botIds);
+      setBotIds(undefined);
     }
   };
   const submit = async () => {

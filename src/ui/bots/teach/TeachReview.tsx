@@ -3,10 +3,11 @@ import type { TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/s
 import { RotateCcw, Save, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, ConfirmDialog, Problem, takeLostFocus, useAction } from '../../kit/index.ts';
+import { useFormDraft } from '../../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
-import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
+import { formFrom, isDirty, isValid, type SkillForm, toInput } from './skillForm.ts';
 import { explained } from './teachCalls.ts';
 
 export type Leaving = 'discard' | 'rerecord';
@@ -24,13 +25,18 @@ export function TeachReview({
 }: FinishedProps & { draft: TeachSkillDraft; onSaved: (skill: TaughtSkill) => void }) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const [form, setForm] = useState(() => formFrom(draft));
-  const [botIds, setBotIds] = useState<string[]>([]);
+  const [edited, edit] = useFormDraft<{ form: SkillForm; botIds: string[] }>(recording.id);
+  const { form, botIds } = edited ?? { form: formFrom(draft), botIds: [] };
   const [showErrors, setShowErrors] = useState(false);
   const [leaving, setLeaving] = useState<Leaving | null>(null);
   const save = () => {
     setShowErrors(true);
-    if (isValid(form)) void run(() => explained(evu.bots.teachSave(recording.id, toInput(form), botIds)).then(onSaved));
+    if (!isValid(form)) return;
+    void run(async () => {
+      const skill = await explained(evu.bots.teachSave(recording.id, toInput(form), botIds));
+      edit(undefined);
+      onSaved(skill);
+    });
   };
   const buttons = (
     <>
@@ -53,14 +59,19 @@ export function TeachReview({
           {t('bots.teach.review.recordedAs')} <span className="ink">{recording.description}</span>
         </p>
       </header>
-      <SkillEditor value={form} onChange={setForm} showErrors={showErrors} compiledBy={draft.compiledBy} />
-      <SkillBotsPicker value={botIds} onChange={setBotIds} />
+      <SkillEditor
+        value={form}
+        onChange={(changed) => edit({ form: changed, botIds })}
+        showErrors={showErrors}
+        compiledBy={draft.compiledBy}
+      />
+      <SkillBotsPicker value={botIds} onChange={(chosen) => edit({ form, botIds: chosen })} />
       {leaving && (
         <ConfirmDialog
           title={t(`bots.teach.review.confirm.${leaving}.title`)}
           confirm={t(`bots.teach.review.confirm.${leaving}.go`)}
           cancel={t('bots.teach.review.confirm.back')}
-          onConfirm={() => onLeave(leaving)}
+          onConfirm={() => onLeave(leaving).then(() => edit(undefined))}
           onClose={() => setLeaving(null)}
         >
           <p>{t(`bots.teach.review.confirm.${leaving}.body`)}</p>

@@ -93,3 +93,29 @@ test('a change of a saved skill is sent once, also when its bots are refused at 
   await expect.poll(() => inputs('bots:taughtSkillSetBots')).toHaveLength(2);
   expect(inputs('bots:taughtSkillUpdate')).toHaveLength(1);
 });
+
+test('what was changed in a review or a saved skill waits while another screen shows', async () => {
+  const { inputs } = show();
+  const lookElsewhere = () => {
+    cleanup();
+    render(<TeachScreen onClose={() => {}} />);
+  };
+  await record('Answer');
+  await screen.findByText('Review your skill');
+  fill('Name', 'Answer politely');
+  tick('Iris');
+  lookElsewhere();
+  await screen.findByDisplayValue('Answer politely');
+  await press('Save skill');
+  await screen.findByText(/Skill “Answer politely” saved/);
+  expect(inputs('bots:teachSave')).toMatchObject([{ botIds: ['iris'], draft: { name: 'Answer politely' } }]);
+
+  await press('Close old threads');
+  await screen.findByLabelText('Name');
+  fill('Name', 'Tidy up');
+  lookElsewhere();
+  await press('Close old threads');
+  await screen.findByDisplayValue('Tidy up');
+  await press('Save changes');
+  await expect.poll(() => inputs('bots:taughtSkillUpdate')).toMatchObject([{ patch: { name: 'Tidy up' } }]);
+});
