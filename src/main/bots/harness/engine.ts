@@ -40,7 +40,7 @@ export class HarnessEngine implements TurnHook {
   /** By run. */
   readonly #pending = new Map<
     string,
-    { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
+    { scheduleId: string; given: BotHarness['facts'] } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
   constructor(state: State, numbers: RunNumbers) {
@@ -93,7 +93,8 @@ export class HarnessEngine implements TurnHook {
       }
       const { text, injected } = compileHarnessBlock(harness.facts);
       const runNumber = this.#numbers.of(scheduleId, runId);
-      this.#pending.set(runId, { scheduleId, runNumber, trigger, injectedFacts: injected });
+      const given = harness.facts;
+      this.#pending.set(runId, { scheduleId, given, runNumber, trigger, injectedFacts: injected });
       this.#save({ ...harness, lastInjected: text });
       return text;
     } catch (error) {
@@ -109,7 +110,8 @@ export class HarnessEngine implements TurnHook {
     if (!turn || !this.#state.bots.getBotSchedule(turn.scheduleId)) return;
     try {
       const harness = this.get(turn.scheduleId); // anew: the person may have pinned or added a note meanwhile
-      const run = { runNumber: turn.runNumber, now: now(), personWasThere: turn.trigger === 'chat' };
+      const { runNumber, trigger, given } = turn;
+      const run = { runNumber, now: now(), personWasThere: trigger === 'chat', given };
       const { facts, counts } = applyHarnessUpdate(harness, parseHarnessUpdate(status === 'ok' ? text : ''), run);
       this.#record({ ...harness, facts }, { ...turn, ...counts, status, at: run.now });
     } catch (error) {

@@ -90,7 +90,7 @@ export const newFact = (
 export const applyHarnessUpdate = (
   harness: BotHarness,
   update: ReturnType<typeof parseHarnessUpdate>,
-  run: { runNumber: number; now: string; personWasThere: boolean },
+  run: { runNumber: number; now: string; personWasThere: boolean; given: readonly BotHarnessFact[] },
 ) => {
   const facts = new Map(harness.facts.map((fact) => [fact.id, fact]));
   const counts = { ...NO_CHANGES, rejected: update.rejected };
@@ -98,7 +98,10 @@ export const applyHarnessUpdate = (
   const allowed = (kind: BotHarnessFactKind) => (kind === 'preference' && !run.personWasThere ? 'insight' : kind);
   const change = (fact: BotHarnessFact, fields: Partial<BotHarnessFact>) =>
     facts.set(fact.id, { ...fact, ...fields, updatedAt: run.now });
-  const changeable = (id: string) => [facts.get(id)].find((fact) => fact && isBots(fact));
+  // What the person has corrected during the run, the bot does not know yet.
+  const textsGiven = new Map(run.given.map(({ id, text }) => [id, text]));
+  const corrected = new Set(harness.facts.flatMap(({ id, text }) => (textsGiven.get(id) === text ? [] : id)));
+  const changeable = (id: string) => [facts.get(id)].find((fact) => fact && isBots(fact) && !corrected.has(id));
 
   const confirm = (fact: BotHarnessFact | undefined) => {
     if (fact) change(fact, { confirmations: fact.confirmations + 1 });

@@ -98,8 +98,9 @@ export function FactDetails({ onDelete, ...props }: FactProps & { onDelete: () =
   );
 }
 
-function FactEditor({ fact, busy, onSave, onClose }: FactProps) {
+function FactEditor({ fact: latest, busy, onSave, onClose }: FactProps) {
   const t = useText();
+  const [fact] = useState(latest); // a run may rewrite it meanwhile, and only what the person changes is sent
   const [typed, setTyped] = useState(fact.text);
   const [kind, setKind] = useState(fact.kind);
   const text = typed.trim();
