@@ -55,6 +55,19 @@ test('bad input is named under its field, and the draft stays', async () => {
   expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
 });
 
+test('a half-written schedule waits for the next try, until the person cancels it', async () => {
+  show();
+  await press('New schedule');
+  fill('Briefing', 'Each morning, read');
+  fireEvent.keyDown(screen.getByLabelText('Briefing'), { key: 'Escape' });
+  expect(screen.queryByRole('dialog')).toBeNull();
+  await press('New schedule');
+  expect(screen.getByLabelText('Briefing')).toHaveProperty('value', 'Each morning, read');
+  await press('Cancel');
+  await press('New schedule');
+  expect(screen.getByLabelText('Briefing')).toHaveProperty('value', '');
+});
+
 test('a run whose helper needs a sign-in says so, and shows the card', async () => {
   show();
   act(() => {

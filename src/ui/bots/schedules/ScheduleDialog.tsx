@@ -2,6 +2,7 @@ import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { type BotSchedule, type BotScheduleUnit, MAX_BOT_SCHEDULE_NAME } from '@halvek/shared/domain/bot/schedule';
 import { type SubmitEvent, useId, useState } from 'react';
 import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle, useAction } from '../../kit/index.ts';
+import { useFormDraft } from '../../store/drafts.ts';
 import { upsertSchedule } from '../store/bots.ts';
 import { useText } from '../texts.ts';
 import { draftToInput, hasErrors, type ScheduleDraft, scheduleDraft, validateDraft } from './draft.ts';
@@ -17,11 +18,16 @@ interface ScheduleDialogProps {
 export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps) {
   const t = useText();
   const id = useId();
-  const [draft, setDraft] = useState(() => scheduleDraft(schedule));
+  const [edited, edit] = useFormDraft<ScheduleDraft>(schedule?.id ?? `new schedule of ${botId}`);
+  const draft = edited ?? scheduleDraft(schedule);
   const [attempted, setAttempted] = useState(false);
   const { busy, error: saveError, run } = useAction();
-  const change = (part: Partial<ScheduleDraft>) => setDraft({ ...draft, ...part });
+  const change = (part: Partial<ScheduleDraft>) => edit({ ...draft, ...part });
   const errors = validateDraft(draft);
+  const leave = () => {
+    edit(undefined);
+    onClose();
+  };
 
   const save = async () => {
     const input = draftToInput(draft, schedule);
@@ -35,7 +41,7 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     setAttempted(true);
-    if (!busy && !hasErrors(errors) && (await run(save))) onClose();
+    if (!busy && !hasErrors(errors) && (await run(save))) leave();
   };
 
   /** What a field and its control need, to be read out together. */
@@ -64,7 +70,7 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
 
   const footer = (
     <>
-      <Button disabled={busy} onClick={onClose}>
+      <Button disabled={busy} onClick={leave}>
         {t('bots.schedules.form.cancel')}
       </Button>
       <Button variant="primary" type="submit" form={id} disabled={busy}>
@@ -74,8 +80,10 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
     </>
   );
   const title = t(schedule ? 'bots.schedules.form.editTitle' : 'bots.schedules.form.createTitle');
+  // A half-written one waits for the next "New schedule"; of a saved one, changes that nobody sees would pass for saved.
+  const close = schedule ? leave : onClose;
   return (
-    <Dialog title={title} width={520} busy={busy} onClose={onClose} footer={footer}>
+    <Dialog title={title} width={520} busy={busy} onClose={close} footer={footer}>
       <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
         <Field {...name.frame}>
           <input
