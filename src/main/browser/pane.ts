@@ -237,8 +237,9 @@ export class BrowserPane {
     }
   }
 
-  /** Whose text would be lost with the page, as it is not saved. */
+  /** Whose text would be lost with the pane, as it is not saved. Comments are text of the person's until they are sent. */
   async unsavedTextOf(): Promise<Writer | undefined> {
+    if (this.comments.pins.length > 0) return 'person';
     if (!this.hasPage) return undefined;
     await this.#letObject();
     return (await this.page().holdsUnsaved()) ? (this.#writer ?? 'person') : undefined;

@@ -338,9 +338,11 @@ test('the person comments on an element, and the page notices nothing', async ()
   await panes.history(id, 'back');
   await expect.poll(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
   expect(panes.annotations(id)).toHaveLength(1);
+  expect([await panes.holdsText(id), await panes.unsaved([id])]).toEqual([true, ['Shop']]);
 
   panes.removeAnnotation(id, pin!.id);
   expect(panes.annotations(id)).toEqual([]);
+  expect([await panes.holdsText(id), await panes.unsaved([id])]).toEqual([false, []]);
   await expect.poll(() => existsSync(pin!.screenshotPath!)).toBe(false);
   expect(() => panes.removeAnnotation(id, pin!.id)).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
 });
