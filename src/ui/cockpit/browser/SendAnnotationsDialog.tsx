@@ -4,7 +4,7 @@ import {
   MAX_BROWSER_ANNOTATE_NOTE,
 } from '@halvek/shared/domain/browserAnnotation';
 import { Rocket, X } from 'lucide-react';
-import { type ReactNode, useId, useRef, useState } from 'react';
+import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { type BridgeError, Button, IconButton, parseBrowserError, useFocusTrap } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -38,6 +38,9 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
     if (!isSending) onClose();
   };
   useFocusTrap(panel, true, close);
+  const onBackdrop = (event: MouseEvent) => {
+    if (event.target === event.currentTarget && !note) close();
+  };
   /** For a button that goes or is disabled by its own press: Escape and Tab have to work on. */
   const keepFocus = () => panel.current?.focus();
 
@@ -61,7 +64,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
   };
 
   return (
-    <div className="pane-dialog" onMouseDown={(event) => event.target === event.currentTarget && close()}>
+    <div className="pane-dialog" onMouseDown={onBackdrop}>
       <div ref={panel} role="dialog" aria-modal aria-label={t('browser.sendTitle')} tabIndex={-1}>
         <header>
           <h2 className="cut">{t('browser.sendTitle')}</h2>

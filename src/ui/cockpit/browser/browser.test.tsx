@@ -114,6 +114,7 @@ test('comments go to a mission, or start a new one when its maestro is gone', as
   await waitFor(() => expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: false }));
   expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Passkey sign-in/ }).checked).toBe(true);
   fireEvent.change(screen.getByLabelText('Extra note (optional)'), { target: { value: '  ' } });
+  fireEvent.mouseDown(screen.getByRole('dialog').parentElement!); // a slip: what was written stays
   fireEvent.click(screen.getByRole('button', { name: 'Send' }));
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }); // on its way: it stays open
   const instead = await screen.findByRole('button', { name: 'Start a new mission instead' });
