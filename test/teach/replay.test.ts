@@ -212,4 +212,34 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     show(find('Delete all'));
     expect(await run(enter)).toEqual(['destructive', '']);
   });
+
+  test('another bot can not lead the window elsewhere while a skill runs there', async () => {
+    const { origin } = browser.site;
+    for (const who of ['ana', 'bruno']) {
+      const send = `onclick="document.title += ': ' + document.querySelector('input').value"`;
+      browser.site.pages[`/${who}`] = `<title>${who}</title><input aria-label="Message"><button ${send}>Send</button>`;
+    }
+    it.web.setGrant('bob', it.accountId, 'always');
+    const goToBruno = () => it.call('page_elements', { url: `${origin}/bruno` }, 'bob');
+    const steps = [typing('Message', 'text'), click('Send', { confirmAllowed: true })];
+    const file = skillFile([{ kind: 'navigate', url: `${origin}/ana` }, ...steps], {
+      accountId: it.accountId,
+      params: [{ name: 'text' }],
+    });
+    const { tools } = it.web;
+    const refusals: string[] = [];
+    const port: typeof tools = {
+      ...tools,
+      async act(...ask) {
+        refusals.push((await goToBruno()).code);
+        return tools.act(...ask);
+      },
+    };
+    const ctx = { botId: 'ada', ...it.turn };
+    const run = { file, params: { text: 'Hi Ana' }, ctx, signal: new AbortController().signal };
+    expect(await new TeachExecutor(port).run(run)).toMatchObject({ status: 'done' });
+    expect(refusals).toEqual(['web/busy', 'web/busy']);
+    expect(await it.inPage('document.title')).toBe('ana: Hi Ana');
+    expect(await goToBruno()).toMatchObject({ ok: true });
+  });
 });

@@ -20,6 +20,8 @@ export class WebAccess {
   /** By bot and account: the one run that the person has allowed. */
   readonly #onceGrants = new Map<string, string>();
   readonly #busy = new Set<string>();
+  /** By account: whose steps there build on each other just now. */
+  readonly #alone = new Map<string, WebCaller>();
   readonly #removed = new Set<string>();
 
   constructor(state: State) {
@@ -104,9 +106,16 @@ export class WebAccess {
     );
   }
 
-  /** One operation at a time uses an account's browser. A second is refused, never queued. */
-  async exclusive<T>(accountId: string, work: () => Promise<T>): Promise<T> {
-    if (this.#busy.has(accountId))
+  /** Until the work ends, no bot uses the account's window but by this very caller. */
+  async alone<T>(caller: WebCaller, accountId: string, work: () => Promise<T>): Promise<T> {
+    this.#alone.set(accountId, caller);
+    return work().finally(() => this.#alone.delete(accountId));
+  }
+
+  /** One operation at a time uses an account's browser. A second is refused, never queued. Without a caller, it needs no window. */
+  async exclusive<T>(accountId: string, work: () => Promise<T>, caller?: WebCaller): Promise<T> {
+    const isOthers = caller && (this.#alone.get(accountId) ?? caller) !== caller;
+    if (isOthers || this.#busy.has(accountId))
       throw new WebSessionError(CODES.BUSY, 'That account is busy with another page right now.');
     this.#busy.add(accountId);
     return work().finally(() => {

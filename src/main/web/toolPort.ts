@@ -180,13 +180,13 @@ export const webSessionToolPort = (
    * The person goes first: while they type there, a bot neither takes the focus nor presses a key, nor leaves the page. So
    * the step is refused then, and tried again after a pause. Until that, others may use the account.
    */
-  const afterPerson = async <T>({ signal }: WebCaller, accountId: string, step: () => Promise<T>): Promise<T> => {
+  const afterPerson = async <T>(caller: WebCaller, accountId: string, step: () => Promise<T>): Promise<T> => {
     for (const end = performance.now() + TYPING_MAX_WAIT_MS; ;) {
       try {
-        return await access.exclusive(accountId, step);
+        return await access.exclusive(accountId, step, caller);
       } catch (error) {
         if (!(error instanceof PersonTypesError)) throw error;
-        if (!(await browser.untilPersonRests(accountId, end, signal))) throw error;
+        if (!(await browser.untilPersonRests(accountId, end, caller.signal))) throw error;
       }
     }
   };
@@ -306,6 +306,9 @@ export const webSessionToolPort = (
   };
 
   return {
+    /** For several steps that build on each other, as those of a taught skill do. The person may use the window all the same. */
+    alone: access.alone.bind(access),
+
     /** Which sessions are live stays hidden from a bot that may not use them: it could pick its prey before it asks. */
     listAccounts(caller: WebCaller) {
       access.countCall(caller);

@@ -73,6 +73,7 @@ const site = (
     };
   };
   const executor = new TeachExecutor({
+    alone: (_caller, _accountId, work) => work(),
     async elements(_, { from }) {
       if (acts.length >= leavesAfter) throw new WebSessionError('web/origin-mismatch', 'No.');
       return read(from);

@@ -29,6 +29,8 @@ type Page = WebPageElements & {
 
 /** What a replay needs of the web tool port. */
 export interface TeachWebPort {
+  /** Keeps other bots from the account's window until the work ends: they would lead it elsewhere between two steps. */
+  alone<T>(caller: WebCaller, accountId: string, work: () => Promise<T>): Promise<T>;
   elements(
     caller: WebCaller,
     ask: { accountId: string; url?: string; from?: number; leaveUnsaved: true; places: true },
@@ -106,7 +108,11 @@ export class Replay {
   }
 
   /** Never fails. */
-  async run(): Promise<TeachRunResult> {
+  run(): Promise<TeachRunResult> {
+    return this.#port.alone(this.#caller, this.#request.file.accountId, () => this.#run());
+  }
+
+  async #run(): Promise<TeachRunResult> {
     const { file } = this.#request;
     const blocks = loginBlocks(file.steps);
     try {
