@@ -213,33 +213,41 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await run(enter)).toEqual(['destructive', '']);
   });
 
-  test('another bot can not lead the window elsewhere while a skill runs there', async () => {
+  test('a message goes to nobody else when the window is led to another chat meanwhile', async () => {
     const { origin } = browser.site;
     for (const who of ['ana', 'bruno']) {
       const send = `onclick="document.title += ': ' + document.querySelector('input').value"`;
-      browser.site.pages[`/${who}`] = `<title>${who}</title><input aria-label="Message"><button ${send}>Send</button>`;
+      browser.site.pages[`/${who}`] =
+        `<title>${who}</title><a href="/bruno">Bruno</a><p><input aria-label="Message"><button ${send}>Send</button>`;
     }
     it.web.setGrant('bob', it.accountId, 'always');
-    const goToBruno = () => it.call('page_elements', { url: `${origin}/bruno` }, 'bob');
+    const otherBot = () => it.call('page_elements', { url: `${origin}/bruno` }, 'bob');
+    const person = async () => {
+      await it.clickThere(20, 15);
+      await expect.poll(() => it.inPage('document.title')).toBe('bruno');
+    };
     const steps = [typing('Message', 'text'), click('Send', { confirmAllowed: true })];
     const file = skillFile([{ kind: 'navigate', url: `${origin}/ana` }, ...steps], {
       accountId: it.accountId,
       params: [{ name: 'text' }],
     });
     const { tools } = it.web;
-    const refusals: string[] = [];
-    const port: typeof tools = {
-      ...tools,
-      async act(...ask) {
-        refusals.push((await goToBruno()).code);
+    /** `meanwhile` happens right before the act with this number. */
+    const run = async (meanwhile: () => Promise<unknown>, before: number) => {
+      let acts = 0;
+      const act: typeof tools.act = async (...ask) => {
+        if (++acts === before) await meanwhile();
         return tools.act(...ask);
-      },
+      };
+      const ctx = { botId: 'ada', ...it.turn };
+      const signal = new AbortController().signal;
+      const result = await new TeachExecutor({ ...tools, act }).run({ file, params: { text: 'Hi' }, ctx, signal });
+      return [result.status, result.remaining.length, await it.inPage('document.title')];
     };
-    const ctx = { botId: 'ada', ...it.turn };
-    const run = { file, params: { text: 'Hi Ana' }, ctx, signal: new AbortController().signal };
-    expect(await new TeachExecutor(port).run(run)).toMatchObject({ status: 'done' });
-    expect(refusals).toEqual(['web/busy', 'web/busy']);
-    expect(await it.inPage('document.title')).toBe('ana: Hi Ana');
-    expect(await goToBruno()).toMatchObject({ ok: true });
+    for (const before of [1, 2]) {
+      expect(await run(otherBot, before)).toEqual(['done', 0, 'ana: Hi']);
+      expect(await run(person, before)).toEqual(['handoff', 2, 'bruno']);
+    }
+    expect(await otherBot()).toMatchObject({ ok: true }); // it has the window again
   });
 });

@@ -87,6 +87,8 @@ export class BrowserPane {
   #loads = 0;
   /** How many the page has shown. */
   #documents = 0;
+  /** How often the person has led the page elsewhere. */
+  timesLed = 0;
   readonly comments: Comments;
   readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
@@ -246,8 +248,16 @@ export class BrowserPane {
   }
 
   #noteSent(by: Writer): void {
-    if (by === 'person') this.#lastStepAt = performance.now();
+    if (by === 'person') {
+      this.#lastStepAt = performance.now();
+      this.timesLed += 1;
+    }
     this.downloads.sentBy(by);
+  }
+
+  /** Whether what the page does now comes of a click or key of the person's. */
+  #isPersons(): boolean {
+    return this.#view?.downloads.hand === 'person' && performance.now() - this.#lastStepAt < STEP_COUNTS_MS;
   }
 
   async move(action: 'back' | 'forward' | 'reload'): Promise<boolean> {
@@ -338,6 +348,7 @@ export class BrowserPane {
   #allows({ url, mainFrame, by }: Navigation): boolean {
     if (!mainFrame) return true;
     if (by === 'page' && !mayPageOpen(url)) return false;
+    if (by === 'page' && this.#isPersons()) this.timesLed += 1;
     return (by === 'app' || this.watch?.allows(url)) ?? true;
   }
 
@@ -354,8 +365,10 @@ export class BrowserPane {
     view.on('failed', ({ url, reason, code }) => this.appendLog(say('loadFailed', { reason, code, url })));
     view.on('navigated', (url, sameDocument) => {
       this.url = url;
-      if (sameDocument) void this.comments.sync();
-      else {
+      if (sameDocument) {
+        void this.comments.sync();
+        if (this.#isPersons()) this.timesLed += 1;
+      } else {
         this.#documents += 1;
         this.pidIsOld = true;
         this.#writer = undefined;
@@ -378,10 +391,8 @@ export class BrowserPane {
     });
     view.on('history', changed);
     view.on('question', () => {
-      const now = performance.now();
-      const comesOfPerson = view.downloads.hand === 'person' && now - this.#lastStepAt < STEP_COUNTS_MS;
-      const isPersons = this.question !== null && (this.#isLeaving || comesOfPerson);
-      this.#asksPersonSince = isPersons ? now : undefined;
+      const isPersons = this.question !== null && (this.#isLeaving || this.#isPersons());
+      this.#asksPersonSince = isPersons ? performance.now() : undefined;
       if (this.question && this.#agentSteps > 0 && !isPersons) this.#decline(this.question);
       else changed();
       // A taskbar closes minimised windows too.

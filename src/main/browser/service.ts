@@ -292,6 +292,10 @@ export class BrowserPaneService implements PaneService {
     return (await this.#panes.get(paneId)?.untilPersonRests(signal, end)) ?? true;
   }
   /** Or answers what the page asks them. */
+  timesLed(paneId: string): number {
+    return this.#panes.get(paneId)?.timesLed ?? 0;
+  }
+
   personTypes(paneId: string): boolean {
     return this.#panes.get(paneId)?.personTypes ?? false;
   }

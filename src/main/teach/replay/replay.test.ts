@@ -69,6 +69,7 @@ const site = (
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,
         truncated,
+        timesLed: 0,
       },
     };
   };

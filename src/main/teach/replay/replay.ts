@@ -24,7 +24,10 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
 type Page = WebPageElements & {
-  scan: Pick<WebPageScan, 'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated'>;
+  scan: Pick<
+    WebPageScan,
+    'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated' | 'timesLed'
+  >;
 };
 
 /** What a replay needs of the web tool port. */
@@ -69,6 +72,8 @@ const FATAL: readonly string[] = [
 const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
 const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
 const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typed there is gone.';
+const LED_ELSEWHERE =
+  'The person has gone to another page in this window meanwhile. Go back to the one that these steps are about first, or ask them.';
 const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
@@ -97,6 +102,8 @@ export class Replay {
   /** The position of the step that is under way. */
   #at = 0;
   #page: Page | undefined;
+  /** What the page to which the run itself has gone said of that. */
+  #timesLed: number | undefined;
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
   #unsent: { at: number; url: string; document: number } | null = null;
 
@@ -160,6 +167,7 @@ export class Replay {
   async #perform(step: TeachStep): Promise<unknown> {
     if (step.kind === 'navigate') {
       this.#unsent = null;
+      if (step.url !== null) this.#timesLed = undefined;
       return this.#read(step.url === null ? {} : { url: step.url });
     }
     await this.#current();
@@ -383,6 +391,9 @@ export class Replay {
   async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
     const { accountId } = this.#request.file;
     const { stateToken, finalUrl, scan } = this.#page!;
+    // There may be the same controls: those of another chat, or another record.
+    if (scan.timesLed !== this.#timesLed)
+      throw new HandBack('refused', { message: LED_ELSEWHERE, resumeAt: this.#unsent?.at ?? this.#at });
     // At another address, what was typed has led there: many a search needs no Enter.
     if (this.#unsent?.url === finalUrl && this.#unsent.document !== scan.document)
       throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
@@ -394,7 +405,9 @@ export class Replay {
   async #call(ask: () => Promise<Page>): Promise<Page> {
     for (let retries = 0; ; retries++) {
       try {
-        return (this.#page = await this.#bounded(ask));
+        this.#page = await this.#bounded(ask);
+        this.#timesLed ??= this.#page.scan.timesLed;
+        return this.#page;
       } catch (error) {
         const isBrief = codeOf(error) === CODES.BUSY && !(error instanceof PersonTypesError); // that has waited already
         if (!isBrief || retries === BUSY_RETRIES) throw error;

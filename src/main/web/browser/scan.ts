@@ -67,12 +67,17 @@ const Scan = z.object({
   gallery: z.array(z.string()).transform((urls) => urls.filter(isHttps)),
   pictureDiag: z.record(z.string(), z.number()),
 });
-export type WebPageScan = z.infer<typeof Scan> & { paneId: string };
+export type WebPageScan = z.infer<typeof Scan> & {
+  paneId: string;
+  /** How often the person has led this window to another page. */
+  timesLed: number;
+};
 
 /** One operation on the page in an account's window. */
 export interface Visit {
   paneId: string;
   run: RunScript;
+  timesLed: () => number;
   limits: Limits;
   /** Fires at the deadline. It is looked at last before anything is sent to the page. */
   signal: AbortSignal;
@@ -82,9 +87,10 @@ export interface Visit {
 
 /** The one place where a list of elements is made. */
 export const scanPage = async (
-  { paneId, run, limits, signal }: Visit,
+  { paneId, run, timesLed, limits, signal }: Visit,
   { gallery = 0, places = false } = {},
 ): Promise<WebPageScan> => {
   await settleAndSample(run, limits, signal);
-  return { ...Scan.parse(await runPatiently(run, scanScript(gallery, places), signal)), paneId };
+  const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
+  return { ...scan, paneId, timesLed: timesLed() };
 };
