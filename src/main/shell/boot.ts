@@ -200,7 +200,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   const voice = wireVoice(state, getWindow);
 
-  const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, mainWindow });
+  const assistant = wireAssistant({ state, panes: panes.halvek, bridge: () => bridge, broadcast, listen, mainWindow });
   stops.assistant = assistant.stop;
 
   const bridge: McpBridge = wireTools(state, identity.root, () =>

@@ -16,7 +16,7 @@ export interface Asked {
   commands: readonly HalvekCommand[];
   /** Of what they concern, in full. */
   names: readonly string[];
-  /** What was said right before the question. If it asks something too, a mere yes may be meant for that. */
+  /** What was said right before the question, or since. If it asks something too, a mere yes may be meant for that. */
   before: string;
 }
 

@@ -56,6 +56,19 @@ test('after an agent has asked something of its own, a yes is not for the app', 
   expect(done).toEqual([]);
 });
 
+test('after a mission has asked something aloud, a yes is not for the app until it has asked once more', async () => {
+  const { exchange, done } = start();
+  await exchange.executeCommands([deletion]);
+  exchange.heardMission('The cards are on the board.');
+  exchange.heardMission('I need a decision from you: shall I publish the site?');
+  expect(await exchange.hear('yes')).toBeNull();
+  expect(done).toEqual([]);
+  await exchange.executeCommands([deletion]);
+  exchange.heardMission('Shall I publish the site?');
+  exchange.repeatQuestion('');
+  expect(await exchange.hear('yes')).toBe('Done');
+});
+
 test('what an agent wants changed waits for the person, who learns of all of it', async () => {
   const { exchange, done, shown } = start();
   const show = { type: 'navigate', screen: 'memory' };

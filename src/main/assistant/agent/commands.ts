@@ -37,7 +37,7 @@ const visible = (command: unknown): unknown =>
 
 interface Proposal extends Question {
   commands: HalvekCommand[];
-  /** What was said right before the question. */
+  /** What else was said aloud around the question, and may ask something too. */
   before: string;
 }
 
@@ -120,6 +120,11 @@ export class CommandExchange {
     this.#expiry = setTimeout(() => this.#close(), QUESTION_MS).unref();
     this.#broadcast('halvek:question', { question: this.#proposal.shown });
     return this.#proposal;
+  }
+
+  /** A mission has spoken, and who says a mere yes now may answer that. */
+  heardMission(words: string): void {
+    if (this.#proposal) this.#proposal.before += ` ${words}`;
   }
 
   /** What the person says or types closes the question, unless it is unclear. Gives the outcome; null when it was no answer. */

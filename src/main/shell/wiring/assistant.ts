@@ -1,11 +1,13 @@
 import type { HalvekInterpretInput } from '@halvek/shared/ipc/halvek';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import type { VoiceAnnouncement } from '@halvek/shared/ipc/records';
 import { CommandExchange } from '../../assistant/agent/commands.ts';
 import { assistantHandlers } from '../../assistant/handlers.ts';
 import { lazy } from '../../common/lazy.ts';
 import type { McpBridge } from '../../mcp/bridge.ts';
 import type { HalvekPaneService } from '../../panes/echo.ts';
 import type { AppState } from '../../state/index.ts';
+import type { Listen } from '../broadcast.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import { serviceCredentialsOf } from './decisions.ts';
 
@@ -14,13 +16,17 @@ interface AssistantOptions {
   panes: HalvekPaneService;
   bridge: () => McpBridge;
   broadcast: Broadcast;
+  listen: Listen;
   mainWindow: MainWindow;
 }
 
 /** Each service of the assistant comes with its first request; the state ends the two that run. */
-export const wireAssistant = ({ state, panes, bridge, broadcast, mainWindow }: AssistantOptions) => {
+export const wireAssistant = ({ state, panes, bridge, broadcast, listen, mainWindow }: AssistantOptions) => {
   const getSettings = () => state.getSettings();
   const commands = new CommandExchange(state, broadcast);
+  listen('assistant', (channel, payload) => {
+    if (channel === 'voice:announce') commands.heardMission((payload as VoiceAnnouncement).text);
+  });
 
   const agent = lazy(async () => {
     const { HalvekAgentService } = await import('../../assistant/agent/service.ts');
