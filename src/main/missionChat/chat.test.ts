@@ -140,6 +140,14 @@ test("the user's words reach the maestro, and its echo of them is left out", asy
   expect(said()).toEqual(['Faster, please', ' ', 'From the desk']);
 });
 
+test('the same words to two missions at once stand in both conversations', async () => {
+  const { state, chat, snapshot } = chattingState({ missions: ['m1', 'm2'].map((id) => aMission({ id })) });
+  state.attachUserSay((...words) => chat.appendUserSay(...words));
+  for (const mission of snapshot.missions) Object.assign(mission, { status: 'done' });
+  await Promise.all([state.missions.sendUserMessage('m2', 'Go on'), chat.sendUserMessage('m1', 'Go on')]);
+  for (const id of ['m1', 'm2']) expect(chat.list(id, 0, 100).filter(({ text }) => text === 'Go on')).toHaveLength(1);
+});
+
 test('a message that nobody takes is refused, and leaves no trace', async () => {
   const { state, chat, mission, maestro, since } = await chatting();
   const said = since();

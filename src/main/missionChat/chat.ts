@@ -31,7 +31,7 @@ export class MissionChatService {
   readonly #plans = new Map<string, Map<string, string>>();
   readonly #statuses = new Map<string, MissionStatus>();
   readonly #listeners = new Set<(message: MissionChatMessage) => void>();
-  /** What is on its way to a maestro through us. */
+  /** What is on its way to a maestro through us, each after its mission's id. */
   readonly #sending = new Set<string>();
 
   constructor(state: State, options: ChatOptions = {}) {
@@ -78,19 +78,20 @@ export class MissionChatService {
     }
 
     const prompt = text.trim() || attachments.length === 0 ? text : '(No message text — see the attached files below.)';
-    this.#sending.add(prompt);
+    const sent = `${missionId} ${prompt}`;
+    this.#sending.add(sent);
     try {
       const { accepted } = await missions.sendUserMessage(missionId, prompt, attachments);
       if (!accepted) throw unavailable('The maestro did not accept the message right now — retry shortly.');
     } finally {
-      this.#sending.delete(prompt);
+      this.#sending.delete(sent);
     }
     return this.#appendUser(missionId, text, attachments);
   }
 
   /** What the user has told the maestro, at the desk too. */
   appendUserSay(missionId: string, text: string, attachments: readonly Attachment[]): void {
-    if (!this.#sending.has(text)) this.#appendUser(missionId, text, attachments);
+    if (!this.#sending.has(`${missionId} ${text}`)) this.#appendUser(missionId, text, attachments);
   }
 
   /** null for what is no part of the conversation, such as the user's own words repeated. */
