@@ -109,6 +109,7 @@ export const paneCreateTool = (kit: ToolKit) => {
       kit.news.settle(paneId); // it rests until it gets work
       const pending = state.panes.pendingPrompt(paneId);
       if (!pending) return { ...opened, needsAnswer: false };
+      kit.news.seesQuestion(paneId);
       return {
         ...opened,
         needsAnswer: true,

@@ -113,6 +113,7 @@ export const paneSendTool = (kit: ToolKit) => {
     }
     if (!pending) return refusalOfMission() ?? fail('PANE_BUSY', 'Pane busy; wait with pane_wait before sending.');
     const shown = describePending(pending);
+    kit.news.seesQuestion(paneId);
     const refusal = fail(
       'PANE_WAITING',
       pending.kind === 'password'

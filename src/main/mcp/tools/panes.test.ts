@@ -285,6 +285,26 @@ test('a choice that the question does not offer leaves it open, and the maestro 
   expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ code: 'NOT_WAITING' });
 });
 
+test('an answer to a question that the person has answered meanwhile is not taken for one to the next', async () => {
+  const { call, panes, snapshot } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  const answers: unknown[] = [];
+  panes.answer = async (...answer) => {
+    answers.push(answer);
+    return 'taken';
+  };
+  snapshot.panes[0]!.status = 'waiting_for_input';
+  for (const tool of ['pane_wait', 'pane_wait_any', 'pane_read']) {
+    panes.prompts.set('p1', { question: 'Which database?', choices: ['SQLite', 'Postgres'], kind: 'choice' });
+    await call(tool, { paneId: 'p1', settleMs: 0 });
+    panes.prompts.set('p1', { question: 'Drop the old tables?', choices: ['Yes', 'No'], kind: 'choice' });
+    const asksAnew = { code: 'PANE_WAITING', question: 'Drop the old tables?', choices: ['Yes', 'No'] };
+    expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject(asksAnew);
+    expect(answers.splice(0)).toEqual([]);
+    expect(await call('pane_answer', { paneId: 'p1', choice: 2 })).toMatchObject({ ok: true });
+    expect(answers.splice(0)).toEqual([['p1', 2, null]]);
+  }
+});
+
 test('waiting ends when the pane is idle, when time is up, and when nobody waits any more', async () => {
   const time = { now: 0, onSleep: () => {} };
   const clock: WaitClock = {

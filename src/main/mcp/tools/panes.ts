@@ -23,6 +23,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   /** What a pane's question adds to a result. */
   const questionOf = (paneId: string) => {
     const pending = state.panes.pendingPrompt(paneId);
+    kit.news.seesQuestion(paneId);
     return pending && { needsAnswer: true, ...describePending(pending) };
   };
 
@@ -71,6 +72,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       async handler({ paneId, lines }, ctx) {
         kit.guardPane(ctx, paneId);
         const answer = await state.panes.lastAnswer(paneId);
+        if (ctx.missionId !== null) kit.news.seesQuestion(paneId);
         const output = state.panes.screenText(paneId) ?? stripAnsi(state.panes.scrollback(paneId));
         if (!output.trim()) return fail('NO_PANE', `No output for pane "${paneId}".`);
         const shown = lastLines(output, lines).text;
@@ -145,6 +147,13 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             'PASSWORD_PROMPT',
             'This pane is waiting for a PASSWORD, which only the human types in the UI — it never passes through the maestro. Do not answer; wait with pane_wait until the user unblocks the pane.',
           );
+        }
+        if (kit.news.asksAnew(paneId)) {
+          const refusal = fail(
+            'PANE_WAITING',
+            'Nothing was answered: the pane has gone on, and asks something since that you have not seen. Answer this question.',
+          );
+          return { ...refusal, ...questionOf(paneId) };
         }
         kit.news.willAnswer(pane);
         const result = await state.panes.answerPane(paneId, choice ?? null, choice === undefined ? text! : null);

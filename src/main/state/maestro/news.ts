@@ -28,6 +28,8 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const passedOn = new Map<string, Set<string>>();
   /** By mission, that question, once the panes have their answer from elsewhere. */
   const withdrawn = new Map<string, string>();
+  /** The question with which the maestro last saw the pane. */
+  const seenAsking = new Map<string, string>();
   /** Panes that others than their maestro have closed. */
   const gone = new Map<string, Readonly<Pane>>();
 
@@ -36,7 +38,16 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const keyOf = (paneIds: readonly string[]) => `all ${[...paneIds].sort().join(' ')}`;
   const looksOfAll = (paneIds: readonly string[]) => paneIds.map(looksOf).sort().join();
   const isKnown = (paneId: string) => told.get(paneId) === looksOf(paneId);
+  const questionOf = (paneId: string) => {
+    const pending = state.panes.pendingPrompt(paneId);
+    return pending && JSON.stringify([looksOf(paneId), pending.question, pending.choices]);
+  };
+  const seesQuestion = (paneId: string) => {
+    const question = questionOf(paneId);
+    if (question) seenAsking.set(paneId, question);
+  };
   const tell = (paneId: string) => {
+    seesQuestion(paneId);
     if (state.panes.findPane(paneId)) return void told.set(paneId, looksOf(paneId));
     told.delete(paneId);
     gone.delete(paneId);
@@ -82,6 +93,12 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     /** Whether the maestro has to hear of the pane as it is now. */
     isNews: isPaneNews,
     tell,
+    seesQuestion,
+    /** Whether it asks something else than the maestro has seen: the person may have answered that meanwhile. */
+    asksAnew(paneId: string): boolean {
+      const question = questionOf(paneId);
+      return question !== null && (seenAsking.get(paneId) ?? question) !== question;
+    },
     /** Whether it is new that all of these rest. */
     isRestNews: (paneIds: readonly string[]) => told.get(keyOf(paneIds)) !== looksOfAll(paneIds),
     tellRest: (paneIds: readonly string[]) => void told.set(keyOf(paneIds), looksOfAll(paneIds)),
@@ -112,8 +129,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       for (const { id } of goneFrom(missionId)) gone.delete(id);
       const ids = executorsOf(missionId).map(({ id }) => id);
       for (const id of ids) {
-        told.delete(id);
-        settled.delete(id);
+        for (const facts of [told, settled, seenAsking]) facts.delete(id);
       }
       told.delete(keyOf(ids));
     },
@@ -172,7 +188,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     paneClosed(pane: Pane) {
       const { id, missionId, engine } = pane;
-      for (const facts of [told, settled, onTheWay]) facts.delete(id);
+      for (const facts of [told, settled, onTheWay, seenAsking]) facts.delete(id);
       asksNoMore(id, missionId);
       if (missionId === null || engine === 'maestro' || engine === 'browser') return;
       if (!state.maestros.liveMaestro(missionId)) return;
