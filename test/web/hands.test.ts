@@ -294,4 +294,26 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await act('Other', 'click')).toMatchObject(refusal);
     expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
+
+  test('a bot writes to nobody whose chat the person or another bot has opened since it looked', async () => {
+    it.web.setGrant('bob', it.accountId, 'always');
+    const chat = (name: string) => `<button onclick="document.title = '${name}'">${name}</button>`;
+    const message = `<input aria-label="Message" oninput="document.title += ': ' + value">`;
+    const openAna = () => it.list('/chats', `<title>Ana</title>${chat('Bruno')}${chat('Ana')}${message}`);
+    const opensBruno = {
+      person: () => it.clickThere(20, 20),
+      bob: async () => {
+        const seen = await it.call('page_elements', {}, 'bob');
+        await it.call('page_act', { ...it.aim(seen, 'Bruno'), action: 'click' }, 'bob');
+      },
+    };
+    for (const open of Object.values(opensBruno)) {
+      const seen = await openAna();
+      await open();
+      await expect.poll(() => it.inPage('document.title')).toBe('Bruno');
+      const write = { ...it.aim(seen, 'Message'), action: 'type', text: 'Hi' };
+      expect.soft(await it.call('page_act', write)).toMatchObject({ code: 'web/stale-page' });
+      expect.soft(await it.inPage('document.title')).toBe('Bruno');
+    }
+  });
 });

@@ -87,8 +87,8 @@ export class BrowserPane {
   #loads = 0;
   /** How many the page has shown. */
   #documents = 0;
-  /** How often the person has led the page elsewhere. */
-  timesLed = 0;
+  /** How often the person has clicked in the page, or led it elsewhere. */
+  personSteps = 0;
   readonly comments: Comments;
   readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
@@ -250,7 +250,7 @@ export class BrowserPane {
   #noteSent(by: Writer): void {
     if (by === 'person') {
       this.#lastStepAt = performance.now();
-      this.timesLed += 1;
+      this.personSteps += 1;
     }
     this.downloads.sentBy(by);
   }
@@ -348,7 +348,7 @@ export class BrowserPane {
   #allows({ url, mainFrame, by }: Navigation): boolean {
     if (!mainFrame) return true;
     if (by === 'page' && !mayPageOpen(url)) return false;
-    if (by === 'page' && this.#isPersons()) this.timesLed += 1;
+    if (by === 'page' && this.#isPersons()) this.personSteps += 1;
     return (by === 'app' || this.watch?.allows(url)) ?? true;
   }
 
@@ -367,7 +367,7 @@ export class BrowserPane {
       this.url = url;
       if (sameDocument) {
         void this.comments.sync();
-        if (this.#isPersons()) this.timesLed += 1;
+        if (this.#isPersons()) this.personSteps += 1;
       } else {
         this.#documents += 1;
         this.pidIsOld = true;
@@ -387,6 +387,7 @@ export class BrowserPane {
     // A window that becomes active by that click can keep the keyboard for its title bar.
     view.on('clicked', () => {
       this.#lastStepAt = performance.now();
+      this.personSteps += 1;
       if (this.ownWindow) view.focus().catch(ignoreGone);
     });
     view.on('history', changed);

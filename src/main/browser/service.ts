@@ -200,6 +200,9 @@ export class BrowserPaneService implements PaneService {
     const pane = this.#panes.get(paneId);
     if (pane && !pane.webAccountId) pane.place(rect, visible);
   }
+  personSteps(paneId: string): number {
+    return this.#panes.get(paneId)?.personSteps ?? 0;
+  }
   /** Whether the person could click there too. */
   canReceiveInput(paneId: string): boolean {
     const pane = this.#panes.get(paneId);
@@ -292,10 +295,6 @@ export class BrowserPaneService implements PaneService {
     return (await this.#panes.get(paneId)?.untilPersonRests(signal, end)) ?? true;
   }
   /** Or answers what the page asks them. */
-  timesLed(paneId: string): number {
-    return this.#panes.get(paneId)?.timesLed ?? 0;
-  }
-
   personTypes(paneId: string): boolean {
     return this.#panes.get(paneId)?.personTypes ?? false;
   }

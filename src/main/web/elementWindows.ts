@@ -98,10 +98,15 @@ export const webStateToken = (url: string, elements: WebElement[]): string =>
 
 /**
  * Changes with the address, with any control up to the window's end, and with the document: a page that was loaded anew
- * looks the same, but what was typed into it is gone.
+ * looks the same, but what was typed into it is gone. And with each step of others there: many a site shows all chats at
+ * one address, with the same controls.
  */
-export const webWindowToken = ({ url, document, elements, months }: Page, globals: number[]): string => {
+export const webWindowToken = (
+  { url, document, elements, months }: Page,
+  globals: number[],
+  stepsOfOthers = 0,
+): string => {
   const end = Math.max((globals.at(-1) ?? -1) + 1, SIZE);
   const above = months.filter(({ index }) => index < end).map(({ month }) => month);
-  return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals });
+  return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals, o: stepsOfOthers });
 };

@@ -93,6 +93,8 @@ export const webSessionToolPort = (
 ) => {
   /** By account and token, the oldest first. */
   const windows = new Map<string, Map<string, ElementWindow>>();
+  /** By account, how often each bot has acted in its window. */
+  const acts = new Map<string, Map<string, number>>();
   const log = (line: string) => console.info(`[web-sessions] ${line}`);
 
   /** A site that is known gives its account: naming it anew is no way around a "deny". */
@@ -211,10 +213,19 @@ export const webSessionToolPort = (
     });
   };
 
+  const noteAct = ({ botId }: WebCaller, accountId: string) => {
+    const ofBots = acts.get(accountId) ?? new Map<string, number>();
+    acts.set(accountId, ofBots.set(botId, (ofBots.get(botId) ?? 0) + 1));
+  };
+  const tokenOf = ({ botId }: WebCaller, accountId: string, scan: WebPageScan, globals: number[]): string => {
+    const ofOthers = [...(acts.get(accountId) ?? [])].filter(([id]) => id !== botId).map(([, times]) => times);
+    return webWindowToken(scan, globals, scan.personSteps + ofOthers.reduce((sum, times) => sum + times, 0));
+  };
+
   /** The controls of the bot's list as they are now, if nothing has changed. */
-  const shownIn = (scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
+  const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
     const { globals } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
-    if (windowAt(scan.elements, globals) && webWindowToken(scan, globals) === stateToken)
+    if (windowAt(scan.elements, globals) && tokenOf(caller, accountId, scan, globals) === stateToken)
       return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
       CODES.STALE_PAGE,
@@ -222,13 +233,13 @@ export const webSessionToolPort = (
     );
   };
 
-  const listingOf = ({ botId }: WebCaller, accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
+  const listingOf = (caller: WebCaller, accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
     const { actionsAllowed } = accounts.touch(accountId);
     const remembered = new Map(windows.get(accountId));
     const kept = remembered.get(ask.sameWindowAs ?? '');
     const window = (kept && rereadWindow(kept, scan)) ?? chooseWindow(scan, ask);
     const { globals, descriptor } = window;
-    const stateToken = webWindowToken(scan, globals);
+    const stateToken = tokenOf(caller, accountId, scan, globals);
     remembered.delete(stateToken);
     windows.set(accountId, new Map([...remembered.set(stateToken, window)].slice(-MAX_REMEMBERED_WINDOWS)));
 
@@ -255,7 +266,7 @@ export const webSessionToolPort = (
       .filter(({ index }) => globals.includes(index) && !scan.elements[index]!.credential)
       .map(({ index, isEmpty, by, text }) => ({
         index: globals.indexOf(index),
-        text: isEmpty ? '' : by === botId ? text : null,
+        text: isEmpty ? '' : by === caller.botId ? text : null,
       }));
     const renumbered = <T extends { index: number }>(items: T[]): T[] =>
       items.map((item) => ({ ...item, index: globals.indexOf(item.index) })).filter(({ index }) => index >= 0);
@@ -376,7 +387,8 @@ export const webSessionToolPort = (
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
       const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
-        const { action, target } = resolveAction(shownIn(scan, ask), ask, caller.botId);
+        const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
+        noteAct(caller, id);
         const page = await browser.act(id, scan.paneId, action, by, ask);
         announceAct(caller, id, ask.action, target, page);
         log(`${caller.botId} ${ask.action} on ${label}`);
@@ -388,7 +400,8 @@ export const webSessionToolPort = (
     /** Publishes nothing: that is an act of its own. */
     async upload(caller: WebCaller, ask: Held & { index: number; filePath: string }): Promise<WebListing> {
       const after = await acting(caller, ask.accountId, async (account, scan, by) => {
-        const target = await resolveUploadTarget(shownIn(scan, ask), ask.index);
+        const target = await resolveUploadTarget(shownIn(caller, scan, ask), ask.index);
+        noteAct(caller, account.id);
         const upload = {
           index: target.index,
           files: [ask.filePath],

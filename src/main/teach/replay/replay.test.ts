@@ -69,7 +69,7 @@ const site = (
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,
         truncated,
-        timesLed: 0,
+        personSteps: 0,
       },
     };
   };

@@ -26,7 +26,7 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 type Page = WebPageElements & {
   scan: Pick<
     WebPageScan,
-    'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated' | 'timesLed'
+    'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated' | 'personSteps'
   >;
 };
 
@@ -72,8 +72,8 @@ const FATAL: readonly string[] = [
 const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais o mesmo controle que a pessoa permitiu';
 const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
 const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typed there is gone.';
-const LED_ELSEWHERE =
-  'The person has gone to another page in this window meanwhile. Go back to the one that these steps are about first, or ask them.';
+const USED_BY_PERSON =
+  'The person has clicked in this window meanwhile, so it may show something else by now, such as another chat. Go back to what these steps are about first, or ask them.';
 const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
@@ -102,8 +102,8 @@ export class Replay {
   /** The position of the step that is under way. */
   #at = 0;
   #page: Page | undefined;
-  /** What the page to which the run itself has gone said of that. */
-  #timesLed: number | undefined;
+  /** How many there were when the run itself had gone to its page. */
+  #personSteps: number | undefined;
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
   #unsent: { at: number; url: string; document: number } | null = null;
 
@@ -167,7 +167,7 @@ export class Replay {
   async #perform(step: TeachStep): Promise<unknown> {
     if (step.kind === 'navigate') {
       this.#unsent = null;
-      if (step.url !== null) this.#timesLed = undefined;
+      if (step.url !== null) this.#personSteps = undefined;
       return this.#read(step.url === null ? {} : { url: step.url });
     }
     await this.#current();
@@ -391,9 +391,11 @@ export class Replay {
   async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
     const { accountId } = this.#request.file;
     const { stateToken, finalUrl, scan } = this.#page!;
-    // There may be the same controls: those of another chat, or another record.
-    if (scan.timesLed !== this.#timesLed)
-      throw new HandBack('refused', { message: LED_ELSEWHERE, resumeAt: this.#unsent?.at ?? this.#at });
+    // The same controls may belong to another chat by now, or to another record.
+    if (scan.personSteps !== this.#personSteps) {
+      const isGone = this.#unsent !== null && this.#unsent.document !== scan.document;
+      throw new HandBack('refused', { message: USED_BY_PERSON, resumeAt: isGone ? this.#unsent!.at : this.#at });
+    }
     // At another address, what was typed has led there: many a search needs no Enter.
     if (this.#unsent?.url === finalUrl && this.#unsent.document !== scan.document)
       throw new HandBack('refused', { message: RELOADED, resumeAt: this.#unsent.at });
@@ -406,7 +408,7 @@ export class Replay {
     for (let retries = 0; ; retries++) {
       try {
         this.#page = await this.#bounded(ask);
-        this.#timesLed ??= this.#page.scan.timesLed;
+        this.#personSteps ??= this.#page.scan.personSteps;
         return this.#page;
       } catch (error) {
         const isBrief = codeOf(error) === CODES.BUSY && !(error instanceof PersonTypesError); // that has waited already

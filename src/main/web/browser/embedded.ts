@@ -319,11 +319,11 @@ export class EmbeddedWebBrowser {
     const { panes } = this.#host;
     const limits = this.#limits;
     const run = (script: string) => panes.runIsolated(paneId, WEB_ELEMENTS_WORLD, script);
-    const timesLed = () => panes.timesLed(paneId);
+    const personSteps = () => panes.personSteps(paneId);
     const stop = this.#profile(accountId).stop.signal;
     try {
       return await panes.asAgent(paneId, () =>
-        withTimeout(limits.probeTimeoutMs, what, (signal) => work({ paneId, run, timesLed, limits, signal }), stop),
+        withTimeout(limits.probeTimeoutMs, what, (signal) => work({ paneId, run, personSteps, limits, signal }), stop),
       );
     } catch (error) {
       throw error instanceof WebSessionError || panes.canReceiveInput(paneId) ? error : windowClosed();

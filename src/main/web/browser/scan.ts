@@ -69,15 +69,15 @@ const Scan = z.object({
 });
 export type WebPageScan = z.infer<typeof Scan> & {
   paneId: string;
-  /** How often the person has led this window to another page. */
-  timesLed: number;
+  /** How often the person has clicked in this window, or led it elsewhere, when the look began. */
+  personSteps: number;
 };
 
 /** One operation on the page in an account's window. */
 export interface Visit {
   paneId: string;
   run: RunScript;
-  timesLed: () => number;
+  personSteps: () => number;
   limits: Limits;
   /** Fires at the deadline. It is looked at last before anything is sent to the page. */
   signal: AbortSignal;
@@ -87,10 +87,11 @@ export interface Visit {
 
 /** The one place where a list of elements is made. */
 export const scanPage = async (
-  { paneId, run, timesLed, limits, signal }: Visit,
+  { paneId, run, personSteps, limits, signal }: Visit,
   { gallery = 0, places = false } = {},
 ): Promise<WebPageScan> => {
   await settleAndSample(run, limits, signal);
+  const steps = personSteps(); // before: what they do during the look may not show in it
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
-  return { ...scan, paneId, timesLed: timesLed() };
+  return { ...scan, paneId, personSteps: steps };
 };
