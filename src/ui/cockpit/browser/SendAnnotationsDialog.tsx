@@ -44,6 +44,12 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
   /** For a button that goes or is disabled by its own press: Escape and Tab have to work on. */
   const keepFocus = () => panel.current?.focus();
 
+  /** An error speaks of the target that was tried. */
+  const choose = (next: string) => {
+    setTarget(next);
+    setError(null);
+  };
+
   const confirm = async () => {
     if (isSending) return;
     keepFocus();
@@ -84,7 +90,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
                 hint={t(id === paneMissionId ? 'browser.thisPaneMission' : `browser.status.${status}`)}
                 selected={target === id}
                 disabled={isSending}
-                onSelect={() => setTarget(id)}
+                onSelect={() => choose(id)}
               />
             ))}
             <TargetRow
@@ -94,7 +100,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
               hint={t('browser.newMissionHint')}
               selected={target === 'new'}
               disabled={isSending}
-              onSelect={() => setTarget('new')}
+              onSelect={() => choose('new')}
             />
           </div>
           {live.length === 0 && <p className="dim">{t('browser.noLiveMissions')}</p>}
@@ -115,7 +121,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
           </div>
           {error && (
             <div className="field-error wrap" role="alert">
-              {error.code === 'MAESTRO_UNAVAILABLE' ? (
+              {error.code === 'MAESTRO_UNAVAILABLE' && target !== 'new' ? (
                 <>
                   {t('browser.errors.maestroUnavailable')}
                   <button
@@ -123,8 +129,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
                     className="accent"
                     onClick={() => {
                       keepFocus();
-                      setTarget('new');
-                      setError(null);
+                      choose('new');
                     }}
                   >
                     {t('browser.errors.useNewMission')}

@@ -104,11 +104,15 @@ test('comments are saved when they are left, but never emptied', async () => {
 });
 
 test('comments go to a mission, or start a new one when its maestro is gone', async () => {
+  let isSignedIn = false;
   const bridge = await start({
-    'browser:annotate:send': ({ target }) =>
-      target.kind === 'mission'
-        ? refuse('MAESTRO_UNAVAILABLE', 'That mission has no live maestro to receive the annotations.')
-        : { delivered: 'newMission', missionId: 'new', count: 2 },
+    'browser:annotate:send': ({ target }) => {
+      if (target.kind === 'mission') {
+        return refuse('MAESTRO_UNAVAILABLE', 'That mission has no live maestro to receive the annotations.');
+      }
+      if (!isSignedIn) return refuse('MAESTRO_UNAVAILABLE', 'No agent program is signed in.');
+      return { delivered: 'newMission', missionId: 'new', count: 2 };
+    },
   });
   fireEvent.click(screen.getByRole('button', { name: 'Send to maestro' }));
   await waitFor(() => expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: false }));
@@ -122,10 +126,14 @@ test('comments go to a mission, or start a new one when its maestro is gone', as
   fireEvent.click(instead);
   expect(document.activeElement).toBe(screen.getByRole('dialog')); // or Escape would no longer reach it
   fireEvent.click(screen.getByRole('button', { name: 'Send' }));
+  expect((await screen.findByRole('alert')).textContent).toBe('No agent program is signed in.');
+  isSignedIn = true;
+  fireEvent.click(screen.getByRole('button', { name: 'Send' }));
   expect((await screen.findByRole('status')).textContent).toBe('New mission started with 2 comments.');
   expect(screen.queryByRole('dialog')).toBeNull();
   expect(bridge.inputs('browser:annotate:send')).toEqual([
     { paneId, target: { kind: 'mission', missionId: 'passkeys' } },
+    { paneId, target: { kind: 'newMission' } },
     { paneId, target: { kind: 'newMission' } },
   ]);
 });
