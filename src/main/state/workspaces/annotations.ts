@@ -48,7 +48,7 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     state.missions.missionChanged(mission);
     const { status, summary } = await state.missions.startMission(mission.id);
     if (status !== 'failed') return mission.id;
-    await state.missions.deleteMission(mission.id); // the comments stay, and the next try makes a mission of them again
+    // It stays, as any other: during the start, the person may have written to it, or closed the page with its comments.
     throw new MaestroError('MAESTRO_UNAVAILABLE', summary ?? 'The mission could not start.');
   };
 

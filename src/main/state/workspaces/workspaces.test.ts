@@ -306,9 +306,13 @@ describe('comments on a page', () => {
   test('become a mission of their own', async () => {
     const { state, snapshot, send, left } = setUp();
     const start = vi.spyOn(state.missions, 'startMission').mockResolvedValue(aMission());
-    start.mockResolvedValueOnce(aMission({ status: 'failed', summary: 'No agent program is signed in.' }));
+    start.mockImplementationOnce(async (missionId) => {
+      state.missions.keepUnheard(missionId, ['Only the header']); // written while it started
+      return aMission({ status: 'failed', summary: 'No agent program is signed in.' });
+    });
     await expect(send({ kind: 'newMission' })).rejects.toThrow('No agent program is signed in.');
-    expect([left(), snapshot.missions.length]).toEqual([['1', '2', '3'], 1]);
+    expect(left()).toEqual(['1', '2', '3']);
+    expect(snapshot.missions[0]!.unheard).toEqual(['Only the header']);
 
     const { missionId } = await send({ kind: 'newMission' });
     expect(start).toHaveBeenCalledWith(missionId);
