@@ -353,8 +353,10 @@ test('an import is finished only by the end of its own work', async () => {
     return 'taken';
   };
   const body = { url: 'figma.com/design/K', sourceId: 'good', destinationPath: 'src', target: { missionId: 'm1' } };
-  const { importId, paneId } = (await ask('POST /api/figma/import', { body })).data;
-  expect((await ask(`GET /api/figma/imports/${importId}`)).data.import.status).toBe('running');
+  const start = async () => (await ask('POST /api/figma/import', { body })).data;
+  const statusOf = async (id: string) => (await ask(`GET /api/figma/imports/${id}`)).data.import.status;
+  const { importId, paneId } = await start();
+  expect(await statusOf(importId)).toBe('running');
 
   const file = `${root}/figma-imports.json`;
   await vi.waitUntil(() => readFileSync(file, 'utf8').includes('running'));
@@ -367,8 +369,12 @@ test('an import is finished only by the end of its own work', async () => {
 
   await state.missions.abortMission('m1');
   rests(paneId);
-  expect((await ask(`GET /api/figma/imports/${importId}`)).data.import.status).toBe('failed');
+  expect(await statusOf(importId)).toBe('failed');
   expect(notices.filter((notice) => notice.startsWith('Figma: import finished'))).toEqual([]);
+
+  const later = await start(); // which that end does not concern
+  rests(later.paneId);
+  expect(await statusOf(later.importId)).toBe('done');
 });
 
 test('a companion starts a skill review, installs what it recommends, and hears each change once', async () => {

@@ -171,11 +171,12 @@ export class FigmaImportService {
     }
   }
 
-  /** An agent also comes to rest when its mission is aborted. */
+  /** An agent also comes to rest when its mission is aborted. One that was so before may still get an import. */
   #endBy(event: PaneEvent, record: FigmaImportRecord): End | null {
     const end = endBy(event, record);
     const { missionId = null } = this.#state.panes.findPane(record.paneId) ?? {};
-    const isStopped = this.#state.missions.findMission(missionId)?.status === 'aborted';
+    const mission = this.#state.missions.findMission(missionId);
+    const isStopped = mission?.status === 'aborted' && (mission.finishedAt ?? 0) > record.startedAt;
     return end && isStopped ? ['failed', 'The mission was aborted before the import finished.'] : end;
   }
 
