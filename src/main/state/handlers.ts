@@ -1,5 +1,5 @@
 /** Answers for the records that the state holds. Settings have handlers of their own, as crash reports follow them. */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
@@ -32,7 +32,8 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'workspace:open': ({ path }) => {
       // One that is known keeps its missions also while its drive is away.
       const isKnown = state.get().workspaces.some((workspace) => workspace.path === path);
-      if (!isKnown && !existsSync(path)) throw new Error(say('noFolder', { path }));
+      const isFolder = () => statSync(path, { throwIfNoEntry: false })?.isDirectory();
+      if (!isKnown && !isFolder()) throw new Error(say('noFolder', { path }));
       return workspaces.openWorkspace(path);
     },
     'workspace:pick': async () =>

@@ -62,7 +62,10 @@ describe('opening and closing', () => {
   test('no project is made of a folder that is not there; a known one opens without its drive', () => {
     const { state, snapshot } = testState({ workspaces: [aWorkspace({ path: '/away/shop' })] });
     const open = stateHandlers(state, () => null)['workspace:open'];
-    expect(() => open({ path: path.join(folder, 'shpo') })).toThrow('Não existe a pasta');
+    make('notes.txt');
+    for (const name of ['shpo', 'notes.txt']) {
+      expect(() => open({ path: path.join(folder, name) })).toThrow('Não existe a pasta');
+    }
     expect(snapshot.workspaces).toHaveLength(1);
     expect(open({ path: '/away/shop' }).activeWorkspaceId).toBe(snapshot.workspaces[0]!.id);
   });
