@@ -353,7 +353,8 @@ test('an import is finished only by the end of its own work', async () => {
     return 'taken';
   };
   const body = { url: 'figma.com/design/K', sourceId: 'good', destinationPath: 'src', target: { missionId: 'm1' } };
-  const start = async () => (await ask('POST /api/figma/import', { body })).data;
+  const start = async (target: object = body.target) =>
+    (await ask('POST /api/figma/import', { body: { ...body, target } })).data;
   const statusOf = async (id: string) => (await ask(`GET /api/figma/imports/${id}`)).data.import.status;
   const { importId, paneId } = await start();
   expect(await statusOf(importId)).toBe('running');
@@ -372,7 +373,9 @@ test('an import is finished only by the end of its own work', async () => {
   expect(await statusOf(importId)).toBe('failed');
   expect(notices.filter((notice) => notice.startsWith('Figma: import finished'))).toEqual([]);
 
-  const later = await start(); // which that end does not concern
+  const brokenOff = await start();
+  const later = await start({ paneId: brokenOff.paneId }); // which the abort does not concern
+  expect(await statusOf(brokenOff.importId)).toBe('failed');
   rests(later.paneId);
   expect(await statusOf(later.importId)).toBe('done');
 });

@@ -48,6 +48,7 @@ interface ImportRequest {
 }
 
 type End = [status: 'done' | 'failed', summary: string];
+const BROKEN_OFF: End = ['failed', 'A newer import took over its pane.'];
 
 const endBy = (event: PaneEvent, { destinationPath }: FigmaImportRecord): End | null => {
   if (event.type === 'error') return ['failed', event.message];
@@ -144,6 +145,10 @@ export class FigmaImportService {
       const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
       throw new SaasBridgeError(409, 'SEND_REJECTED', message);
     }
+    for (const other of this.#records.values()) {
+      const isBefore = other !== record && other.paneId === paneId && !this.#sending.has(other);
+      if (isBefore) this.#finish(other, ...BROKEN_OFF);
+    }
     if (end) this.#finish(record, ...end);
     this.#save();
     return { importId, paneId, ...(cardId && { cardId }) };
@@ -163,11 +168,12 @@ export class FigmaImportService {
 
   handlePaneEvent(event: PaneEvent): void {
     if (event.type === 'data') return; // the hot path
+    const isTakenOver = [...this.#sending.keys()].some(({ paneId }) => paneId === event.paneId);
     for (const record of this.#records.values()) {
       const end = record.paneId === event.paneId && this.#endBy(event, record);
       if (!end) continue;
       if (this.#sending.has(record)) this.#sending.set(record, end);
-      else this.#finish(record, ...end);
+      else this.#finish(record, ...(isTakenOver && end[0] === 'done' ? BROKEN_OFF : end));
     }
   }
 
