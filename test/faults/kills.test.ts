@@ -47,6 +47,10 @@ const work = (missionId: string) => ({
   ],
 });
 
+/** The scratch folder itself stays, so that no other user takes its name. */
+const filesIn = (folder: string) =>
+  readdirSync(folder).flatMap((name) => (name === 'evu-scratch' ? readdirSync(`${folder}/${name}`) : name));
+
 const cards = async (app: App): Promise<BoardCard[]> => (await app.evaluate('evu.app.snapshot()')).boardCards;
 
 test.concurrent.for([1, 2])(
@@ -72,7 +76,7 @@ test.concurrent.for([1, 2])(
         await starting.stop('SIGKILL');
       }
       const leftBehind = startedIn(folder);
-      const filesBefore = readdirSync(`${folder}/tmp`);
+      const filesBefore = filesIn(`${folder}/tmp`);
       signal.throwIfAborted();
       const running = await startApp(options);
       const database = new DatabaseSync(`${folder}/data/evu.db`, { readOnly: true });
@@ -85,7 +89,7 @@ test.concurrent.for([1, 2])(
         expect(stored.get(id)?.activity.slice(0, durable.length) ?? []).toEqual(durable);
       }
       await until('the end of all that ran before', () => !leftBehind.some(({ pid }) => isRunning(pid)), 5000);
-      expect(readdirSync(`${folder}/tmp`).filter((name) => filesBefore.includes(name))).toEqual([]);
+      expect(filesIn(`${folder}/tmp`).filter((name) => filesBefore.includes(name))).toEqual([]);
       if (round === ROUNDS) break;
 
       const missionId = await startMission(running, work);
