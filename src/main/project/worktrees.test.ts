@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { runGit } from './git.ts';
 import { MergeService } from './merge/mergeService.ts';
 import { testRepository } from './testRepository.ts';
 import { WorktreeService } from './worktrees.ts';
@@ -32,16 +33,26 @@ test('a branch gets one folder beside the project, and keeps its commits when th
   await expect(worktrees.create('mine')).rejects.toThrow('which does not exist');
 });
 
-test('a folder that git was killed in while it filled it is made anew, not worked in', async () => {
-  const { root, git, commit } = testRepository();
+test('a folder that git was killed in while it filled it is made anew, and what agents did there is kept', async () => {
+  const { parent, root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
   commit('.gitattributes', '*.png filter=stored');
   commit('logo.png', 'logo');
   git('config', 'filter.stored.smudge', 'kill -9 0');
   await expect(worktrees.create('mission/a')).rejects.toThrow('Preparing worktree');
+  const path = join(parent, 'shop-worktrees/mission-a');
+  expect(existsSync(path)).toBe(false);
+
+  await expect(runGit(root, ['worktree', 'add', path, 'mission/a'])).rejects.toThrow('Preparing'); // and the app with it
+  writeFileSync(join(path, 'work.html'), 'work');
+  expect(await worktrees.isWhole(path)).toBe(false);
   git('config', 'filter.stored.smudge', 'cat');
-  const { path } = await worktrees.create('mission/a');
+  expect(await worktrees.create('mission/a')).toMatchObject({
+    path,
+    warning: expect.stringContaining(`${path}-2: have`),
+  });
   expect(git('-C', path, 'status', '--porcelain')).toBe(''); // else the next commit deletes what is missing
+  expect(readdirSync(`${path}-2`)).toContain('work.html');
 });
 
 test('a mission that goes on amid a rebase is told to finish its own, and nothing about one of the user', async () => {

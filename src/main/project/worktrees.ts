@@ -1,7 +1,7 @@
 /** Missions work on branches of their own, each checked out in a folder beside the project. */
 import { existsSync } from 'node:fs';
-import { access, constants, mkdir } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { access, constants, mkdir, rename, rm } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
 import {
   asPattern,
   assertSafeGitRef,
@@ -56,6 +56,13 @@ export class WorktreeService extends Branches {
     return resolve(await this.folderOf(branch), prefix);
   }
 
+  /** False when the folder was deleted, or git killed while it filled it: it writes the index after the last file. */
+  async isWhole(folder: string): Promise<boolean> {
+    if (!existsSync(folder)) return false;
+    const index = await git(folder, 'rev-parse', '--git-path', 'index').catch(() => null); // no repository any more
+    return index === null || existsSync(resolve(folder, index.slice(0, -1)));
+  }
+
   /** For an owner, the branch gets another name when the wanted one holds the work of another mission. */
   async create(named: string, from = 'HEAD', owner?: Owner): Promise<NewWorktree> {
     const wanted = named.replace(/^(?:refs\/)?heads\//, ''); // git would take it for the plain name
@@ -71,7 +78,7 @@ export class WorktreeService extends Branches {
           : `There is no branch "${wanted}" any more. This mission has`;
       const renaming = branch === wanted ? null : `${reason} "${branch}": name that from now on.`;
       const cut = await this.#cutFolder(branch);
-      if (cut) await this.git('worktree', 'remove', '-f', '-f', cut);
+      const putAside = cut && (await this.#putAside(cut, branch));
       const known = (await this.list()).find((worktree) => worktree.branch === branch);
       const prefix = await this.#prefix();
       const withProject = async (worktree: Worktree) => {
@@ -81,7 +88,7 @@ export class WorktreeService extends Branches {
         return { ...worktree, cwd };
       };
       const warned = (worktree: NewWorktree, ...warnings: (string | null)[]): NewWorktree => {
-        const warning = [renaming, ...warnings].filter(Boolean).join('\n');
+        const warning = [renaming, putAside, ...warnings].filter(Boolean).join('\n');
         return warning ? { ...worktree, warning } : worktree;
       };
       if (known && existsSync(known.path)) return warned(await withProject(known), await this.#staleness(known));
@@ -179,15 +186,29 @@ export class WorktreeService extends Branches {
 
   /**
    * With git killed while it filled the folder, most files are missing there, and the next commit would delete them. Git
-   * keeps a folder locked until all is in it, and writes the index after the last file.
+   * keeps a folder locked until all is in it.
    */
   async #cutFolder(branch: string): Promise<string | null> {
     const records = (await this.git('worktree', 'list', '--porcelain')).split(/\n\n(?=worktree )/);
     const locked = records.find((record) => record.includes(`\nbranch ${BRANCHES}${branch}\nlocked initializing`));
     const [, path] = /^worktree (.+?)\nHEAD /s.exec(locked ?? '') ?? [];
     if (!path || !isOurs(path)) return null;
-    const index = await git(path, 'rev-parse', '--path-format=absolute', '--git-path', 'index').catch(() => null);
-    return index !== null && existsSync(index.slice(0, -1)) ? null : path;
+    return (await this.isWhole(path)) ? null : path;
+  }
+
+  /** Agents may have worked there before anybody saw that files were missing. */
+  async #putAside(cut: string, branch: string): Promise<string | null> {
+    const place = existsSync(cut) ? await this.#freeFolder(branch) : null;
+    if (place) {
+      await rename(cut, place);
+      await rm(join(place, '.git'), { force: true }); // it would lead git to the new folder's index
+    }
+    await this.git('worktree', 'remove', '-f', '-f', cut); // of which only the record is left
+    if (!place) return null;
+    return (
+      `Git was killed while it filled this branch's folder, so that was made anew. What lay there is now in ${place}: have ` +
+      'the first executor look whether it has work that the branch lacks, and delete it if not.'
+    );
   }
 
   /** Beside what was left where the branch belongs: it may be somebody's work. */
@@ -253,9 +274,11 @@ export class WorktreeService extends Branches {
     try {
       await this.#change(...args);
     } catch (error) {
+      const cut = await this.#cutFolder(branch);
+      if (cut) await this.git('worktree', 'remove', '-f', '-f', cut).catch(() => {}); // nobody has worked in it yet
       this.signal?.throwIfAborted();
       const present = await git(folder, 'branch', '--show-current').catch(() => ''); // it may not exist
-      if (present.trim() === branch && !(await this.#cutFolder(branch))) return;
+      if (present.trim() === branch) return;
       if (!/smudge filter/.test((error as Error).message)) throw error;
       const remedy = `The user may have to go online or sign in: "git lfs pull" in ${this.root} shows whether that helps.`;
       throw new Error(`${(error as Error).message}\n${remedy}`, { cause: error });

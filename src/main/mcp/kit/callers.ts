@@ -101,9 +101,17 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
     /** Where a pane starts that is told no folder. That is the user's own checkout only in a project without branches. */
     async paneFolderFor(ctx: ToolCallContext, workspacePath: string): Promise<string | undefined> {
       const folder = await guards.defaultCwdFor(ctx, workspacePath);
-      if (folder || ctx.missionId === null) return folder;
+      if (ctx.missionId === null) return folder;
+      const worktrees = new WorktreeService(workspacePath);
+      if (folder) {
+        if (await worktrees.isWhole(folder)) return folder;
+        throw new ToolRefusal(
+          'NO_BRANCH',
+          `No pane was opened: the folder of this mission's branch, ${folder}, is not there or lacks files. Call git_worktree_create again with the same branch: it makes the folder anew, with all that was committed.`,
+        );
+      }
       const isRefused = refusedBranch.has(ctx.missionId);
-      if (!isRefused && !(await new WorktreeService(workspacePath).needsBranch(ctx.missionId))) return undefined;
+      if (!isRefused && !(await worktrees.needsBranch(ctx.missionId))) return undefined;
       throw new ToolRefusal(
         'NO_BRANCH',
         "No pane was opened: this mission's branch could not be made, and an agent would work on the user's own branch, among their unfinished files. Call git_worktree_create again once the user has mended what it named. Only when they allow work in their folder (ask_user), pass it as cwd.",

@@ -95,6 +95,13 @@ test('without a branch, no pane opens among the unfinished files of the user', a
   vi.unstubAllEnvs();
   const { path } = await create();
   expect(await openPane()).toMatchObject({ ok: true, cwd: path });
+  rmSync(path, { recursive: true });
+  expect(await openPane()).toMatchObject({
+    code: 'NO_BRANCH',
+    message: expect.stringContaining('makes the folder anew'),
+  });
+  await create();
+  expect(await openPane()).toMatchObject({ ok: true, cwd: path });
 });
 
 test('no pane opens there either when the repository itself takes no note of the mission', async () => {
