@@ -46,19 +46,20 @@ test('a merge brings the work, and never steps on that of the user or leaves som
 
 test('a merge tells of work that the project ignores', async () => {
   const { root, git, write, commit } = testRepository();
-  commit('.gitignore', 'lib/\ndist/\nnode_modules/\n.env\n');
-  write('dist/old.js', 'old');
+  commit('.gitignore', 'lib/\nbuild/\n.next/\ndata/\nnode_modules/\n.env\n');
+  write('data/old.js', 'old');
   const { path } = await new WorktreeService(root).create('mission/a');
-  for (const folder of ['src/lib', 'dist', 'node_modules/vue', '.evu/evidence']) {
+  for (const folder of ['src/lib', 'src/build', 'web/build', '.next', 'data', 'node_modules/vue', '.evu/evidence']) {
     mkdirSync(join(path, folder), { recursive: true });
     writeFileSync(join(path, folder, 'new.js'), 'new');
   }
   writeFileSync(join(path, '.env'), 'KEY=secret');
   writeFileSync(join(path, 'src/main.js'), 'import "./lib/new.js"');
+  writeFileSync(join(path, 'web/page.html'), 'page');
   git('-C', path, 'add', '-A');
   git('-C', path, 'commit', '-qm', 'Use a library');
   const { ok, message } = await new MergeService(root).merge('mission/a');
-  expect([ok, message]).toEqual([true, expect.stringContaining('ignores them: src/lib/. If')]);
+  expect([ok, message]).toEqual([true, expect.stringContaining('ignores them: src/build/, src/lib/. If')]);
 });
 
 test('a repository that a template has left in the branch is not merged without its files', async () => {

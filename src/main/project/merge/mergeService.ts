@@ -32,7 +32,10 @@ const OPERATIONS = {
 };
 
 /** What agents and package managers put beside the work, and keys that no commit may have. */
-const OF_NO_PROJECT = /(^|\/)(\.evu|node_modules|\.?venv|__pycache__|\.env[^/]*)(\/|$)/;
+const OF_NO_PROJECT = /(^|\/)(\.[^/]+|node_modules|venv|__pycache__|next-env\.d\.ts|[^/]+\.(log|tsbuildinfo))(\/|$)/;
+
+/** What builds and tests make. Within `src`, a folder of such a name may well be source code. */
+const MADE = /^(?!(.*\/)?src\/)(.*\/)?(dist|build|out|target|coverage|playwright-report|test-results)\//;
 
 /** Lives for one call; the repository is its only state. */
 export class MergeService extends Branches {
@@ -265,11 +268,12 @@ export class MergeService extends Branches {
     const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
     const ignoredIn = async (place: string) => (await git(place, ...ask).catch(() => '')).split('\0'); // it may be gone
     const users = new Set(await ignoredIn(top));
-    const paths = (await ignoredIn(folder)).filter((path) => !users.has(path) && !OF_NO_PROJECT.test(path));
+    const isOther = (path: string) => users.has(path) || OF_NO_PROJECT.test(path) || MADE.test(path);
+    const paths = (await ignoredIn(folder)).filter((path) => !isOther(path));
     if (paths.length === 0) return null;
     return (
       `Not merged, as the project's git ignores them: ${someOf(paths)}. If source code of the work is among these, have the executor add ` +
-      `them in ${folder} with "git add -f", commit, and merge again`
+      `that, and no file with keys, in ${folder} with "git add -f", commit, and merge again`
     );
   }
 
