@@ -25,8 +25,9 @@ export class Branches {
 
   /** False also where a repository above ignores the project, as one of settings in the home folder does: no branch would have its files. */
   async isRepo(): Promise<boolean> {
-    const answer = await this.git('rev-parse', '--is-inside-work-tree').catch(() => '');
-    if (answer.trim() !== 'true') return false;
+    const answer = await this.git('rev-parse', '--is-inside-work-tree', '--show-prefix').catch(() => '');
+    const [isInside, prefix] = answer.split('\n');
+    if (isInside !== 'true' || !prefix) return isInside === 'true'; // git takes the top for ignored where its own rules are "*"
     return this.git('check-ignore', '--quiet', '.').then(
       () => false,
       () => true,

@@ -123,6 +123,7 @@ test('without git the maestro is told how to work', async () => {
   expect(await call('git_status')).toMatchObject({ code: 'GIT_ERROR' });
 
   execFileSync('git', ['init', '-q', parent]);
+  writeFileSync(join(parent, '.gitignore'), '*\n!*.html\n'); // names what is to be committed
   const unborn = { code: 'NOT_A_REPO', message: expect.stringMatching(/without a commit.*Work DIRECTLY/) };
   expect(await call('git_worktree_create', { branch: 'x' })).toMatchObject(unborn);
   rmSync(parent, { recursive: true });
