@@ -138,7 +138,11 @@ export class Branches {
   }
 
   /** The worktree or the merge stands all the same, so a failure is only told. */
-  protected async alignSubmodules(top: string, source: string, fills: boolean): Promise<string | null> {
+  protected async alignSubmodules(
+    top: string,
+    source: string,
+    fills: (path: string) => boolean,
+  ): Promise<string | null> {
     return alignSubmodules(top, { source, fills, signal: this.signal }).then(
       () => null,
       (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,

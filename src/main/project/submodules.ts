@@ -6,8 +6,8 @@ import { runGit } from './git.ts';
 interface Options {
   /** Another checkout of the repository. Commits come from there, as they may never have been pushed. */
   source: string;
-  /** Also fills the empty submodules that `source` has checked out. */
-  fills: boolean;
+  /** Which of the empty submodules it fills as well, if `source` has them checked out. */
+  fills: (path: string) => boolean;
   signal: AbortSignal | undefined;
 }
 
@@ -23,8 +23,9 @@ export const alignSubmodules = async (top: string, { source, fills, signal }: Op
     if (!commit || !path) continue;
     const [here, there] = [join(top, path), join(source, path)];
     const isEmpty = !isCheckedOut(here);
+    const isWanted = fills(path);
     if (isEmpty) {
-      if (!fills || !isCheckedOut(there)) continue;
+      if (!isWanted || !isCheckedOut(there)) continue;
       await git(top, 'clone', '--no-checkout', '--', there, here);
       const origin = await git(there, 'remote', 'get-url', 'origin').catch(() => null); // it may have none
       if (origin) await git(here, 'remote', 'set-url', '--', 'origin', origin);
@@ -35,6 +36,6 @@ export const alignSubmodules = async (top: string, { source, fills, signal }: Op
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', 'origin', commit));
       await git(here, 'checkout', '--detach', commit);
     }
-    await alignSubmodules(here, { source: there, fills, signal });
+    await alignSubmodules(here, { source: there, fills: () => isWanted, signal });
   }
 };

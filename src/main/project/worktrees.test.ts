@@ -167,6 +167,14 @@ test('submodules come into a worktree, and follow a merge to a commit that was n
   expect(existsSync(join(root, 'lib/new.txt'))).toBe(true);
   expect(git('status', '--porcelain')).toBe('');
 
+  git('-C', path, '-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'added');
+  const author = ['-c', 'user.name=Dev', '-c', 'user.email=dev@example.com'];
+  git('-C', join(path, 'added'), ...author, 'commit', '-qm', 'Never pushed', '--allow-empty');
+  git('-C', path, 'commit', '-qam', 'Add a library');
+  expect(await merges.merge('mission/a')).toMatchObject({ ok: true, message: 'mission/a → main' });
+  expect(git('-C', join(root, 'added'), 'log', '-1', '--format=%s')).toBe('Never pushed\n');
+  expect(existsSync(join(root, 'unused/README.md'))).toBe(false);
+
   // Git's own advice is to add the submodule as it is, without what the first mission has done there.
   commit('other.txt', 'other', join(other, 'lib'));
   git('-C', other, 'commit', '-qam', 'Move the library');

@@ -15,7 +15,15 @@ import {
   undoUnfinishedMerge,
   whenUnlocked,
 } from './mergeBranch.ts';
-import { bringsNothing, changesBetween, emptyMerge, LINK, planMerge, strayRepositories } from './plan.ts';
+import {
+  addedSubmodules,
+  bringsNothing,
+  changesBetween,
+  emptyMerge,
+  LINK,
+  planMerge,
+  strayRepositories,
+} from './plan.ts';
 import { droppedBase, revertOfMerge } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
 
@@ -90,8 +98,10 @@ export class MergeService extends Branches {
       if (obstacle) return result(false, obstacle);
 
       const before = await this.checkedOut();
+      let ours: string;
       try {
         if (target !== before) await this.#switchTo(checkout, target, this.signal);
+        ours = (await this.git('rev-parse', 'HEAD')).trim();
         const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, this.signal);
         if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
@@ -103,7 +113,10 @@ export class MergeService extends Branches {
         );
       }
       const folder = await this.folderOf(from);
-      const warnings = [await this.alignSubmodules(top, folder, false), await this.#ignoredWork(folder, top)];
+      // One that the mission has added may have commits that are nowhere else. Others the user may have left empty.
+      const added = addedSubmodules(await changesBetween(top, ours, 'HEAD'));
+      const submodules = await this.alignSubmodules(top, folder, (path) => added.includes(path));
+      const warnings = [submodules, await this.#ignoredWork(folder, top)];
       return result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
     });
   }

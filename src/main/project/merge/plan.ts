@@ -42,12 +42,15 @@ export const bringsNothing = (top: string, ours: string, theirs: string): Promis
 export const changesBetween = async (top: string, older: string, newer: string): Promise<Change[]> =>
   parseChanges(await git(top, 'diff-tree', '-r', '-z', '--no-renames', older, newer));
 
+export const addedSubmodules = (changes: readonly Change[]): string[] =>
+  changes.filter(({ before, after }) => !before && after?.mode === SUBMODULE).map(({ path }) => path);
+
 /**
  * New repositories within the project, of which git would bring no file: whoever creates a project from a template may get
  * one, and "git add" keeps only the number of its commit. True submodules are listed in `.gitmodules`.
  */
 export const strayRepositories = async (top: string, { theirs, changes }: MergePlan): Promise<string[]> => {
-  const added = changes.filter(({ before, after }) => !before && after?.mode === SUBMODULE).map(({ path }) => path);
+  const added = addedSubmodules(changes);
   if (added.length === 0) return [];
   const find = ['config', '-z', '--blob', `${theirs}:.gitmodules`, '--get-regexp', String.raw`^submodule\..*\.path$`];
   const listed = (await git(top, ...find).catch(() => '')).split('\0'); // there need not be such a file
