@@ -1,6 +1,18 @@
 import type { Attachment } from '@halvek/shared/domain/attachment';
 import { useCallback } from 'react';
 import { create, useStore } from 'zustand';
+import { type AppState, useApp } from './app.ts';
+
+/**
+ * Nobody sees a text again whose mission, bot, open question or project is gone, and it must not stay on the disk. The
+ * place of a draft begins with the id of its owner. Panes do not count: their texts end with the page, and so do the files
+ * attached to them.
+ */
+const withOwner = <T>(drafts: Record<string, T>, { missions, bots, boardCards, workspaces }: AppState) => {
+  const questions = boardCards.flatMap((card) => card.questions.filter(({ status }) => status === 'open'));
+  const owners = new Set([...missions, ...bots, ...questions, ...workspaces].map(({ id }) => id));
+  return Object.fromEntries(Object.entries(drafts).filter(([place]) => owners.has(place.split(' ')[0]!)));
+};
 
 /**
  * What was typed or chosen and not sent yet, by its place. It outlives its field, as another mission or screen may show
@@ -22,6 +34,13 @@ export const createDrafts = <T>(name: string) => {
       // Not stored, they count until the window closes.
     }
   });
+  const tidy = (app: AppState) => {
+    if (!app.ready) return;
+    stop();
+    useStored.setState((drafts) => withOwner(drafts, app), true);
+  };
+  const stop = useApp.subscribe(tidy);
+  tidy(useApp.getState());
   return useStored;
 };
 
