@@ -43,15 +43,18 @@ test('only the last block counts, up to ten operations, and a note pinned meanwh
   expect(facts[0]).toMatchObject({ pinned: true, confirmations: 1 });
 });
 
-test('a run changes no note that the person has corrected meanwhile', () => {
-  const { harness, id, begin, end, run } = setUp();
-  const [note] = run(block({ add: adds('Write to Bob') })).facts;
-  begin();
-  harness.updateFact(id, note!.id, { text: 'Never write to Bob' });
-  const update = block({ update: [{ id: note!.id, text: 'Write to Bob weekly' }], remove: [note!.id] });
-  expect(end(update)).toMatchObject({ facts: [{ text: 'Never write to Bob' }], runs: [{}, { rejected: 2 }] });
-  expect(run(update).facts).toEqual([]); // it was given the new text, and knows
-});
+test.each([{ text: 'Never write to Bob' }, { kind: 'pitfall' as const }])(
+  'a run changes no note that the person has corrected meanwhile: %o',
+  (correction) => {
+    const { harness, id, begin, end, run } = setUp();
+    const [note] = run(block({ add: adds('Write to Bob') })).facts;
+    begin();
+    harness.updateFact(id, note!.id, correction);
+    const update = block({ update: [{ id: note!.id, text: 'Write to Bob weekly' }], remove: [note!.id] });
+    expect(end(update)).toMatchObject({ facts: [correction], runs: [{}, { rejected: 2 }] });
+    expect(run(update).facts).toEqual([]); // it was given the correction, and knows
+  },
+);
 
 test.each(['{broken', '[]', 'null', '{"add": {}}', '{"add": [{"kind": "insight", "text": " "}]}'])(
   '%s is one rejection',

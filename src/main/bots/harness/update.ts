@@ -99,8 +99,9 @@ export const applyHarnessUpdate = (
   const change = (fact: BotHarnessFact, fields: Partial<BotHarnessFact>) =>
     facts.set(fact.id, { ...fact, ...fields, updatedAt: run.now });
   // What the person has corrected during the run, the bot does not know yet.
-  const textsGiven = new Map(run.given.map(({ id, text }) => [id, text]));
-  const corrected = new Set(harness.facts.flatMap(({ id, text }) => (textsGiven.get(id) === text ? [] : id)));
+  const isAsGiven = ({ id, text, kind }: BotHarnessFact) =>
+    run.given.some((given) => given.id === id && given.text === text && given.kind === kind);
+  const corrected = new Set(harness.facts.filter((fact) => !isAsGiven(fact)).map(({ id }) => id));
   const changeable = (id: string) => [facts.get(id)].find((fact) => fact && isBots(fact) && !corrected.has(id));
 
   const confirm = (fact: BotHarnessFact | undefined) => {
