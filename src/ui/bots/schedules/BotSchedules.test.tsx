@@ -68,6 +68,20 @@ test('a half-written schedule waits for the next try, until the person cancels i
   expect(screen.getByLabelText('Briefing')).toHaveProperty('value', '');
 });
 
+test('a schedule that was switched off meanwhile stays off when what waited in its form is saved', async () => {
+  show();
+  await press('Edit');
+  fill('Name', 'Digest');
+  cleanup(); // another screen
+  const { inputs } = show({ 'bots:scheduleUpdate': { schedule: aSchedule('leads') } });
+  act(() => setSchedules([aSchedule('leads', { enabled: false })]));
+  await press('Edit');
+  await press('Save changes');
+  await waitFor(() =>
+    expect(inputs('bots:scheduleUpdate')).toMatchObject([{ patch: { name: 'Digest', enabled: false } }]),
+  );
+});
+
 test('a run whose helper needs a sign-in says so, and shows the card', async () => {
   show();
   act(() => {

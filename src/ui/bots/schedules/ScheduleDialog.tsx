@@ -18,11 +18,11 @@ interface ScheduleDialogProps {
 export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps) {
   const t = useText();
   const id = useId();
-  const [edited, edit] = useFormDraft<ScheduleDraft>(schedule?.id ?? `new schedule of ${botId}`);
-  const draft = edited ?? scheduleDraft(schedule);
+  const [edited, edit] = useFormDraft<Partial<ScheduleDraft>>(schedule?.id ?? `new schedule of ${botId}`);
+  const draft = { ...scheduleDraft(schedule), ...edited }; // it may be switched off in the list meanwhile
   const [attempted, setAttempted] = useState(false);
   const { busy, error: saveError, run } = useAction();
-  const change = (part: Partial<ScheduleDraft>) => edit({ ...draft, ...part });
+  const change = (part: Partial<ScheduleDraft>) => edit({ ...edited, ...part });
   const errors = validateDraft(draft);
   const leave = () => {
     edit(undefined);

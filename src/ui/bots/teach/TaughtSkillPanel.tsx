@@ -40,7 +40,13 @@ export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack:
 function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill: TaughtSkill) => void }) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const [form = formFrom(skill), setForm] = useFormDraft<SkillForm>(skill.id);
+  const [edited, edit] = useFormDraft<Partial<SkillForm>>(skill.id);
+  const form = { ...formFrom(skill), ...edited };
+  /** Keeps only what was changed here: the skill may be renamed in the list meanwhile. */
+  const change = (changed: SkillForm) => {
+    const isChanged = (key: string) => changed[key as keyof SkillForm] !== form[key as keyof SkillForm];
+    edit({ ...edited, ...Object.fromEntries(Object.entries(changed).filter(([key]) => isChanged(key))) });
+  };
   const [botIds = skill.botIds, setBotIds] = useFormDraft<string[]>(`bots of ${skill.id}`);
   const [showErrors, setShowErrors] = useState(false);
   const [saved, setSaved] = useState(false);
@@ -52,7 +58,7 @@ function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill:
       // Taken over at once: the same patch would be refused a second time, should the bots fail.
       const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
       onStored(stored);
-      setForm(undefined);
+      edit(undefined);
     }
     if (botsChanged) {
       const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
@@ -83,7 +89,7 @@ function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill:
         <Meta label={t('bots.teach.skill.taughtAs')} value={skill.taughtAs} />
         <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
       </dl>
-      <SkillEditor value={form} onChange={setForm} showErrors={showErrors} compiledBy={skill.compiledBy} />
+      <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
       <SkillBotsPicker value={botIds} onChange={setBotIds} />
       <details>
         <summary className="ink">{t('bots.teach.skill.markdown')}</summary>

@@ -119,3 +119,19 @@ test('what was changed in a review or a saved skill waits while another screen s
   await press('Save changes');
   await expect.poll(() => inputs('bots:taughtSkillUpdate')).toMatchObject([{ patch: { name: 'Tidy up' } }]);
 });
+
+test('a skill that was renamed in the list keeps its new name when what waited in its form is saved', async () => {
+  const { inputs } = show();
+  await press('Close old threads');
+  await screen.findByLabelText('Name');
+  fill('When to use', 'On Mondays');
+  await press('Back to taught skills');
+  await press('Rename');
+  fill('Name', 'Tidy up');
+  await press('Rename');
+  await press('Tidy up');
+  await screen.findByDisplayValue('On Mondays');
+  await press('Save changes');
+  const patches = () => inputs('bots:taughtSkillUpdate').map(({ patch }) => patch);
+  await expect.poll(patches).toMatchObject([{ name: 'Tidy up' }, { name: 'Tidy up', whenToUse: 'On Mondays' }]);
+});
