@@ -11,7 +11,8 @@ export const mission = ({ call }: Wire) => ({
   archive: (missionId: string) => call('mission:archive', { missionId }),
   delete: (missionId: string) => call('mission:delete', { missionId }),
   close: (missionId: string) => call('mission:close', { missionId }),
-  sendMessage: (missionId: string, text: string) => call('mission:sendMessage', { missionId, text }),
+  sendMessage: (missionId: string, text: string, attachments?: Arg<'mission:sendMessage'>['attachments']) =>
+    call('mission:sendMessage', { missionId, text, attachments }),
   setBudget: (missionId: string, maxUsd: number | null) => call('mission:setBudget', { missionId, maxUsd }),
   skillReview: (workspaceId: string) => call('mission:skillReview', { workspaceId }),
 });

@@ -111,7 +111,7 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     },
     'mission:skillReview': ({ workspaceId }) => skillReview.startSkillReviewMission(workspaceId),
     'mission:close': ({ missionId }) => missions.closeMissionByUser(missionId),
-    'mission:sendMessage': ({ missionId, text }) => missions.sendUserMessage(missionId, text),
+    'mission:sendMessage': ({ missionId, text, attachments }) => missions.sendUserMessage(missionId, text, attachments),
     'mission:setBudget': ({ missionId, maxUsd }) => missions.setMissionBudgetAndResume(missionId, maxUsd),
 
     'squad:create': (input) => squads.createSquad(input),

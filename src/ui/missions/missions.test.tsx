@@ -6,6 +6,7 @@ import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
+import { useDraftFiles } from '../store/drafts.ts';
 import { useNativeViewSuspension } from '../store/nativeViews.ts';
 import { setLocale } from '../texts.ts';
 import { MissionBoard, MissionSidebar, shouldShowMissionsIntro } from './index.ts';
@@ -106,13 +107,17 @@ test('the budget is raised above what is spent, or lifted', async () => {
 test('a message stays with its mission until the maestro has accepted it', async () => {
   let accepted = false;
   const bridge = use({ 'mission:sendMessage': () => (accepted ? { accepted } : { accepted, blocked: 'budget' }) });
+  const picture = { path: '/attachments/login.png', name: 'login.png', mime: 'image/png', size: 9 };
+  useDraftFiles.setState({ passkeys: [picture] }); // attached below the maestro's pane, before the mission ended
   show({ status: 'done' });
   const field = () => screen.getByRole<HTMLInputElement>('textbox');
   fireEvent.change(field(), { target: { value: ' One more thing ' } });
   fireEvent.keyDown(field(), { key: 'Enter' });
   fireEvent.keyDown(field(), { key: 'Enter' });
   await screen.findByText(/Budget cap reached/);
-  expect(bridge.inputs('mission:sendMessage')).toEqual([{ missionId: 'passkeys', text: 'One more thing' }]);
+  expect(bridge.inputs('mission:sendMessage')).toEqual([
+    { missionId: 'passkeys', text: 'One more thing', attachments: [picture] },
+  ]);
 
   act(() => app().setActiveMission('runner'));
   expect(field().value).toBe('');
@@ -121,6 +126,7 @@ test('a message stays with its mission until the maestro has accepted it', async
   accepted = true;
   fireEvent.click(button('Send'));
   await waitFor(() => expect(field().value).toBe(''));
+  expect(screen.queryByText('login.png')).toBeNull();
 });
 
 test('the rail lists what is live, and says where an agent waits', () => {

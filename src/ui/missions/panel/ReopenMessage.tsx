@@ -2,15 +2,19 @@ import { useState } from 'react';
 import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
+import { AttachmentChips, useAttachments } from '../../voice/index.ts';
 
 /** A message to the maestro of a mission that has ended, which reopens it. */
 export function ReopenMessage({ missionId }: { missionId: string }) {
   const t = useText();
   const [text, setText] = useDraft(missionId); // also in the maestro's pane, which takes over when the mission goes on
+  const { files, remove } = useAttachments(missionId, missionId); // those from there belong to the text
   const [blocked, setBlocked] = useState(false);
   const sendPart = async (part: string) => {
-    const reply = await evu.mission.sendMessage(missionId, part.trim());
+    const own = sending ? [] : files; // or a second message would take them along again
+    const reply = await evu.mission.sendMessage(missionId, part.trim(), own);
     setBlocked(reply.blocked === 'budget');
+    if (reply.accepted) for (const { path } of own) remove(path);
     return reply.accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, sendPart, missionId);
@@ -18,6 +22,7 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
   const send = () => void run(submit);
   return (
     <div className="panel-foot grid gap-2">
+      <AttachmentChips files={files} onRemove={remove} compact />
       <div className="row items-end">
         <textarea
           rows={1}

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { Attachment } from '../../domain/attachment.ts';
 import { Mission } from '../../domain/mission.ts';
 import { channel } from '../channel.ts';
 import {
@@ -21,7 +22,7 @@ export const missionChannels = {
   'mission:skillReview': channel(z.object({ workspaceId: z.string() }), Mission),
   'mission:close': channel(MissionIdInput, Mission),
   'mission:sendMessage': channel(
-    MissionIdInput.extend({ text: z.string().min(1) }),
+    MissionIdInput.extend({ text: z.string().min(1), attachments: z.array(Attachment).optional() }),
     z.object({
       accepted: z.boolean(),
       reopened: z.boolean().optional(),
