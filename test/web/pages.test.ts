@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { Frame } from '../../src/runtime/frame.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
@@ -466,6 +467,18 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       message: expect.stringContaining('click WAS sent'),
       next: expect.stringContaining('Do NOT repeat it'),
     });
+  });
+
+  test.each(['click', 'press'])('a %s that never reached the page is not told as sent', async (action) => {
+    const list = await it.list('/till', '<form action="/order" method="post"><button>Continue</button></form>');
+    await it.inPage(`document.querySelector('button').focus()`);
+    const busy = vi
+      .spyOn(Frame.prototype, 'withKeyboard')
+      .mockRejectedValue(new Error('too busy, so nothing was done'));
+    const answer = await act(list, 'Continue', action, action === 'press' ? { key: 'Enter' } : {});
+    busy.mockRestore();
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining('nothing was done') });
+    expect(browser.site.got('/order')).toEqual([]);
   });
 
   test('a picture reaches the site through its own chooser, and nobody else', async () => {

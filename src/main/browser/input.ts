@@ -94,7 +94,7 @@ export class PaneInput {
     x: number,
     y: number,
     isStillThere?: () => boolean | Promise<boolean>,
-    signal?: AbortSignal,
+    leaving?: () => void,
     arrived?: () => Promise<void>,
   ): Promise<boolean> {
     const pane = this.#pane;
@@ -108,7 +108,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().click(x, y, signal, arrived);
+    await pane.page().click(x, y, leaving, arrived);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
     return true;
@@ -124,13 +124,13 @@ export class PaneInput {
     return typing;
   }
 
-  async press(key: Key): Promise<boolean> {
+  async press(key: Key, leaving?: () => void): Promise<boolean> {
     const pane = this.#pane;
     pane.watch = null;
     await this.#typing;
     if (pane.closed) return false;
     await this.#aimAtFocus('key');
-    await pane.page().press(key);
+    await pane.page().press(key, leaving);
     pane.appendLog(say('key', { key }));
     pane.recordAction('press', key);
     return true;

@@ -253,10 +253,10 @@ export class BrowserPaneService implements PaneService {
     x: number,
     y: number,
     isStillThere?: () => boolean | Promise<boolean>,
-    signal?: AbortSignal,
+    leaving?: () => void,
     arrived?: () => Promise<void>,
   ) {
-    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere, signal, arrived))) ?? false;
+    return (await this.#asAgent(paneId, ({ input }) => input.click(x, y, isStillThere, leaving, arrived))) ?? false;
   }
   async type(paneId: string, text: string, options?: TypeOptions): Promise<boolean> {
     return (await this.#asAgent(paneId, ({ input }) => input.type(text, options))) ?? false;
@@ -268,8 +268,8 @@ export class BrowserPaneService implements PaneService {
   noteTyped(paneId: string, text: string): void {
     this.#panes.get(paneId)?.input.noteTyped(text);
   }
-  async press(paneId: string, key: Key): Promise<boolean> {
-    return (await this.#asAgent(paneId, ({ input }) => input.press(key))) ?? false;
+  async press(paneId: string, key: Key, leaving?: () => void): Promise<boolean> {
+    return (await this.#asAgent(paneId, ({ input }) => input.press(key, leaving))) ?? false;
   }
   /** Whether a key would go there: a list of the page's controls holds none of a frame. */
   async hasFocusInFrame(paneId: string): Promise<boolean> {

@@ -128,7 +128,7 @@ export const browserTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ x: z.int(), y: z.int() }),
       destructive: true,
       handler: ({ paneId, x, y }, ctx) =>
-        onPage(ctx, paneId, (browser, signal) => browser.click(paneId, x, y, undefined, signal)),
+        onPage(ctx, paneId, (browser, signal) => browser.click(paneId, x, y, undefined, () => signal.throwIfAborted())),
     }),
 
     defineTool({

@@ -26,7 +26,8 @@ export interface BrowserPanes {
     x: number,
     y: number,
     isStillThere?: () => boolean | Promise<boolean>,
-    signal?: AbortSignal,
+    /** Called right before the click goes out. It may throw. */
+    leaving?: () => void,
   ): Promise<boolean>;
   type(paneId: string, text: string, options?: { signal?: AbortSignal | undefined }): Promise<boolean>;
   press(paneId: string, key: BrowserKey): Promise<boolean>;

@@ -65,6 +65,14 @@ export const step = async <Name extends keyof Steps>(visit: Visit, name: Name, .
   return answer as Extract<ReturnType<Steps[Name]>, { ok: true }>;
 };
 
+/** Called right before a click or key goes out: the page may have held it up until it was too late. */
+const leaving =
+  ({ signal }: Visit, progress: Progress) =>
+  () => {
+    signal.throwIfAborted();
+    progress.sent = true;
+  };
+
 /** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
 export const click = async (
   panes: BrowserPaneService,
@@ -77,16 +85,15 @@ export const click = async (
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
     mayGoOn(visit);
-    progress.sent = !look;
     return true;
   };
   /** Many a button says something else below the pointer: "Following" becomes "Unfollow". */
   const lookAgain = async () => {
     await step(visit, 'confirm', index, x, y);
-    await look!(); // may refuse it
-    progress.sent = true;
+    await look!();
   };
-  if (!(await panes.click(visit.paneId, x, y, confirm, visit.signal, look && lookAgain))) throw windowClosed();
+  const isSent = panes.click(visit.paneId, x, y, confirm, leaving(visit, progress), look && lookAgain);
+  if (!(await isSent)) throw windowClosed();
 };
 
 const refused = (total: number) => (error: unknown) => {
@@ -152,9 +159,13 @@ export const perform = async (
         if (await panes.hasFocusInFrame(paneId)) throw actionRefusal('in-frame');
       }
       mayGoOn(visit);
-      progress.sent = true;
-      if (input.action === 'scroll') await panes.scroll(paneId, input.deltaY);
-      else await panes.press(paneId, input.key).catch(refused(1));
+      if (input.action === 'scroll') {
+        progress.sent = true;
+        await panes.scroll(paneId, input.deltaY);
+      } else {
+        const isSent = panes.press(paneId, input.key, leaving(visit, progress)).catch(refused(1));
+        if (!(await isSent)) throw windowClosed();
+      }
   }
   progress.sent = true;
 };
