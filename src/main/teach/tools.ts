@@ -87,7 +87,7 @@ const nextOf = (
       return `Step ${at} chooses something that a skill cannot repeat, such as a suggestion under a text box, a time, a colour or a file. Read the page with web_page_elements: if it can be typed or clicked there, do it yourself with web_page_act; otherwise ask the user. A press in a frame is for the user, as you have no hands there: tell them which frame the step names, and let THEM do it in the window. If the page no longer shows that frame, nothing is left to do there; tell the user that they can remove that step from the skill. Then continue with the steps after it.`;
     case 'timeout':
     case 'aborted':
-      return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else.`;
+      return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else. Step ${at} may have been done all the same: do it only once you know that it was not, and if you cannot tell, ask the user.`;
     case 'target-not-found':
       return isUnlisted(steps[at - 1]!)
         ? `Step ${at} clicks on something that the site does not mark as a button or link, such as an icon that only shows under the pointer, so your list of the page will not have it. Look for another way to the same result, such as the record's own page (web_page_elements, account "${accountId}"), and send only what your task asks for; if there is none, tell the user what to press and let THEM do it in the window. Then go on with the steps after it that are still needed.`

@@ -415,7 +415,10 @@ describe("a bot's tools", () => {
     const second = run('bot_skill_run');
     await vi.runAllTimersAsync();
     expect(await first).toMatchObject({ reason: 'aborted' });
-    expect(await second).toMatchObject({ reason: 'aborted', next: expect.stringMatching(/^NOTHING was done/) });
+    expect(await second).toMatchObject({
+      reason: 'aborted',
+      next: expect.stringMatching(/^NOTHING was done.*may have been done/),
+    });
     expect(page.acts).toEqual(['click Save']);
 
     const third = run('bot_skill_run');
