@@ -356,6 +356,12 @@ test('a caller is warned when a colleague that gives no answer may have done the
   await bob.call('task_complete', { taskId: refused, ok: false, summary: 'The shop is closed' });
   task.end();
   expect(await answerTo(refused)).not.toContain('nothing was done');
+
+  await bob.begin();
+  const waiting = await ada.ask(bob);
+  service.router.decide(waiting, 'once');
+  service.router.skipDelegation(waiting);
+  expect(await answerTo(waiting)).not.toContain('nothing was done');
 });
 
 test('near the cap peers are told to wrap up; at it they stop, and the first bot goes on', async () => {

@@ -7,6 +7,12 @@ import type { BotTurnContext } from '../contract.ts';
 
 export const isOpen = ({ status }: Pick<BotDelegation, 'status'>): boolean => !isBotDelegationTerminal(status);
 
+/** Of a row that ends: one that still stood in line never began. */
+export const leftQueue = ({ queuePosition, startedAt }: BotDelegation) => ({
+  queuePosition: null,
+  startedAt: queuePosition === null ? startedAt : null,
+});
+
 /** A bot's own limit can only lower the general one. */
 export const maxDepthFor = ({ delegation }: Bot, { maxDepth }: BotGuards): number =>
   Math.min(maxDepth, delegation.maxDepth ?? maxDepth);

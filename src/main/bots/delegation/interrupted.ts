@@ -1,6 +1,6 @@
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotDelegations } from '../../state/bots/index.ts';
-import { isOpen } from './guards.ts';
+import { isOpen, leftQueue } from './guards.ts';
 
 /** For the start: rows outlive the app and their turns do not, so an open one would look busy for ever. */
 export const failInterrupted = (ledger: BotDelegations): void => {
@@ -11,7 +11,7 @@ export const failInterrupted = (ledger: BotDelegations): void => {
       ...row,
       status: 'failed',
       error,
-      queuePosition: null,
+      ...leftQueue(row),
       updatedAt: now,
       finishedAt: now,
       isUnread: true, // the person may still answer its question

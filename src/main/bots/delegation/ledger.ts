@@ -4,7 +4,7 @@ import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 import { InactivityClock } from '../../cli/headless/inactivityClock.ts';
-import { isOpen } from './guards.ts';
+import { isOpen, leftQueue } from './guards.ts';
 
 export type Ending =
   | { status: 'completed'; result: NonNullable<BotDelegation['result']> }
@@ -76,7 +76,7 @@ export class Ledger {
       ...row,
       ...outcome,
       status: ending.status,
-      queuePosition: null,
+      ...leftQueue(row),
       updatedAt: at,
       finishedAt: at,
       isUnread,
