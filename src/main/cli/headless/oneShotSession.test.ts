@@ -14,8 +14,8 @@ const CLI = `
 `;
 
 test.each([
-  ['nothing', '', 3, 'complete'],
-  ['an order', 'order', 2, 'error'],
+  ['nothing', '', 5, 'complete'],
+  ['an order', 'order', 3, 'error'],
 ])('a turn whose session is gone begins anew only before it has done anything: %s', async (_, does, runs, status) => {
   const folder = mkdtempSync(join(tmpdir(), 'one-shot-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -51,6 +51,7 @@ test.each([
     });
   expect(await ask()).toEqual({ status: 'complete' });
   expect((await ask()).status).toBe(status);
+  expect(await ask()).toEqual({ status: 'complete' }); // in either case the next one leaves that session alone
   expect(readFileSync(count, 'utf8')).toHaveLength(runs);
   session.stop();
   await session.closed;

@@ -94,8 +94,8 @@ export class OneShotSession implements Session {
     if (!turn.isOpen) return;
     if (end.error) return turn.settle(failed(whyNotStarted(plan.label, end.error)));
     const { detail } = turn;
-    const isLost = resumed !== null && !turn.hasBegun && end.code !== 0 && !USAGE_ERROR.test(detail);
-    const isStale = isLost && STALE_SESSION.test(detail);
+    const isLost = resumed !== null && !turn.hasSpoken && end.code !== 0 && !USAGE_ERROR.test(detail);
+    const isStale = isLost && !turn.hasBegun && STALE_SESSION.test(detail);
     if (isStale || (isLost && !rateLimitFrom(detail).limited)) this.#sessionId = null;
     if (!isStale) return turn.exited(`${plan.label} exited before answering (code ${end.code})`);
     turn.forgetNoise();
