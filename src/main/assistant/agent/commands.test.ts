@@ -99,7 +99,10 @@ test('a model that has heard the yes too neither does it twice nor asks anew whi
   const answer = exchange.answer(true);
   const repeated = exchange.executeCommands(wanted);
   await vi.advanceTimersByTimeAsync(8000);
-  expect([await answer, await repeated]).toMatchObject([{ say: 'Done' }, { results: [{ ok: true }] }]);
+  expect([await answer, await repeated]).toMatchObject([
+    { say: 'Done' },
+    { results: [{ ok: true, message: expect.stringMatching('not again') }] },
+  ]);
   expect([done.length, shown()]).toEqual([1, null]);
 });
 

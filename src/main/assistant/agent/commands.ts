@@ -30,6 +30,9 @@ export const badArgs = (message: string) => ({ ok: false, code: 'BAD_ARGS', mess
 const WAITS =
   'Not done: it needs the word of the person, whom the app asks itself, after your answer. Neither ask for it nor say that it is done, and do not call this again for it.';
 
+const ONCE =
+  'This was done once, as the person has confirmed, and not again for this call. Only if they want it a second time, tell them so.';
+
 /** Characters that nobody sees, but a model reads. */
 const UNSEEN = /(?![\t\n])[\p{Default_Ignorable_Code_Point}\p{Cc}]/gu;
 const visible = (command: unknown): unknown =>
@@ -79,7 +82,12 @@ export class CommandExchange {
     }
     if (!commands.some((command) => needsWord(command, proposer))) return this.#run(commands);
     if (this.#lastDone && Date.now() < this.#lastDone.until && isDeepStrictEqual(this.#lastDone.commands, commands)) {
-      return this.#lastDone.result;
+      const done = await this.#lastDone.result;
+      if (!done.ok) return done;
+      const told = done.results.map((one) =>
+        one.ok ? { ok: true, message: `${one.message ?? ''} ${ONCE}`.trim() } : one,
+      );
+      return { ...done, results: told };
     }
     const isVague = commands.some(
       (command) =>
