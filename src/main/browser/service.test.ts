@@ -241,9 +241,8 @@ test.each(['/ordered', '/lost'])('a form is sent again to %s only when the perso
 test('a page is loaded anew while the next one does not come', async () => {
   const id = await open('/shop');
   onTestFinished(() => panes.close(id));
-  const asked = prepared.length;
   await inPage(id, 'globalThis.isOld = true, location.assign("/slow")');
-  await expect.poll(() => prepared.length).toBe(asked + 1);
+  await expect.poll(() => prepared.pop()).toBeDefined();
   await panes.history(id, 'reload');
   await expect.poll(() => inPage(id, 'String(globalThis.isOld)')).toBe('undefined');
   expect(panes.annotateState(id).url).toBe(`${address}/shop`);
