@@ -17,7 +17,7 @@ export const STUCK_MS = 3000;
 const STRAY = 'stray ';
 
 interface Listener {
-  typed(): void;
+  typed(isEnter: boolean): void;
   clicked(): void;
   takenOver(): void;
   written(by: Writer): void;
@@ -54,10 +54,10 @@ export class PageHands {
       const inFrame = /^(text|press) in frame (-?\d+) of (\d+)$/.exec(payload);
       if (inFrame)
         return this.#listener.usedFrame(inFrame[1] as 'text' | 'press', Number(inFrame[2]), Number(inFrame[3]));
-      if (payload === 'key') {
+      if (payload === 'key' || payload === 'enter') {
         this.#note(frame, executionContextId, false);
         if (isForeign) this.#noteAway(frame, executionContextId);
-        return this.#listener.typed();
+        return this.#listener.typed(payload === 'enter');
       }
       if (payload === 'click') return this.#listener.clicked();
       if (payload === 'taken over') return this.#listener.takenOver();

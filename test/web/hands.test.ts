@@ -302,6 +302,10 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     const openAna = () => it.list('/chats', `<title>Ana</title>${chat('Bruno')}${chat('Ana')}${message}`);
     const opensBruno = {
       person: () => it.clickThere(20, 20),
+      keyboard: async () => {
+        await it.inPage('document.querySelector("button").focus()');
+        await it.typeThere('\r');
+      },
       bob: async () => {
         const seen = await it.call('page_elements', {}, 'bob');
         await it.call('page_act', { ...it.aim(seen, 'Bruno'), action: 'click' }, 'bob');

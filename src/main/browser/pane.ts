@@ -87,7 +87,7 @@ export class BrowserPane {
   #loads = 0;
   /** How many the page has shown. */
   #documents = 0;
-  /** How often the person has clicked in the page, or led it elsewhere. */
+  /** How often the person has clicked or pressed Enter in the page, or led it elsewhere. */
   personSteps = 0;
   readonly comments: Comments;
   readonly downloads: PageDownloads;
@@ -383,7 +383,10 @@ export class BrowserPane {
       if (by === 'person') this.#writer = by;
       else this.#writer ??= by;
     });
-    view.on('typed', () => (this.#lastKeyAt = this.#lastStepAt = performance.now()));
+    view.on('typed', (isEnter) => {
+      this.#lastKeyAt = this.#lastStepAt = performance.now();
+      if (isEnter) this.personSteps += 1; // it opens what they have found or chosen, as a click does
+    });
     // A window that becomes active by that click can keep the keyboard for its title bar.
     view.on('clicked', () => {
       this.#lastStepAt = performance.now();

@@ -4,6 +4,7 @@ import type { Hands, PageCalls, StrayKey } from './contract.ts';
 type Touch =
   | `stray ${string}`
   | 'key'
+  | 'enter'
   | 'click'
   | 'taken over'
   | 'person'
@@ -162,8 +163,8 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const inner = handsIn(field);
     return inner ? inner.giveBack() : field;
   };
-  const typedByPerson = () => {
-    touch('key');
+  const typedByPerson = (key: 'key' | 'enter' = 'key') => {
+    touch(key);
     touchedByPerson();
     if (aim) aim.isLost = true;
   };
@@ -198,7 +199,7 @@ export const watchHands: PageCalls['watchHands'] = (agentsTwist) => {
     const isOnItsWay = !isBrought && isStillAway();
     if (event.type === 'keypress' && !isBrought && (lender?.isAway || isOnItsWay)) return sendAway(event);
     if (event.type !== 'keydown' || /^(Control|Shift|Alt|AltGraph|Meta|CapsLock)$/.test(event.key)) return;
-    typedByPerson();
+    typedByPerson(event.key === 'Enter' && !event.shiftKey ? 'enter' : 'key');
     isAway = isOnItsWay;
     const [own, now] = [lender, focused()];
     // Where a password is asked for, an agent has left the rest to them.

@@ -73,7 +73,7 @@ const TARGET_CHANGED = 'o botão mudou desde o ensino: na página não há mais 
 const FOCUS_ELSEWHERE = 'The page has moved the keyboard to another control, so Enter would press that.';
 const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typed there is gone.';
 const USED_BY_PERSON =
-  'The person has clicked in this window meanwhile, so it may show something else by now, such as another chat. Go back to what these steps are about first, or ask them.';
+  'The person has clicked or pressed Enter in this window meanwhile, so it may show something else by now, such as another chat. Go back to what these steps are about first, or ask them.';
 const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 

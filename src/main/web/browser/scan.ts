@@ -69,7 +69,7 @@ const Scan = z.object({
 });
 export type WebPageScan = z.infer<typeof Scan> & {
   paneId: string;
-  /** How often the person has clicked in this window, or led it elsewhere, when the look began. */
+  /** How often the person has clicked or pressed Enter in this window, or led it elsewhere, when the look began. */
   personSteps: number;
 };
 
