@@ -59,13 +59,14 @@ test('after an agent has asked something of its own, a yes is not for the app', 
 test('after a mission has asked something aloud, a yes is not for the app until it has asked once more', async () => {
   const { exchange, done } = start();
   await exchange.executeCommands([deletion]);
-  exchange.heardMission('The cards are on the board.');
-  exchange.heardMission('I need a decision from you: shall I publish the site?');
+  exchange.heardMission('The cards are on the board.', false);
+  exchange.heardMission('I need a decision from you: say whether I may publish the site.', true);
   expect(await exchange.hear('yes')).toBeNull();
   expect(done).toEqual([]);
   await exchange.executeCommands([deletion]);
-  exchange.heardMission('Shall I publish the site?');
-  exchange.repeatQuestion('');
+  exchange.heardMission('Please confirm that I may publish the site.', true);
+  expect(await exchange.hear('confirmed')).toBe(QUESTION);
+  expect(done).toEqual([]);
   expect(await exchange.hear('yes')).toBe('Done');
 });
 

@@ -42,6 +42,8 @@ interface Proposal extends Question {
   commands: HalvekCommand[];
   /** What else was said aloud around the question, and may ask something too. */
   before: string;
+  /** A mission wants something confirmed since, too. */
+  isOneOfTwo?: boolean;
 }
 
 /** Has the page carry out what a model asks for. What the person has not said himself waits for his word. */
@@ -123,25 +125,27 @@ export class CommandExchange {
   /** The open question, to be put last, after `before`; null when there is none. */
   repeatQuestion(before: string): Question | null {
     if (!this.#proposal) return null;
-    this.#proposal.before = before;
+    Object.assign(this.#proposal, { before, isOneOfTwo: false });
     clearTimeout(this.#expiry);
     this.#expiry = setTimeout(() => this.#close(), QUESTION_MS).unref();
     this.#broadcast('halvek:question', { question: this.#proposal.shown });
     return this.#proposal;
   }
 
-  /** A mission has spoken, and who says a mere yes now may answer that. */
-  heardMission(words: string): void {
-    if (this.#proposal) this.#proposal.before += ` ${words}`;
+  /** A mission has spoken. If it `asks` for an answer, in whatever words, who says yes now may mean that. */
+  heardMission(words: string, asks: boolean): void {
+    if (!this.#proposal) return;
+    this.#proposal.before += asks ? ` ${words}?` : ` ${words}`;
+    this.#proposal.isOneOfTwo ||= asks && /\bconfirm/i.test(words);
   }
 
   /** What the person says or types closes the question, unless it is unclear. Gives the outcome; null when it was no answer. */
   async hear(words: string, before = this.#proposal?.before ?? ''): Promise<string | null> {
     this.evaded = null;
     if (!this.#proposal) return null;
-    const { commands, shown } = this.#proposal;
+    const { commands, shown, isOneOfTwo } = this.#proposal;
     const answer = answerTo(words, { commands, names: namesIn(commands, this.#state.get()), before });
-    if (answer === 'unclear') return this.repeatQuestion('')!.spoken;
+    if (answer === 'unclear' || (answer === 'yes' && isOneOfTwo)) return this.repeatQuestion('')!.spoken;
     if (answer) return (await this.answer(answer === 'yes')).say;
     this.evaded = shown;
     this.#close();

@@ -25,7 +25,9 @@ export const wireAssistant = ({ state, panes, bridge, broadcast, listen, mainWin
   const getSettings = () => state.getSettings();
   const commands = new CommandExchange(state, broadcast);
   listen('assistant', (channel, payload) => {
-    if (channel === 'voice:announce') commands.heardMission((payload as VoiceAnnouncement).text);
+    if (channel !== 'voice:announce') return;
+    const { text, missionId } = payload as VoiceAnnouncement;
+    commands.heardMission(text, state.missions.awaitsUser(missionId));
   });
 
   const agent = lazy(async () => {
