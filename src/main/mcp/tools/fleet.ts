@@ -171,9 +171,11 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const awaitsAnswer = isAsked();
         for (const { paneId } of readyAmong(watched)) kit.news.tell(paneId);
         if (isAtRest()) kit.news.tellRest(watched);
+        const ready = isNeeded ? readyAmong(watched) : [];
+        for (const { paneId } of ready) kit.news.seesQuestion(paneId);
         const shown = {
           ok: true,
-          ready: isNeeded ? readyAmong(watched) : [],
+          ready,
           reports: missionId === null ? [] : state.inbox.inboxList(missionId, { unreadOnly: true, markRead: true }),
           panes: watched.map(compact),
           ...(missionId !== null && missionDigest(missionId, memory)),

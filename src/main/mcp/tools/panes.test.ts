@@ -286,7 +286,7 @@ test('a choice that the question does not offer leaves it open, and the maestro 
 });
 
 test('an answer to a question that the person has answered meanwhile is not taken for one to the next', async () => {
-  const { call, panes, snapshot } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
+  const { call, panes, snapshot, state } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
   const answers: unknown[] = [];
   panes.answer = async (...answer) => {
     answers.push(answer);
@@ -303,6 +303,11 @@ test('an answer to a question that the person has answered meanwhile is not take
     expect(await call('pane_answer', { paneId: 'p1', choice: 2 })).toMatchObject({ ok: true });
     expect(answers.splice(0)).toEqual([['p1', 2, null]]);
   }
+  // While the mission waits for the person, a wait can end without a word of the question.
+  state.missions.userAsked('m1', 'Shall I close the mission?', { closes: true });
+  panes.prompts.set('p1', { question: 'Delete the backups?', choices: ['Yes', 'No'], kind: 'choice' });
+  expect(await call('pane_wait_any', { timeoutMs: 1 })).toMatchObject({ ready: [] });
+  expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ question: 'Delete the backups?' });
 });
 
 test('waiting ends when the pane is idle, when time is up, and when nobody waits any more', async () => {

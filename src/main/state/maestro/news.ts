@@ -42,12 +42,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     const pending = state.panes.pendingPrompt(paneId);
     return pending && JSON.stringify([looksOf(paneId), pending.question, pending.choices]);
   };
-  const seesQuestion = (paneId: string) => {
-    const question = questionOf(paneId);
-    if (question) seenAsking.set(paneId, question);
-  };
   const tell = (paneId: string) => {
-    seesQuestion(paneId);
     if (state.panes.findPane(paneId)) return void told.set(paneId, looksOf(paneId));
     told.delete(paneId);
     gone.delete(paneId);
@@ -93,7 +88,11 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     /** Whether the maestro has to hear of the pane as it is now. */
     isNews: isPaneNews,
     tell,
-    seesQuestion,
+    /** Only where its words are shown: the maestro hears that a pane asks without them, too. */
+    seesQuestion(paneId: string) {
+      const question = questionOf(paneId);
+      if (question) seenAsking.set(paneId, question);
+    },
     /** Whether it asks something else than the maestro has seen: the person may have answered that meanwhile. */
     asksAnew(paneId: string): boolean {
       const question = questionOf(paneId);
