@@ -274,6 +274,7 @@ test('a prompt that an agent did not take says why, and a paused mission sends n
 test('a choice that the question does not offer leaves it open, and the maestro learns what there is', async () => {
   const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1' })] });
   panes.prompts.set('p1', { question: 'Proceed?', choices: ['Yes', 'No'], kind: 'choice' });
+  await call('pane_status', { paneId: 'p1' });
   expect(await call('pane_answer', { paneId: 'p1', choice: 7 })).toMatchObject({
     message: expect.stringContaining('2'),
   });
@@ -308,6 +309,10 @@ test('an answer to a question that the person has answered meanwhile is not take
   panes.prompts.set('p1', { question: 'Delete the backups?', choices: ['Yes', 'No'], kind: 'choice' });
   expect(await call('pane_wait_any', { timeoutMs: 1 })).toMatchObject({ ready: [] });
   expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ question: 'Delete the backups?' });
+  // A new maestro knows of questions by what the one before it has written.
+  state.maestros.news.begin('m1');
+  expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject({ code: 'PANE_WAITING' });
+  expect(answers).toEqual([]);
 });
 
 test('waiting ends when the pane is idle, when time is up, and when nobody waits any more', async () => {

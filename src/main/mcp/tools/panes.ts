@@ -148,10 +148,10 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             'This pane is waiting for a PASSWORD, which only the human types in the UI — it never passes through the maestro. Do not answer; wait with pane_wait until the user unblocks the pane.',
           );
         }
-        if (kit.news.asksAnew(paneId)) {
+        if (kit.news.asksUnseen(paneId)) {
           const refusal = fail(
             'PANE_WAITING',
-            'Nothing was answered: the pane has gone on, and asks something since that you have not seen. Answer this question.',
+            'Nothing was answered, as you have not seen yet what the pane asks now. Answer this question.',
           );
           return { ...refusal, ...questionOf(paneId) };
         }

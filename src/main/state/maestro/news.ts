@@ -93,10 +93,13 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       const question = questionOf(paneId);
       if (question) seenAsking.set(paneId, question);
     },
-    /** Whether it asks something else than the maestro has seen: the person may have answered that meanwhile. */
-    asksAnew(paneId: string): boolean {
+    /**
+     * Whether it asks something that the maestro has not seen. The person may have answered what it knows of, also by the
+     * words of the maestro before it.
+     */
+    asksUnseen(paneId: string): boolean {
       const question = questionOf(paneId);
-      return question !== null && (seenAsking.get(paneId) ?? question) !== question;
+      return question !== null && seenAsking.get(paneId) !== question;
     },
     /** Whether it is new that all of these rest. */
     isRestNews: (paneIds: readonly string[]) => told.get(keyOf(paneIds)) !== looksOfAll(paneIds),
