@@ -244,10 +244,16 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       const result = await new TeachExecutor({ ...tools, act }).run({ file, params: { text: 'Hi' }, ctx, signal });
       return [result.status, result.remaining.length, await it.inPage('document.title')];
     };
-    for (const before of [1, 2]) {
-      expect(await run(otherBot, before)).toEqual(['done', 0, 'ana: Hi']);
-      expect(await run(person, before)).toEqual(['handoff', 2, 'bruno']);
-    }
+    for (const before of [1, 2]) expect(await run(otherBot, before)).toEqual(['done', 0, 'ana: Hi']);
+    expect(await run(person, 1)).toEqual(['done', 0, 'ana: Hi']); // nothing was done yet, so it has gone back
+    expect(await run(person, 2)).toEqual(['handoff', 2, 'bruno']);
     expect(await otherBot()).toMatchObject({ ok: true }); // it has the window again
+
+    // Many a person clicks into a window as it opens.
+    it.guards.probeSettleMs = 1000;
+    const running = run(async () => {}, 0);
+    await expect.poll(() => it.inPage('document.title').catch(() => '')).toBe('ana');
+    await person();
+    expect(await running).toEqual(['done', 0, 'ana: Hi']);
   });
 });

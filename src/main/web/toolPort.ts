@@ -225,7 +225,8 @@ export const webSessionToolPort = (
   /** The controls of the bot's list as they are now, if nothing has changed. */
   const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
     const { globals } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
-    if (windowAt(scan.elements, globals) && tokenOf(caller, accountId, scan, globals) === stateToken)
+    const now = { ...scan, personSteps: scan.personStepsAfter };
+    if (windowAt(scan.elements, globals) && tokenOf(caller, accountId, now, globals) === stateToken)
       return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
       CODES.STALE_PAGE,

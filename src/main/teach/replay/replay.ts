@@ -154,7 +154,11 @@ export class Replay {
       await work();
     } catch (error) {
       if (codeOf(error) !== CODES.STALE_PAGE) throw error;
-      await this.#read();
+      const { scan } = await this.#read();
+      // Many a person clicks into the window as it opens. Nothing is done there yet, so the run can go to its page again.
+      const before = this.#request.file.steps[this.#at - 1];
+      if (scan.personSteps !== this.#personSteps && before?.kind === 'navigate' && before.url)
+        await this.#perform(before);
       await work();
     }
   }

@@ -71,6 +71,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
   paneId: string;
   /** How often the person has clicked or pressed Enter in this window, or led it elsewhere, when the look began. */
   personSteps: number;
+  /** The same when it ended. */
+  personStepsAfter: number;
 };
 
 /** One operation on the page in an account's window. */
@@ -90,8 +92,8 @@ export const scanPage = async (
   { paneId, run, personSteps, limits, signal }: Visit,
   { gallery = 0, places = false } = {},
 ): Promise<WebPageScan> => {
+  const steps = personSteps(); // first: what they open while the page settles is not what was asked for
   await settleAndSample(run, limits, signal);
-  const steps = personSteps(); // before: what they do during the look may not show in it
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
-  return { ...scan, paneId, personSteps: steps };
+  return { ...scan, paneId, personSteps: steps, personStepsAfter: personSteps() };
 };
