@@ -249,11 +249,17 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await run(person, 2)).toEqual(['handoff', 2, 'bruno']);
     expect(await otherBot()).toMatchObject({ ok: true }); // it has the window again
 
-    // Many a person clicks into a window as it opens.
+    // Many a person clicks into a window as it opens: while the page settles, or a picture has not come yet.
     it.guards.probeSettleMs = 1000;
-    const running = run(async () => {}, 0);
-    await expect.poll(() => it.inPage('document.title').catch(() => '')).toBe('ana');
-    await person();
-    expect(await running).toEqual(['done', 0, 'ana: Hi']);
+    for (const late of [
+      '',
+      '<img src="/never"><script>setTimeout(() => (document.images[0].src = ""), 2000)</script>',
+    ]) {
+      browser.site.pages['/ana'] += late;
+      const running = run(async () => {}, 0);
+      await expect.poll(() => it.inPage('document.title').catch(() => '')).toBe('ana');
+      await person();
+      expect(await running).toEqual(['done', 0, 'ana: Hi']);
+    }
   });
 });

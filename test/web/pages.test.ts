@@ -456,6 +456,18 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.list('/till')).toMatchObject({ ok: true, elementCount: 1 });
   });
 
+  test('so is one whose order is answered by a page that loads itself anew', async () => {
+    const { site } = browser;
+    const list = await it.list('/till', '<form action="/wait" method="post"><button>Continue</button></form>');
+    site.pages['/wait'] =
+      '<title>Processing…</title><script>onload = () => setTimeout(() => location.reload())</script>';
+    expect(await act(list, 'Continue', 'click')).toMatchObject({
+      message: expect.stringContaining('click WAS sent'),
+      next: expect.stringContaining('Do NOT repeat it'),
+    });
+    expect(site.got('/wait')).toHaveLength(1);
+  });
+
   test('so is one whose window the person closes once they see that it has worked', async () => {
     const { site } = browser;
     it.guards.probeSettleMs = 5000;

@@ -228,8 +228,16 @@ test.each(['/ordered', '/lost'])('a form is sent again to %s only when the perso
   }
   // Nor by the page itself. The person is asked, or an agent's step is told.
   void inPage(id, 'location.reload()').catch(() => {});
-  await expect.poll(() => question()?.kind ?? panes.takeDeclined(id)[0]).toMatch(/resend|de novo/);
+  await expect.poll(() => question()?.kind ?? panes.takeDeclined(id)[0]?.kind).toBe('resend');
   expect(sent()).toBe(2);
+  if (question()) await panes.answerPage(id, question()!.id, false);
+  // Back sends nothing, so it asks nothing.
+  await panes.navigate(id, `${address}/shop`);
+  await isIdle();
+  await panes.history(id, 'back');
+  await expect.poll(() => panes.annotateState(id).url).toBe(address + to);
+  await isIdle();
+  expect([sent(), question()]).toEqual([2, null]);
   // Their own new order is no repetition.
   await panes.navigate(id, `${address}/shop`);
   await panes.history(id, 'reload');
@@ -284,7 +292,7 @@ test('a page waits for the person, but never an agent for the page', async () =>
   const question = () => panes.annotateState(id).question;
   expect(await panes.click(id, 50, 20)).toBe(true);
   await title().toBe('deleted: false, named: null');
-  expect(panes.takeDeclined(id)).toEqual(['Delete it?', 'Name?']);
+  expect(panes.takeDeclined(id).map(({ text }) => text)).toEqual(['Delete it?', 'Name?']);
 
   await panes.navigate(id, `${address}/cart`);
   await panes.history(id, 'back');

@@ -317,10 +317,9 @@ export class BrowserPaneService implements PaneService {
     if (pane) pane.keeps = undefined;
     return keeps;
   }
-  /** What the page has asked meanwhile, each told once. An alert asks for nothing, so not everyone wants those. */
-  takeDeclined(paneId: string, withAlerts = true): string[] {
-    const asked = this.#panes.get(paneId)?.declined.splice(0) ?? [];
-    return asked.filter(({ kind }) => withAlerts || kind !== 'alert').map(({ text }) => text);
+  /** What the page has asked meanwhile, each told once. */
+  takeDeclined(paneId: string): BrowserPane['declined'] {
+    return this.#panes.get(paneId)?.declined.splice(0) ?? [];
   }
   /** Whether an agent has pressed what gives a file since it was last told. Nothing was saved. */
   takeWantedFile(paneId: string): boolean {

@@ -16,7 +16,7 @@ export const browserTools = (kit: ToolKit) => {
 
   /** Tells why nothing came of a click on "Delete" or "Download". */
   const declined = (paneId: string) => {
-    const declinedDialogs = browserPanes()?.takeDeclined?.(paneId) ?? [];
+    const declinedDialogs = (browserPanes()?.takeDeclined?.(paneId) ?? []).map(({ text }) => text);
     const download =
       browserPanes()?.takeWantedFile?.(paneId) &&
       'The page gave a file to download. Only the user can do that there: NOTHING was saved.';

@@ -35,7 +35,7 @@ export interface BrowserPanes {
   scroll(paneId: string, deltaY: number): boolean | Promise<boolean>;
   screenshot(paneId: string): Promise<{ ok: true; path: string } | { ok: false; message: string }>;
   /** What the page has asked since, by `alert`, `confirm` or `prompt`; all of it was declined. */
-  takeDeclined?(paneId: string): string[];
+  takeDeclined?(paneId: string): { text: string }[];
   /** Whether an agent has pressed what gives a file since. Nothing was saved. */
   takeWantedFile?(paneId: string): boolean;
   /** The last ones, without typed text and queries. */

@@ -176,10 +176,13 @@ export class EmbeddedWebBrowser {
       throw new PersonTypesError();
     // Before the page is left: its next one may give a file by itself, each time that it is opened.
     if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.takeWantedFile(paneId))) throw downloadWanted();
+    const [known] = this.panesOf(place.accountId);
+    const steps = known === undefined ? 0 : this.#host.panes.personSteps(known);
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved, mayGo });
-    return this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
+    const scan = await this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, how),
     );
+    return url === undefined ? scan : { ...scan, personSteps: steps }; // what they open while it loads was not asked for
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
@@ -208,7 +211,10 @@ export class EmbeddedWebBrowser {
         });
         if (wantsFile) throw fileWanted(input.action);
         if (panes.takeWantedFile(paneId)) throw downloadWanted(input.action);
-        if (panes.takeDeclined(paneId, false).length > 0) throw confirmationWanted(input.action);
+        const asked = panes.takeDeclined(paneId).filter(({ kind }) => kind !== 'alert'); // which asks for nothing
+        if (asked.some(({ kind }) => kind !== 'resend')) throw confirmationWanted(input.action);
+        if (asked.length > 0)
+          throw answerLost(input.action, 'the page then wanted to send its form once more, which was refused');
         const keeps = panes.takeKeeps(paneId);
         if (keeps) throw unsavedText(keeps);
         if (isErrorPage(after.url)) throw answerLost(input.action);

@@ -31,7 +31,9 @@ const listedPictures = async (
   whenStale: string,
 ) => {
   const page = await port.elements(caller, { accountId: held.accountId, sameWindowAs: held.stateToken });
-  if (page.stateToken !== held.stateToken) throw new WebSessionError(CODES.STALE_PAGE, whenStale);
+  const { personSteps, personStepsAfter } = page.scan;
+  if (page.stateToken !== held.stateToken || personStepsAfter !== personSteps)
+    throw new WebSessionError(CODES.STALE_PAGE, whenStale);
   return new Map<number | undefined, WebListing['media'][number]>(
     page.media.map((picture) => [picture.index, picture]),
   );
