@@ -4,5 +4,5 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: import.meta.dirname,
   ssr: { noExternal: true },
-  build: { ssr: 'main.ts', outDir: '../../dist/mcp-relay', emptyOutDir: true, target: 'esnext' },
+  build: { ssr: 'main.ts', outDir: '../../dist/mcp-relay', emptyOutDir: false, target: 'esnext' },
 });

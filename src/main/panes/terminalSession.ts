@@ -528,11 +528,13 @@ export class TerminalSession {
 
   async #answerBesideDraft(type: () => Promise<boolean>): Promise<AnswerResult> {
     const typist = this.#typist;
+    const interrupts = this.#interrupts;
     this.#heldKeys = [];
     try {
       const draft = await typist.setAside();
+      const isStopped = this.#interrupts !== interrupts; // meanwhile, as with its mission
       const isInTheWay = typist.typed !== undefined && this.#lastKeyAt > -Infinity;
-      const result = isInTheWay ? 'inTheWay' : await this.#typeAnswer(type);
+      const result = isStopped ? 'refused' : isInTheWay ? 'inTheWay' : await this.#typeAnswer(type);
       if (draft && this.#program.input) await typist.bringBack(draft);
       return result;
     } finally {

@@ -1,5 +1,6 @@
 /** Answers for the records that the state holds. Settings have handlers of their own, as crash reports follow them. */
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
@@ -29,11 +30,16 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'app:cliLogin': (input) => openCliLogin(panes, input),
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
-    'workspace:open': ({ path }) => {
+    'workspace:open': async ({ path }) => {
       // One that is known keeps its missions also while its drive is away.
       const isKnown = state.get().workspaces.some((workspace) => workspace.path === path);
-      const isFolder = () => statSync(path, { throwIfNoEntry: false })?.isDirectory();
-      if (!isKnown && !isFolder()) throw new Error(say('noFolder', { path }));
+      const isFolder =
+        isKnown ||
+        (await stat(path).then(
+          (found) => found.isDirectory(),
+          () => false,
+        ));
+      if (!isFolder) throw new Error(say('noFolder', { path }));
       return workspaces.openWorkspace(path);
     },
     'workspace:pick': async () =>

@@ -203,8 +203,10 @@ export const teachTools = (host: {
           const { runId } = turn;
           const earlier = unheard.get(botId);
           if (earlier?.runId === runId && earlier.skillId === skillId) {
-            unheard.delete(botId);
-            const reply = await earlier.reply;
+            const reply = await earlier.reply.finally(() => {
+              const isHeard = !context.signal?.aborted;
+              if (isHeard && unheard.get(botId) === earlier) unheard.delete(botId);
+            });
             return { ...reply, next: `${NOT_HEARD} ${reply.next}` };
           }
           const signal = AbortSignal.any([turn.signal, ...(context.signal ? [context.signal] : [])]);

@@ -59,15 +59,15 @@ describe('inspecting a folder', () => {
 });
 
 describe('opening and closing', () => {
-  test('no project is made of a folder that is not there; a known one opens without its drive', () => {
+  test('no project is made of a folder that is not there; a known one opens without its drive', async () => {
     const { state, snapshot } = testState({ workspaces: [aWorkspace({ path: '/away/shop' })] });
     const open = stateHandlers(state, () => null)['workspace:open'];
     make('notes.txt');
     for (const name of ['shpo', 'notes.txt']) {
-      expect(() => open({ path: path.join(folder, name) })).toThrow('Não existe a pasta');
+      await expect(open({ path: path.join(folder, name) })).rejects.toThrow('Não existe a pasta');
     }
     expect(snapshot.workspaces).toHaveLength(1);
-    expect(open({ path: '/away/shop' }).activeWorkspaceId).toBe(snapshot.workspaces[0]!.id);
+    expect((await open({ path: '/away/shop' })).activeWorkspaceId).toBe(snapshot.workspaces[0]!.id);
   });
 
   const closing = (status: MissionStatus) => {
