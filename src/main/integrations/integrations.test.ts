@@ -360,7 +360,7 @@ test('an import is finished only by the end of its own work', async () => {
   expect(await statusOf(importId)).toBe('running');
 
   const file = `${root}/figma-imports.json`;
-  await vi.waitUntil(() => readFileSync(file, 'utf8').includes('running'));
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('running'));
   state.panes.findPane(paneId)!.status = 'starting'; // as a restart leaves it
   const restarted = await FigmaImportService.open(state, file);
   expect(restarted.getImport(importId)).toMatchObject({
