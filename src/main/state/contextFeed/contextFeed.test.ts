@@ -119,6 +119,19 @@ describe('a maestro with a full context', () => {
     expect(run).not.toHaveBeenCalled();
   });
 
+  test.each(['paused', 'aborted'] as const)('stays away from a mission that was %s meanwhile', async (status) => {
+    const { state, mission, recycle, run } = withEngine();
+    const stop = () => (status === 'paused' ? state.missions.pauseMission('m1') : state.missions.abortMission('m1'));
+    const yielding = state.contextFeed.recycleMaestro('m1');
+    await stop();
+    expect(await yielding).toMatchObject({ ok: false, code: 'MISSION_PAUSED' });
+
+    recycle.canRecycle.mockReturnValue({ ok: false, code: 'MISSION_PAUSED', message: 'Too often.' });
+    await state.contextFeed.recycleMaestro('m1');
+    expect(mission.status).toBe(status);
+    expect(run).not.toHaveBeenCalled();
+  });
+
   test('needs the engine', async () => {
     const { state } = setUp();
     expect(await state.contextFeed.recycleMaestro('gone')).toMatchObject({ ok: false, code: 'NO_MISSION' });

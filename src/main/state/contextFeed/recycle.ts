@@ -1,3 +1,4 @@
+import { missionStopped } from '@halvek/shared/domain/mission';
 import type { StateContext } from '../core/context.ts';
 import type { ContextFeed, RecycleResult } from './index.ts';
 
@@ -42,9 +43,11 @@ export const createRecycler = ({ state, now }: StateContext<Uses>): ContextFeed[
     }
     const gate = engine.recycle.canRecycle(missionId, entry.at);
     if (!gate.ok) {
-      if (gate.code === 'MISSION_PAUSED' && mission.status !== 'paused') pause(missionId, mission.name, gate.message);
+      if (gate.code === 'MISSION_PAUSED' && !missionStopped(mission)) pause(missionId, mission.name, gate.message);
       return refuse(gate.code, gate.message);
     }
+    // To look at the branch takes a moment, in which the person or the cost ceiling may have stopped the mission.
+    if (missionStopped(mission)) return refuse('MISSION_PAUSED', `The mission is ${mission.status}, and stays so.`);
 
     const brief = engine.recycle.brief(live, state.missions.resumeContext(missionId));
     engine.recycle.record({
