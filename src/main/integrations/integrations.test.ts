@@ -380,6 +380,35 @@ test('an import is finished only by the end of its own work', async () => {
   expect(await statusOf(later.importId)).toBe('done');
 });
 
+test('an import does not begin in a mission that was stopped after it was asked for', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // there is no skill to attach
+  const { ask, state, panes } = await aStack({ missions: [aMission()], boardColumns: [aColumn()] });
+  const body = { url: 'figma.com/design/K', sourceId: 'good', destinationPath: 'src', target: { missionId: 'm1' } };
+  const start = () => ask('POST /api/figma/import', { body });
+  const begun = vi.fn<() => void>();
+  let meanwhile = () => {};
+  panes.send = async (_paneId, _prompt, options) => {
+    meanwhile();
+    if (!options?.mayBegin?.()) return 'busy';
+    begun();
+    return 'taken';
+  };
+  const stopped = { status: 409, code: 'SEND_REJECTED', message: expect.stringContaining('stopped') };
+
+  meanwhile = () => state.missions.pauseMission('m1');
+  expect(await start()).toMatchObject(stopped);
+  expect(begun).not.toHaveBeenCalled();
+
+  const cards = state.get().boardCards.length;
+  vi.spyOn(state.panes, 'whenPaneReady').mockImplementationOnce(async () => void state.missions.abortMission('m1'));
+  expect(await start()).toMatchObject(stopped);
+  expect([begun.mock.calls.length, state.get().boardCards.length]).toEqual([0, cards]);
+
+  meanwhile = () => {};
+  expect(await start()).toMatchObject({ status: 200 }); // asked for after the abort
+  expect(begun).toHaveBeenCalledOnce();
+});
+
 test('a companion starts a skill review, installs what it recommends, and hears each change once', async () => {
   const { ask, hear, state, home } = await aStack();
   publishRepository(home, 'github.com/ana/kit.git', { 'SKILL.md': 'Use sudo.' });

@@ -24,6 +24,7 @@ const EXECUTOR_AGENT_ID = 'pilot';
 const IN_PROGRESS_RE = /desenvolv|andamento|execu|progress|doing|wip/i;
 const ACTOR = 'figma-import';
 const PANE_ERROR = 'The executor pane reported an error.';
+const STOPPED = 'The mission was stopped before the import began.';
 const AT_WORK: readonly PaneStatus[] = ['thinking', 'tool_use', 'waiting_for_input'];
 
 export interface FigmaImportRecord {
@@ -85,6 +86,10 @@ export class FigmaImportService {
     const { panes, workspaces, missions } = this.#state;
     const { url, instructions } = request;
     const { design, destinationPath, mission, reused, source } = this.#admit(request);
+    const { status } = mission;
+    /** Since the import was asked for: into a mission that was stopped before, it may go. */
+    const isStopped = () => mission.status !== status && ['paused', 'aborted'].includes(mission.status);
+    const rejected = (reason: string) => new SaasBridgeError(409, 'SEND_REJECTED', reason);
 
     // A pane gets the servers of its mission's sources when it starts.
     if (!mission.figmaSourceIds.includes(source.id)) {
@@ -101,6 +106,7 @@ export class FigmaImportService {
       .attachSkillToPane(paneId, FIGMA_SKILL_ID)
       .catch((error: Error) => console.warn(`[figma-import] skill attach failed: ${error.message}`));
 
+    if (isStopped()) throw rejected(STOPPED);
     const cardId = this.#createCard(missionId, paneId, {
       title: `Figma: ${design.fileKey}${design.nodeId ? ` · node ${design.nodeId}` : ''}`,
       description: `Importar o layout do Figma (${url}) para \`${destinationPath}\` com fidelidade ≥ 95% e evidência em \`${EVIDENCE_DIR}/\`.`,
@@ -134,16 +140,17 @@ export class FigmaImportService {
     // Asked for the last time as the prompt is entered. Until then, the pane tells of other work, which may be broken off.
     const mayBegin = () => {
       this.#sending.set(record, null);
-      return true;
+      return !isStopped();
     };
     mayBegin();
     const delivery = await panes.sendToPane(paneId, buildImportPrompt(parameters), { mayBegin });
     const end = this.#sending.get(record);
     this.#sending.delete(record);
     if (delivery !== 'taken') {
-      this.#finish(record, 'failed', 'The executor pane refused the prompt.');
-      const message = `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`;
-      throw new SaasBridgeError(409, 'SEND_REJECTED', message);
+      this.#finish(record, 'failed', isStopped() ? STOPPED : 'The executor pane refused the prompt.');
+      throw rejected(
+        isStopped() ? STOPPED : `Pane "${paneId}" did not accept the import prompt right now — retry shortly.`,
+      );
     }
     for (const other of this.#records.values()) {
       const isBefore = other !== record && other.paneId === paneId && !this.#sending.has(other);
