@@ -28,6 +28,9 @@ describe('ask_user', () => {
       'Preciso de uma decisão sua: Close it? Opções: Encerrar, Continuar.',
     );
     expect(snapshot.missions[0]!.closeAskedAt).not.toBeNull();
+    expect(state.missionLists.getMissionTalk('m1')).toMatchObject([
+      { from: 'maestro', text: 'All done\nClose it? Opções: Encerrar, Continuar.' },
+    ]);
   });
 
   test('only the last question is open: the answer to another closes no mission', async () => {

@@ -16,3 +16,14 @@ test('a message that follows is not told before, too', () => {
   expect(conversationText(said, next).split('\n').slice(1)).toEqual(['  user: ok', '  you: Close it?']);
   expect(conversationText([user('No')], next)).toBe('');
 });
+
+test('a question is told to its end, also when much was said after it', () => {
+  const question = `${'x'.repeat(3000)} Keep the table, or drop it?`;
+  const told = (said: Said[]) => conversationText(said.reduce(remember, []));
+  expect(told([maestro(question), user('the second')])).toContain(`you: ${question}\n  user: the second`);
+
+  const later = Array.from({ length: 19 }, () => maestro('y'.repeat(9000)));
+  const text = told([maestro(question), ...later, user('the second')]);
+  expect(text).toContain('x Keep the table, or drop it?\n');
+  expect(text.length).toBeLessThan(25_000); // some CLIs take it as an argument
+});

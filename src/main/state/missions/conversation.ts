@@ -1,5 +1,4 @@
 /** What the user and the maestro have told each other, for a maestro that was not there. */
-import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 
 export const Said = z.object({
@@ -9,16 +8,22 @@ export const Said = z.object({
 });
 export type Said = z.infer<typeof Said>;
 
-/** The user's words are the order, so they are kept whole. */
-const MAESTRO_LINE_LENGTH = 400;
+/** The user's words are the order, so they are kept whole. Only what the maestro has said may lose its beginning. */
+const MAESTRO_LINE_LENGTH = 4000;
+/** So much of the newest that the maestro has said is told as it was kept, and of each older line only its end. */
+const MAESTRO_TOLD_WHOLE = 12_000;
+const OLDER_LINE_LENGTH = 400;
 const MOST_MAESTRO_LINES = 20;
 const MOST_USER_LINES = 100;
+
+/** A question stands at the end, and the user's answer means nothing without it. */
+const endOf = (text: string, max: number) =>
+  text.length > max ? `…${text.slice(-max).replace(/^[\uDC00-\uDFFF]/, '')}` : text;
 
 export const remember = (said: readonly Said[], { from, text, at }: Said): Said[] => {
   const line = text.trim();
   if (!line) return [...said];
-  const isLong = from === 'maestro' && line.length > MAESTRO_LINE_LENGTH;
-  const all = [...said, { from, text: isLong ? `${cutText(line, MAESTRO_LINE_LENGTH)}…` : line, at }];
+  const all = [...said, { from, text: from === 'maestro' ? endOf(line, MAESTRO_LINE_LENGTH) : line, at }];
   const most = from === 'maestro' ? MOST_MAESTRO_LINES : MOST_USER_LINES;
   if (all.filter((one) => one.from === from).length <= most) return all;
   return all.toSpliced(
@@ -32,6 +37,11 @@ export const conversationText = (said: readonly Said[], next = ''): string => {
   const isToldNext = ({ from, text }: Said) => from !== 'maestro' && next.includes(text);
   const told = said.slice(0, said.findLastIndex((one) => !isToldNext(one)) + 1);
   if (told.length === 0) return '';
-  const lines = told.map(({ from, text }) => `  ${from === 'maestro' ? 'you' : 'user'}: ${text}`);
-  return ['Said since the brief, the newest last:', ...lines].join('\n');
+  let room = MAESTRO_TOLD_WHOLE;
+  const newestFirst = told.toReversed().map(({ from, text }) => {
+    if (from !== 'maestro') return `  user: ${text}`;
+    room -= text.length;
+    return `  you: ${room >= 0 ? text : endOf(text, OLDER_LINE_LENGTH)}`;
+  });
+  return ['Said since the brief, the newest last:', ...newestFirst.toReversed()].join('\n');
 };

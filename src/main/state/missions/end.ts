@@ -87,6 +87,7 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
       const mission = state.missions.findMission(missionId);
       if (!mission) return null;
       const at = now();
+      state.missions.rememberSaid(missionId, 'maestro', summary); // the user may answer it, which reopens the mission
       finish(mission, summary, at);
       state.observers.missionFinished(mission, { outcome: 'done', at, byMaestro: true });
       return mission;

@@ -224,6 +224,13 @@ test('a maestro that follows knows what was said and noted, and what the one bef
   );
 });
 
+test('who answers the closing words of a mission is understood by its next maestro', async () => {
+  const { state, maestro } = maestroState({ missions: [aMission({ status: 'running' })] });
+  state.missions.finishMissionWithSummary('m1', 'Done. Next: a footer, or a search?');
+  await state.missions.sendUserMessage('m1', 'Yes, the second');
+  expect(maestro.run.options.brief).toMatch(/User message: Yes, the second\n.*\n {2}you: Done\. .*a search\?$/);
+});
+
 test('a maestro whose cards wait for the user is not told to go on before the answer, wherever that comes', async () => {
   let now = 0;
   const { state, echo } = maestroState(
