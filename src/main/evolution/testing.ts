@@ -82,8 +82,8 @@ export const testEvolution = (world = testWorld(), runtime: EvolutionRuntime | n
         .events.map(({ message }) => message)
         .reverse(),
     /** A pilot fails three cards and gets two done. */
-    fiveCards: () => {
-      const { id: paneId } = openPane();
+    fiveCards: (fields: Partial<Pane> = {}) => {
+      const { id: paneId } = openPane(fields);
       for (const number of [1, 2, 3, 4, 5]) {
         const cardId = `${paneId}-card${number}`;
         collector.onCardAssigned(cardId, paneId);

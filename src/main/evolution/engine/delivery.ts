@@ -2,9 +2,14 @@ import type { AgentVersion } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionContext } from '../contract.ts';
 import { genomeFromAgent } from '../genome/identity.ts';
 import { deliveryBlock } from '../genome/profile.ts';
+import { workspaceOfLesson } from '../service/lessons.ts';
 
-/** Without the promotions that a rollback has undone: each would still tell the agent to do what was taken back. */
-const lessonsFor = ({ repo }: EvolutionContext, active: AgentVersion) => {
+/**
+ * Those of the pane's own project, without the promotions that a rollback has undone: each would still tell the agent to
+ * do what was taken back.
+ */
+const lessonsFor = (context: EvolutionContext, active: AgentVersion, workspaceId: string) => {
+  const { repo } = context;
   const inForce = new Set<string>();
   for (let version: AgentVersion | null = active; version && !inForce.has(version.id);) {
     inForce.add(version.id);
@@ -12,7 +17,8 @@ const lessonsFor = ({ repo }: EvolutionContext, active: AgentVersion) => {
   }
   return repo
     .listMemories(active.agentId)
-    .filter(({ result, toVersionId }) => result !== 'promoted' || inForce.has(toVersionId));
+    .filter(({ result, toVersionId }) => result !== 'promoted' || inForce.has(toVersionId))
+    .filter((lesson) => workspaceOfLesson(context, lesson) === workspaceId);
 };
 
 /**
@@ -21,11 +27,12 @@ const lessonsFor = ({ repo }: EvolutionContext, active: AgentVersion) => {
  */
 export const overlayForPane = (context: EvolutionContext, paneId: string) => {
   const { repo, lineages, settings, paneById, now } = context;
-  const agent = lineages.agentOf(paneById(paneId));
-  if (!settings().enabled || !agent || repo.deliveredVersionOf(paneId)) return null;
+  const pane = paneById(paneId);
+  const agent = lineages.agentOf(pane);
+  if (!settings().enabled || !pane || !agent || repo.deliveredVersionOf(paneId)) return null;
   const version = lineages.activeVersion(agent.id);
   if (!version) return null;
-  const memories = lessonsFor(context, version);
+  const memories = lessonsFor(context, version, pane.workspaceId);
   return {
     text: deliveryBlock({ agentName: agent.name, version, catalogGenome: genomeFromAgent(agent), memories }),
     hasRole: version.genome.systemPrompt.trim() !== agent.systemPrompt.trim(),

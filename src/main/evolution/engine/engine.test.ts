@@ -36,6 +36,11 @@ const setUp = async (settings: z.input<typeof EvolutionSettings> = {}, script: F
   await work();
   const tools = evolutionTools(async () => service.engine)({ guardCardAccess: () => {} });
   const last = () => app.repo.listCandidates().at(-1)!;
+  const told = (paneId = app.openPane().id) => {
+    const overlay = service.engine!.overlayForPane(paneId);
+    overlay?.commit();
+    return overlay?.text ?? null;
+  };
   const tool = (name: string, args: object) => {
     const found = tools.find((one) => one.name === `evolution_${name}`)!;
     return found.handler(found.input.parse(args) as never, {} as ToolCallContext);
@@ -47,6 +52,7 @@ const setUp = async (settings: z.input<typeof EvolutionSettings> = {}, script: F
     work,
     tool,
     last,
+    told,
     decide: (action: string, reason?: string) => tool('decide', { candidateId: last().id, action, reason }),
     active: () => service.agent('pilot').summary.activeVersion.label,
     analyse: async (next?: FakeEvolutionScript) => {
@@ -231,12 +237,7 @@ test('a promotion that cannot be written whole changes nothing, and can be tried
 });
 
 test('a new pane is told the promoted version once, and after a rollback only why', async () => {
-  const { analyse, promote, rollBack, openPane, service, world, last, repo } = await setUp();
-  const told = (paneId = openPane().id) => {
-    const overlay = service.engine!.overlayForPane(paneId);
-    overlay?.commit();
-    return overlay?.text ?? null;
-  };
+  const { analyse, promote, rollBack, openPane, told, service, world, last, repo } = await setUp();
   const [early, late] = [openPane().id, openPane().id];
   expect(told(early)).toBeNull();
   await analyse();
@@ -261,6 +262,28 @@ test('a new pane is told the promoted version once, and after a rollback only wh
   world.settings.enabled = false;
   const whileOff = openPane().id;
   expect([told(whileOff), repo.deliveredVersionOf(whileOff)]).toEqual([null, null]);
+});
+
+test('what one project has taught is told to no other, and what several have taught to none', async () => {
+  const { analyse, promote, rollBack, fiveCards, openPane, told, service, world, last } = await setUp();
+  const lessonsIn = (workspaceId: string) => told(openPane({ workspaceId }).id)?.match(/(?<=^- )\[.*/gm) ?? [];
+  await analyse();
+  service.reject({ candidateId: last().id, reason: 'Acme forbids it.' }, 'user');
+  expect([lessonsIn('w1'), lessonsIn('w2')]).toEqual([['[rejected] Acme forbids it.'], []]);
+
+  fiveCards({ workspaceId: 'w2' });
+  await analyse();
+  promote();
+  expect(lessonsIn('w2')).toEqual([]);
+
+  fiveCards({ workspaceId: 'w2' });
+  rollBack();
+  fiveCards({ workspaceId: 'w1' });
+  expect([lessonsIn('w1'), lessonsIn('w2')]).toEqual([['[rejected] Acme forbids it.'], ['[rolled_back] Too slow']]);
+  expect(world.projectNotes).toEqual([
+    'w1 Pitfalls [evolution] Piloto candidate v1.1 rejected: Acme forbids it.',
+    'w2 Pitfalls [evolution] Piloto v1.2 rolled back to v1.0: Too slow',
+  ]);
 });
 
 test('without a runtime, evidence is shown and an analysis is refused', async () => {

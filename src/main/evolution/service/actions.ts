@@ -28,10 +28,7 @@ export const createActions = (context: EvolutionContext) => {
   const learnFrom = (candidate: EvolutionCandidate, result: EvolutionMemory['result'], lesson: string) => {
     const { agentId, id: candidateId, parentVersionId: fromVersionId, versionId: toVersionId } = candidate;
     const { problem = '', hypothesis: solution = '' } = repo.getHypothesis(candidate.hypothesisId) ?? {};
-    lessons.remember(
-      { agentId, candidateId, fromVersionId, toVersionId, problem, solution, result, lesson },
-      lessons.workspaceOfCandidate(candidate),
-    );
+    lessons.remember({ agentId, candidateId, fromVersionId, toVersionId, problem, solution, result, lesson });
   };
 
   const promotionLesson = (candidate: EvolutionCandidate, label: string) => {
@@ -140,12 +137,7 @@ export const createActions = (context: EvolutionContext) => {
       });
       if (previous) {
         const taught = { problem: reason, lesson: reason, solution: `Rollback to ${version.label}` };
-        lessons.remember(
-          { ...subject, ...taught, fromVersionId: previous.id, toVersionId, result: 'rolled_back' },
-          repo.figures.ofVersion(previous.id).at(-1)?.workspaceId ??
-            (undone && lessons.workspaceOfCandidate(undone)) ??
-            repo.listExecutions({ agentId, limit: 1 }).executions[0]?.workspaceId,
-        );
+        lessons.remember({ ...subject, ...taught, fromVersionId: previous.id, toVersionId, result: 'rolled_back' });
       }
       ledger.changed('lineage', agentId, agentId);
       return { lineage, version };

@@ -1,13 +1,34 @@
-/** What a decision has taught: kept for the agent's next panes, and told to the project that the evidence came from. */
+/** What a decision has taught: kept for the agent's next panes in the project of the evidence, and told to that project. */
 import { randomUUID } from 'node:crypto';
-import type { EvolutionCandidate, EvolutionMemory } from '@halvek/shared/domain/evolution/candidate';
+import type { EvolutionMemory } from '@halvek/shared/domain/evolution/candidate';
 import { EVOLUTION_NOTE } from '../../project/memory/format.ts';
 import type { EvolutionContext } from '../contract.ts';
 import { oneLine } from '../genome/profile.ts';
 
 const MAX_LINE = 400;
 
-export const createLessons = ({ repo, ledger, now, agentById, projectMemory }: EvolutionContext) => {
+/** The runs that a lesson is about: of a version that was rolled back its own, else those that the idea cites. */
+const runsBehind = ({ repo }: EvolutionContext, lesson: EvolutionMemory) => {
+  const runsOf = (id: string) => repo.figures.ofVersion(id).filter(({ startedAt }) => startedAt <= lesson.at);
+  const ownRuns = lesson.result === 'rolled_back' ? runsOf(lesson.fromVersionId) : [];
+  if (ownRuns.length > 0) return ownRuns;
+  const candidate = lesson.candidateId && repo.getCandidate(lesson.candidateId);
+  const { evidence = [] } = (candidate && repo.getHypothesis(candidate.hypothesisId)) || {};
+  const cited = evidence.filter(({ kind }) => kind === 'execution').map(({ id }) => repo.figures.get(id));
+  return cited.length > 0 ? cited : repo.listVersions(lesson.agentId).flatMap(({ id }) => runsOf(id));
+};
+
+/**
+ * The workspace that a lesson belongs to. Its words may name a customer or an incident, and end in files that people
+ * commit: what the runs of several projects have taught belongs to none.
+ */
+export const workspaceOfLesson = (context: EvolutionContext, lesson: EvolutionMemory): string | undefined => {
+  const workspaces = new Set(runsBehind(context, lesson).map((run) => run?.workspaceId));
+  return workspaces.size === 1 ? [...workspaces][0] : undefined;
+};
+
+export const createLessons = (context: EvolutionContext) => {
+  const { repo, ledger, now, agentById, projectMemory } = context;
   const pendingMemory = new Set<Promise<unknown>>();
 
   const lineOf = ({ agentId, fromVersionId, toVersionId, result, lesson }: EvolutionMemory) => {
@@ -36,17 +57,11 @@ export const createLessons = ({ repo, ledger, now, agentById, projectMemory }: E
   };
 
   return {
-    remember(lesson: Omit<EvolutionMemory, 'id' | 'at'>, workspaceId: string | undefined): void {
+    remember(lesson: Omit<EvolutionMemory, 'id' | 'at'>): void {
       const memory = { ...lesson, id: randomUUID(), at: now() };
       repo.appendMemory(memory);
+      const workspaceId = workspaceOfLesson(context, memory);
       if (workspaceId) ledger.afterCommit(() => tellProject(workspaceId, memory));
-    },
-
-    /** The workspace of the newest execution which the candidate's hypothesis cites. */
-    workspaceOfCandidate({ hypothesisId }: EvolutionCandidate): string | undefined {
-      const { evidence = [] } = repo.getHypothesis(hypothesisId) ?? {};
-      const cited = evidence.flatMap(({ kind, id }) => (kind === 'execution' && repo.figures.get(id)) || []);
-      return cited.reduce((newest, row) => (row.startedAt > newest!.startedAt ? row : newest), cited[0])?.workspaceId;
     },
 
     async settled(): Promise<void> {
