@@ -68,9 +68,31 @@ test('a reinstall keeps the settings, also from its own folder, and one from els
   folder('data/a/run', { token: 's3cret' });
   expect(await store.remove('a')).toBe(true);
   expect([store.list(), readdirSync(plugins), readdirSync(`${root}/data`), leftovers()]).toEqual([[], [], [], []]);
-  folder('data/a/run', { token: 's3cret' }); // left by an earlier version
   expect(await importFrom(store, other)).toMatchObject({ settings: {} });
-  expect(readdirSync(`${root}/data`)).toEqual([]);
+});
+
+test('a plug-in whose record was lost gets none of the old data, which is kept until it is removed', async () => {
+  const { install, store, state, folder, root } = aPluginStore();
+  const data = () => readdirSync(`${root}/data`, { recursive: true }).map(String).sort();
+  await install(manifestOf());
+  for (const note of ['first', 'second']) {
+    folder('data/a/run', { [note]: '' });
+    state.pluginHost.records.remove('a');
+    await install(manifestOf());
+  }
+  const kept = data().filter((name) => /first|second/.test(name));
+  expect(kept).toEqual([
+    expect.stringMatching(/^a\.old\/[^/]+\/run\/first$/),
+    expect.stringMatching(/^a\.old\/[^/]+\/run\/second$/),
+  ]);
+  expect(data()).not.toContain('a');
+  await store.remove('a');
+  expect(data()).toEqual([]);
+
+  folder('data/a/run', { late: '' }); // its program saves once more as it ends
+  await install(manifestOf());
+  await store.removeLeftovers('a');
+  expect(data()).toEqual([]);
 });
 
 test('settings that are saved while an update is copied stay', async () => {

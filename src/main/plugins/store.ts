@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { type InstalledPlugin, KEBAB_CASE, type PluginManifest, type PluginOrigin } from '@halvek/shared/domain/plugin';
 import { installFailure } from '@halvek/shared/texts/installFailures';
@@ -67,8 +68,7 @@ export class PluginStore {
       }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
-      // What a plug-in of this name has left, as older versions of the app kept it, is not for a new one.
-      if (!present) await this.#removeData(manifest.id);
+      if (!present) await this.#setDataAside(manifest.id);
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
@@ -99,12 +99,31 @@ export class PluginStore {
   /** Once the programs of a removed plug-in have ended: many save a last time, and make their folder anew for it. */
   async removeLeftovers(id: string): Promise<void> {
     await inTurn(path.join(this.#folder, id), async () => {
-      if (!this.get(id)) await this.#removeData(id);
+      if (this.get(id)) await rm(this.#oldData(id), REMOVAL); // a new one has come meanwhile, and found them
+      else await this.#removeData(id);
     }).catch((error: Error) => console.warn(`[plugins] data of ${id} was not removed: ${error.message}`));
   }
 
-  #removeData(id: string): Promise<void> {
-    return rm(path.join(this.#dataFolder, id), REMOVAL);
+  /** No id has a dot. */
+  #oldData(id: string): string {
+    return path.join(this.#dataFolder, `${id}.old`);
+  }
+
+  /**
+   * What a plug-in of this name has left is not for a new one. But perhaps nobody has removed it, and only its record was
+   * lost with a damaged state file: so it is kept.
+   */
+  async #setDataAside(id: string): Promise<void> {
+    const data = path.join(this.#dataFolder, id);
+    if (!existsSync(data)) return;
+    const aside = path.join(this.#oldData(id), String(Date.now()));
+    await mkdir(path.dirname(aside), { recursive: true });
+    await rename(data, aside);
+    console.warn(`[plugins] ${id} had data, but no record: it was moved to ${aside}`);
+  }
+
+  async #removeData(id: string): Promise<void> {
+    for (const folder of [path.join(this.#dataFolder, id), this.#oldData(id)]) await rm(folder, REMOVAL);
   }
 
   /** An older version of the app has dropped the keys that it did not know. What cannot be read stays as recorded. */
