@@ -170,6 +170,30 @@ const withScriptedGit = async <T>(parent: string, script: string, work: () => Pr
   }
 };
 
+test('a merge that the user is solving is theirs, whatever one of ours has left or is about to do', async () => {
+  const { parent, root, git, commit, merge, merges } = await withBranch();
+  for (const [branch, text] of [
+    ['mine', 'mine'],
+    ['main', 'ours'],
+  ] as const) {
+    if (branch === 'mine') git('checkout', '-qb', branch);
+    else git('checkout', '-q', branch);
+    commit('README.md', text);
+    commit('notes.txt', text);
+  }
+  const begin = `cd '${root}' && git merge -q mine; echo solved > notes.txt; git add notes.txt`;
+  const solving = () => git('status', '--porcelain');
+  const asBegun = 'UU README.md\nM  notes.txt\n';
+
+  const early = `case "$*" in *" merge --no-ff "*) (${begin}) >&2;; esac`;
+  expect(await withScriptedGit(parent, early, merge)).toMatchObject({ ok: false });
+  expect(solving()).toBe(asBegun);
+
+  writeFileSync(join(root, '.git/evu-merge'), git('rev-parse', 'mission/a').trim());
+  await merges.undoUnfinishedMerge();
+  expect([solving(), existsSync(join(root, '.git/evu-merge'))]).toEqual([asBegun, false]);
+});
+
 test('an older git merges as well', async () => {
   const { parent, merge, checkout, commit } = await withBranch();
   commit('README.md', 'changed since');

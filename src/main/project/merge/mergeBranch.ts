@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { git, GitError, gitStatus, runGit } from '../git.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
 import { type Change, type MergePlan, planMerge } from './plan.ts';
-import { forgetEmptyMerge, undoMerge } from './undo.ts';
+import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
 const MARK = 'evu-merge';
@@ -121,6 +121,8 @@ interface Failed {
 /** Without `failed`, somebody may have gone on since. */
 const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promise<void> => {
   const { top, gitFolder } = checkout;
+  const merging = await commitInMerge(top);
+  if (merging && merging !== plan.theirs) return; // the user's own, which git would not have begun amid ours
   try {
     await forgetEmptyMerge(top, plan.theirs);
     if ((await git(top, 'ls-files', '--unmerged')) !== '') await git(top, 'merge', '--abort');

@@ -55,9 +55,12 @@ export const forgetEmptyMerge = async (top: string, theirs: string): Promise<voi
 };
 
 const forgetMerge = async (top: string, theirs: string): Promise<void> => {
-  const merging = await git(top, 'rev-parse', '--verify', '--quiet', 'MERGE_HEAD').catch(() => '');
-  if (merging.trim() === theirs) await git(top, 'merge', '--quit');
+  if ((await commitInMerge(top)) === theirs) await git(top, 'merge', '--quit');
 };
+
+/** What a merge that waits to be finished brings in; empty when there is none. */
+export const commitInMerge = async (top: string): Promise<string> =>
+  (await git(top, 'rev-parse', '--verify', '--quiet', 'MERGE_HEAD').catch(() => '')).trim();
 
 const unstage = async (top: string, staged: readonly Change[]): Promise<void> => {
   const lines = staged
