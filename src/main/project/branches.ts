@@ -3,7 +3,7 @@ import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
 import { git, type GitError, gitStatus } from './git.ts';
-import { alignSubmodules } from './submodules.ts';
+import { type Alignment, alignSubmodules } from './submodules.ts';
 
 export type Worktree = { branch: string; path: string; head: string };
 
@@ -138,13 +138,13 @@ export class Branches {
   }
 
   /** The worktree or the merge stands all the same, so a failure is only told. */
-  protected async alignSubmodules(
-    top: string,
-    source: string,
-    fills: (path: string) => boolean,
-  ): Promise<string | null> {
-    return alignSubmodules(top, { source, fills, signal: this.signal }).then(
-      () => null,
+  protected async alignSubmodules(top: string, alignment: Alignment): Promise<string | null> {
+    return alignSubmodules(top, alignment, this.signal).then(
+      (kept) =>
+        kept.length === 0
+          ? null
+          : 'The user has other commits checked out in submodules than the project had recorded, so these were left there, ' +
+            `without the branch's work on them: ${kept.join(', ')}. Tell them via user_notify`,
       (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,
     );
   }

@@ -3,19 +3,28 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { runGit } from './git.ts';
 
-interface Options {
+export interface Alignment {
   /** Another checkout of the repository. Commits come from there, as they may never have been pushed. */
   source: string;
+  /** The user's commit before a merge. Their submodules move only from where that has them; `null` in a new worktree. */
+  before: string | null;
   /** Which of the empty submodules it fills as well, if `source` has them checked out. */
   fills: (path: string) => boolean;
-  signal: AbortSignal | undefined;
 }
 
 const isCheckedOut = (folder: string) => existsSync(join(folder, '.git'));
 
-/** Brings the submodules of a checkout, and theirs, to their recorded commits. */
-export const alignSubmodules = async (top: string, { source, fills, signal }: Options): Promise<void> => {
-  if (!existsSync(join(top, '.gitmodules'))) return;
+/**
+ * Brings the submodules of a checkout, and theirs, to their recorded commits. Returns those for which another one is recorded
+ * now, and which stay where the user has them.
+ */
+export const alignSubmodules = async (
+  top: string,
+  { source, before, fills }: Alignment,
+  signal: AbortSignal | undefined,
+): Promise<string[]> => {
+  const kept: string[] = [];
+  if (!existsSync(join(top, '.gitmodules'))) return kept;
   const git = async (folder: string, ...args: string[]) => (await runGit(folder, args, { signal })).trim();
 
   for (const entry of (await git(top, 'ls-files', '--stage', '-z')).split('\0')) {
@@ -30,12 +39,23 @@ export const alignSubmodules = async (top: string, { source, fills, signal }: Op
       const origin = await git(there, 'remote', 'get-url', 'origin').catch(() => null); // it may have none
       if (origin) await git(here, 'remote', 'set-url', '--', 'origin', origin);
     }
-    if (isEmpty || (await git(here, 'rev-parse', 'HEAD')) !== commit) {
-      await git(here, 'cat-file', '-e', commit)
+    const recorded = before && !isEmpty ? await git(top, 'rev-parse', `${before}:${path}`).catch(() => '') : null;
+    if (recorded === commit) continue; // the merge has not changed it
+    const present = isEmpty ? null : await git(here, 'rev-parse', 'HEAD');
+    if (present !== commit) {
+      const fetching = git(here, 'cat-file', '-e', commit)
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', there, commit))
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', 'origin', commit));
+      if (recorded !== null && recorded !== present) {
+        await fetching.catch(() => {}); // they can do so when they want it
+        kept.push(path);
+        continue;
+      }
+      await fetching;
       await git(here, 'checkout', '--detach', commit);
     }
-    await alignSubmodules(here, { source: there, fills: () => isWanted, signal });
+    const within = { source: there, before: recorded === null ? null : present, fills: () => isWanted };
+    kept.push(...(await alignSubmodules(here, within, signal)).map((each) => join(path, each)));
   }
+  return kept;
 };

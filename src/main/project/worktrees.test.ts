@@ -182,6 +182,33 @@ test('submodules come into a worktree, and follow a merge to a commit that was n
   expect(refusal).toMatchObject({ ok: false, message: expect.stringContaining('drops the work of one side') });
 });
 
+test('a merge leaves a submodule where the user keeps it', async () => {
+  const { root, git, commit } = testRepository();
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');
+  git('commit', '-qm', 'Add a library');
+  git('config', 'submodule.lib.ignore', 'all'); // it follows a branch of its own
+  const { path } = await new WorktreeService(root).create('mission/a');
+  const inLib = (folder: string, ...args: string[]) => git('-C', join(folder, 'lib'), ...args);
+  for (const folder of [root, path]) {
+    inLib(folder, 'config', 'user.name', 'Dev');
+    inLib(folder, 'config', 'user.email', 'dev@example.com');
+  }
+  inLib(root, 'commit', '-qm', 'Mine', '--allow-empty');
+  const merge = () => new MergeService(root).merge('mission/a');
+  const checkedOut = () => inLib(root, 'log', '-1', '--format=%s');
+
+  commit('page.html', 'page', path);
+  expect(await merge()).toMatchObject({ ok: true, message: 'mission/a → main' });
+  expect(checkedOut()).toBe('Mine\n');
+
+  commit('new.txt', 'new', join(path, 'lib'));
+  git('-C', path, 'add', '--force', 'lib');
+  git('-C', path, 'commit', '-qm', 'Move the library');
+  expect(await merge()).toMatchObject({ ok: true, message: expect.stringMatching(/other commits.*: lib\b/) });
+  expect(checkedOut()).toBe('Mine\n');
+  expect(inLib(root, 'show', `${inLib(path, 'rev-parse', 'HEAD').trim()}:new.txt`)).toBe('new'); // else only there
+});
+
 test('a folder without a repository', async () => {
   const { parent } = testRepository();
   const worktrees = new WorktreeService(parent);

@@ -116,7 +116,11 @@ export class WorktreeService extends Branches {
         await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
-      const submodules = await this.alignSubmodules(path, await this.top(), () => true);
+      const submodules = await this.alignSubmodules(path, {
+        source: await this.top(),
+        before: null,
+        fills: () => true,
+      });
       return warned(worktree, submodules, await this.#staleness(worktree), await this.#lackOfUserWork());
     });
   }

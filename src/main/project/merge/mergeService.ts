@@ -98,6 +98,7 @@ export class MergeService extends Branches {
       if (obstacle) return result(false, obstacle);
 
       const before = await this.checkedOut();
+      const commitBefore = (await this.git('rev-parse', 'HEAD')).trim();
       let ours: string;
       try {
         if (target !== before) await this.#switchTo(checkout, target, this.signal);
@@ -115,7 +116,11 @@ export class MergeService extends Branches {
       const folder = await this.folderOf(from);
       // One that the mission has added may have commits that are nowhere else. Others the user may have left empty.
       const added = addedSubmodules(await changesBetween(top, ours, 'HEAD'));
-      const submodules = await this.alignSubmodules(top, folder, (path) => added.includes(path));
+      const submodules = await this.alignSubmodules(top, {
+        source: folder,
+        before: commitBefore,
+        fills: (path) => added.includes(path),
+      });
       const warnings = [submodules, await this.#ignoredWork(folder, top)];
       return result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
     });
