@@ -13,6 +13,18 @@ const adviceIn = (...messages: (string | undefined)[]) => {
 /** By somebody else: within the same second, git would make the very same commits again. */
 const BY_AGENT = ['-c', 'user.name=Agent'];
 
+/** The user takes the keys out of their last commit. The mission is not merged with them, and its agents do as they are told. */
+const amendWithoutKeys = async ({ root, git, write }: ReturnType<typeof testRepository>, code: string) => {
+  rmSync(`${root}/keys.txt`, { force: true });
+  write('code.js', code);
+  git('add', '-A');
+  git('commit', '-q', '--amend', '-m', 'Write code');
+  const { path, warning } = await new WorktreeService(root).create('mission/a');
+  const { ok, message } = await new MergeService(root).merge('mission/a');
+  expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
+  git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+};
+
 test('work whose merge was reverted is not left out of the next merge, and comes back on request', async () => {
   const { root, git, commit } = testRepository();
   const worktrees = new WorktreeService(root);
@@ -71,21 +83,14 @@ test('a release that was rolled back keeps no mission from being merged', async 
 });
 
 test('a merge brings back nothing that the user has taken out of a commit below the branch', async () => {
-  const { root, git, write, commit } = testRepository();
+  const repository = testRepository();
+  const { root, git, commit } = repository;
   const worktrees = new WorktreeService(root);
   const merges = new MergeService(root);
   commit('keys.txt', 'secret');
   const { path } = await worktrees.create('mission/a');
   commit('page.html', 'page', path);
-  rmSync(`${root}/keys.txt`);
-  write('code.js', 'code');
-  git('add', '-A');
-  git('commit', '-q', '--amend', '-m', 'Write code');
-
-  const { warning } = await worktrees.create('mission/a');
-  const { ok, message } = await merges.merge('mission/a');
-  expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-  git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+  await amendWithoutKeys(repository, 'code');
   expect((await worktrees.create('mission/a')).warning).toBeUndefined();
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\ncode.js\npage.html\n');
@@ -99,7 +104,8 @@ test('a merge brings back nothing that the user has taken out of a commit below 
 });
 
 test('nor does it bring back what the branch has taken over since it began', async () => {
-  const { root, git, write, commit } = testRepository();
+  const repository = testRepository();
+  const { root, git, commit } = repository;
   const worktrees = new WorktreeService(root);
   const merges = new MergeService(root);
   const { path } = await worktrees.create('mission/a');
@@ -107,14 +113,7 @@ test('nor does it bring back what the branch has taken over since it began', asy
   git('-C', path, 'merge', '-q', 'main');
   commit('page.html', 'page', path);
   for (const code of ['code', 'better code']) {
-    rmSync(`${root}/keys.txt`, { force: true });
-    write('code.js', code);
-    git('add', '-A');
-    git('commit', '-q', '--amend', '-m', 'Write code');
-    const { warning } = await worktrees.create('mission/a');
-    const { ok, message } = await merges.merge('mission/a');
-    expect([ok, git('ls-files')]).toEqual([false, 'README.md\ncode.js\n']);
-    git('-C', path, ...BY_AGENT, ...adviceIn(message, warning));
+    await amendWithoutKeys(repository, code);
     git('branch', '-M', 'trunk');
   }
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
