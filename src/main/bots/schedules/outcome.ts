@@ -22,3 +22,7 @@ export const scheduleOutcomeOf = ({ status, errorCode, errorMessage, toolUses }:
     message: errorMessage ?? say('failed'),
   });
 };
+
+/** It failed before it could do anything, so that another try repeats nothing. A busy provider is left alone. */
+export const hasDoneNothing = ({ status, errorCode, toolUses }: BotRunEnding): boolean =>
+  status === 'error' && toolUses === 0 && errorCode !== BOT_ERROR_CODES.RATE_LIMITED;

@@ -17,6 +17,30 @@ test('three missed runs fire once, and the next counts from then', async () => {
   expect(row().runCount).toBe(2);
 });
 
+const offline: BotRunEnding = {
+  status: 'error',
+  errorCode: 'bots/runtime-unavailable',
+  errorMessage: 'fetch failed',
+  toolUses: 0,
+};
+test.each<[string, number, Partial<BotRunEnding>, number]>([
+  ['had no network yet comes again soon, once', 2, {}, 2],
+  ['has used a tool is not tried again', 2, { toolUses: 1 }, 1],
+  ['the person has stopped is not tried again', 2, { status: 'canceled' }, 1],
+  ['the provider wants later is not tried again', 2, { errorCode: 'bots/rate-limited' }, 1],
+  ['came in time and failed waits for its next time', 1, {}, 1],
+])('after a sleep, a run that %s', async (_, hoursAsleep, ending, runs) => {
+  const { scheduler, send, ends } = testSchedule();
+  if (hoursAsleep > 1) vi.setSystemTime(Date.now() + hoursAsleep * HOUR);
+  scheduler.start();
+  await vi.advanceTimersByTimeAsync(hoursAsleep > 1 ? 0 : HOUR);
+  ends[0]!({ ...offline, ...ending });
+  await vi.advanceTimersByTimeAsync(HOUR / 4);
+  ends[1]?.(offline);
+  await vi.advanceTimersByTimeAsync(HOUR / 2);
+  expect(send).toHaveBeenCalledTimes(runs);
+});
+
 test('a run that was planned by a wrong clock comes after its interval', async () => {
   const { scheduler, send } = testSchedule();
   vi.setSystemTime(Date.now() - 10 * 365 * 24 * HOUR);

@@ -12,12 +12,15 @@ import { BotError } from '../../state/core/errors.ts';
 import type { BotRuns } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { notFound, requireSchedule } from './find.ts';
-import { failedOutcome, type Outcome, scheduleOutcomeOf, stoppedOutcome } from './outcome.ts';
+import { failedOutcome, hasDoneNothing, type Outcome, scheduleOutcomeOf, stoppedOutcome } from './outcome.ts';
 
 /** A longer delay would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
 /** A clock that is wrong as the machine starts has been set by then: what was planned rightly would move into the past. */
 const CLOCK_LOOK_MS = 10 * 60_000;
+/** The machine slept or the app was closed as the run fell due: there may be no network yet. */
+const MISSED_MS = 5000;
+const NEXT_TRY_MS = 2 * 60_000;
 
 type Trigger = 'schedule' | 'manual';
 
@@ -153,6 +156,7 @@ export class BotScheduler {
   async #fire(schedule: BotSchedule, trigger: Trigger): Promise<string | null> {
     const { id } = schedule;
     const { bots, recordHarnessRun } = this.#options;
+    const wasMissed = trigger === 'schedule' && Date.now() - schedule.nextRunAt! > MISSED_MS;
     this.#change(id, { lastRunAt: Date.now(), nextRunAt: nextRun(schedule) });
     try {
       const { runId } = await bots.send({
@@ -168,6 +172,7 @@ export class BotScheduler {
         if (this.#awaiting.get(id) !== runId) return;
         this.#awaiting.delete(id);
         this.#change(id, scheduleOutcomeOf(ending));
+        if (wasMissed && hasDoneNothing(ending)) this.#tryAgain(id);
       });
       return runId;
     } catch (error) {
@@ -179,6 +184,14 @@ export class BotScheduler {
       if (!this.#awaiting.has(id)) this.#change(id, outcome); // else its own run is under way, and will tell
       return null;
     }
+  }
+
+  /** Once, as that run comes in time; never for one that was paused meanwhile. */
+  #tryAgain(scheduleId: string): void {
+    const planned = this.#records.getBotSchedule(scheduleId)?.nextRunAt;
+    if (!planned) return;
+    this.#change(scheduleId, { nextRunAt: Math.min(planned, Date.now() + NEXT_TRY_MS) });
+    this.arm();
   }
 
   /** The conversation is on the row before anything is sent: notes and journey find their schedule by it. */
