@@ -1,5 +1,5 @@
 import type { BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
-import { Button } from '../../kit/index.ts';
+import { Button, useTwoClicks } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { AnnotationItem } from './AnnotationItem.tsx';
 
@@ -18,6 +18,7 @@ export interface AnnotationsDrawerProps {
 export function AnnotationsDrawer(props: AnnotationsDrawerProps) {
   const { annotations, enabled, layout, onUpdate, onRemove, onClear, onSend } = props;
   const t = useText();
+  const { armed, press, disarm } = useTwoClicks(onClear);
   const isEmpty = annotations.length === 0;
   return (
     <aside className={`pins pins-${layout}`} aria-label={t('browser.drawerTitle')}>
@@ -25,8 +26,8 @@ export function AnnotationsDrawer(props: AnnotationsDrawerProps) {
         <h3>{t('browser.drawerTitle')}</h3>
         <span className="count">{annotations.length}</span>
         <span className="grow" />
-        <Button size="xs" disabled={isEmpty} onClick={onClear}>
-          {t('browser.clear')}
+        <Button size="xs" variant={armed ? 'danger' : 'ghost'} disabled={isEmpty} onClick={press} onBlur={disarm}>
+          {t(armed ? 'browser.clearConfirm' : 'browser.clear')}
         </Button>
         <Button size="xs" variant="primary" className="pins-send" disabled={isEmpty} onClick={onSend}>
           {t('browser.send')}

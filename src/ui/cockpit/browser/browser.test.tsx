@@ -103,6 +103,18 @@ test('comments are saved when they are left, but never emptied', async () => {
   expect((await screen.findByLabelText<HTMLTextAreaElement>('Comment 1')).value).toBe('Much too close');
 });
 
+test('all comments go only at the second press, and not once the person has turned to something else', async () => {
+  const bridge = await start();
+  const clear = screen.getByRole('button', { name: 'Clear' });
+  act(() => clear.focus());
+  fireEvent.click(clear);
+  act(() => clear.blur());
+  fireEvent.click(clear);
+  expect(bridge.inputs('browser:annotate:clear')).toEqual([]);
+  fireEvent.click(screen.getByRole('button', { name: 'Confirm delete' }));
+  await waitFor(() => expect(screen.queryByLabelText('Comment 1')).toBeNull());
+});
+
 test('comments go to a mission, or start a new one when its maestro is gone', async () => {
   let isSignedIn = false;
   const bridge = await start({

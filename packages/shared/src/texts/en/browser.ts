@@ -11,6 +11,7 @@ export const browser = {
   countLabel_other: '{{count}} annotations',
   drawerTitle: 'Comments',
   clear: 'Clear',
+  clearConfirm: 'Confirm delete',
   send: 'Send to maestro',
   emptyOn: 'Click an element on the page, or drag a box, then type your comment.',
   emptyOff: 'No comments yet. Turn on Comment to start.',

@@ -14,6 +14,7 @@ export const browser: Translation<typeof en> = {
   countLabel_other: '{{count}} anotações',
   drawerTitle: 'Comentários',
   clear: 'Limpar',
+  clearConfirm: 'Confirmar exclusão',
   send: 'Enviar ao maestro',
   emptyOn: 'Clique em um elemento da página, ou arraste uma caixa, e digite seu comentário.',
   emptyOff: 'Nenhum comentário ainda. Ligue Comentar para começar.',
