@@ -207,15 +207,22 @@ test('a message that is refused stays with its files, and can be sent again', as
   await expect.poll(() => screen.queryByText('file-1.txt')).toBeNull(); // the main process has deleted it
 });
 
-test('what was typed for one bot waits there, and is not offered to another', async () => {
-  show();
+test('what was typed and attached for one bot waits there, and is not offered to another', async () => {
+  const { inputs } = show();
   await openAtlas();
   fill('Message to Atlas', 'Only for you');
+  const files = [new File(['x'], 'plan.txt')]; // still uploading as the screen changes
+  fireEvent.paste(screen.getByLabelText('Message to Atlas'), { clipboardData: { files } });
   fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Juno' }));
   expect(await screen.findByLabelText('Message to Juno')).toHaveProperty('value', '');
+  expect(screen.queryByText('plan.txt')).toBeNull();
   await press('Schedules');
   fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Atlas' }));
   expect(await screen.findByLabelText('Message to Atlas')).toHaveProperty('value', 'Only for you');
+  await screen.findByText('plan.txt');
+  await press('Send');
+  expect(inputs('bots:send')).toMatchObject([{ text: 'Only for you', attachmentIds: [expect.any(String)] }]);
+  expect(inputs('bots:attachmentDiscard')).toEqual([]);
 });
 
 test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {

@@ -31,14 +31,18 @@ test.each([
 });
 
 test('ten files wait at most, also while they are stored, and not for ever', async () => {
-  const { upload, stored } = composer();
-  const outcomes = await Promise.allSettled(Array.from({ length: 11 }, () => upload()));
+  const { upload, stored, send } = composer();
+  const oldest = await upload();
+  const outcomes = await Promise.allSettled(Array.from({ length: 10 }, () => upload()));
   expect(outcomes.filter(({ status }) => status === 'rejected')).toMatchObject([
     { reason: { code: 'bots/attachment-too-many' } },
   ]);
   vi.setSystemTime(Date.now() + 2 * 60 * 60_000);
-  await upload();
-  await expect.poll(stored).toHaveLength(1);
+  const latest = await upload();
+  await expect.poll(stored).toHaveLength(10);
+  const ids = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
+  expect(() => send(oldest)).toThrow('An attachment is no longer available.');
+  send(...ids, latest); // they have waited with their text
 });
 
 test('a message claims all of its files or none, and a sent one stays', async () => {

@@ -9,7 +9,7 @@ import type { ImageScope, ImageStore } from '../../cli/images/store.ts';
 import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 
-/** A composer that was closed with a file attached must not hold its place for ever. */
+/** Then it gives its place to another: a page that was reloaded with files attached does not know them any more. */
 const PENDING_UPLOAD_TTL_MS = 2 * 60 * 60_000;
 
 /** The files for the next message of one conversation. */
@@ -47,7 +47,11 @@ export class Uploads {
 
   async upload(conversationId: string, name: string, data: string): Promise<BotMessageAttachment> {
     const tray = this.#trayOf(conversationId);
-    if (tray.pending.size + tray.inFlight >= MAX_BOT_ATTACHMENTS) throw tooMany();
+    if (tray.pending.size + tray.inFlight >= MAX_BOT_ATTACHMENTS) {
+      const [oldest] = tray.pending.values();
+      if (!oldest || Date.now() - oldest.since < PENDING_UPLOAD_TTL_MS) throw tooMany();
+      void this.discard(conversationId, oldest.attachment.id);
+    }
     const content = decode(data);
     tray.inFlight += 1;
     const [stored] = await Promise.allSettled([this.#files.storeUpload(tray.scope, name, content)]);
@@ -92,7 +96,6 @@ export class Uploads {
     this.#trays.delete(conversationId);
   }
 
-  /** The conversation's tray, without what has waited too long. */
   #trayOf(conversationId: string): Tray {
     const botId = this.#records.getBotConversation(conversationId)?.botId;
     if (!botId) throw new BotError(CODES.NOT_FOUND, 'That conversation does not exist.');
@@ -102,9 +105,6 @@ export class Uploads {
       inFlight: 0,
     };
     this.#trays.set(conversationId, tray);
-    for (const [id, { since }] of tray.pending) {
-      if (Date.now() - since >= PENDING_UPLOAD_TTL_MS) void this.discard(conversationId, id);
-    }
     return tray;
   }
 }

@@ -37,7 +37,6 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
   const { items, status, hasMore, activeRunId } = useThread(conversationId ?? '');
   const failed = useBots((state) => state.failedSends).filter((record) => record.conversationId === conversationId);
   const [isClearing, setClearing] = useState(false);
-  const [clearings, setClearings] = useState(0);
   const [refusal, setRefusal] = useState<string | null>(null);
 
   useEffect(() => {
@@ -86,7 +85,6 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
         <EmptyChat bot={bot} />
       )}
       <Composer
-        key={clearings} // the files that waited in it are gone
         bot={bot}
         conversationId={conversationId}
         activeRunId={activeRunId}
@@ -97,7 +95,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
           title={t('bots.chat.clear')}
           confirm={t('bots.chat.clear')}
           cancel={t('bots.delete.cancel')}
-          onConfirm={() => clearConversation(conversationId).then(() => setClearings(clearings + 1))}
+          onConfirm={() => clearConversation(conversationId)}
           onClose={() => setClearing(false)}
         >
           {t('bots.chat.clearConfirm')}

@@ -13,10 +13,10 @@ import {
 import { Button, IconButton, Problem, RequestButton, takeLostFocus } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
-import { disarm, useBots } from '../store/bots.ts';
+import { disarm, type PendingAttachment, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
 import { useText } from '../texts.ts';
-import { MAX_ATTACHMENT_MB, type PendingAttachment, useBotAttachments } from './useBotAttachments.ts';
+import { MAX_ATTACHMENT_MB, useBotAttachments } from './useBotAttachments.ts';
 
 interface ComposerProps {
   bot: Bot;

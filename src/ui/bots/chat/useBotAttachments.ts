@@ -4,19 +4,12 @@ import {
   MAX_BOT_ATTACHMENTS,
 } from '@halvek/shared/domain/bot/conversation';
 import { own } from '@halvek/shared/values';
-import { useEffect, useRef, useState } from 'react';
 import { ipcCode } from '../../kit/index.ts';
 import { toBase64 } from '../../voice/attachments.ts';
+import { type PendingAttachment, type Tray, useBots } from '../store/bots.ts';
 import { currentText } from '../texts.ts';
 
 export const MAX_ATTACHMENT_MB = MAX_BOT_ATTACHMENT_BYTES / 1024 ** 2;
-
-export interface PendingAttachment {
-  key: number;
-  name: string;
-  /** Once it is uploaded. */
-  attachment?: BotMessageAttachment;
-}
 
 const REFUSAL_KEYS = {
   'bots/attachment-too-big': 'tooBig',
@@ -34,46 +27,50 @@ const discard = (conversationId: string, attachment: BotMessageAttachment | unde
   if (attachment) evu.bots.attachmentDiscard(conversationId, attachment.id).catch(() => {});
 };
 
+const EMPTY: Tray = { files: [], error: null };
+const trayOf = (conversationId: string): Tray => useBots.getState().trays[conversationId] ?? EMPTY;
+const setTray = (conversationId: string, patch: Partial<Tray>) =>
+  useBots.setState(({ trays }) => ({
+    trays: { ...trays, [conversationId]: { ...trayOf(conversationId), ...patch } },
+  }));
+
+const refuse = (
+  conversationId: string,
+  why: (typeof REFUSAL_KEYS)[keyof typeof REFUSAL_KEYS] | 'failed',
+  name: string,
+) => {
+  const max = why === 'tooBig' ? MAX_ATTACHMENT_MB : MAX_BOT_ATTACHMENTS;
+  setTray(conversationId, { error: currentText()(`bots.chat.attachment.${why}`, { name, max }) });
+};
+
 let seq = 0;
 
-/** The files of the message that is being written. Each is uploaded at once, and deleted when it is no longer wanted. */
+/** It goes on while another screen shows. */
+const upload = async (conversationId: string, file: File, name: string) => {
+  const key = ++seq;
+  const isWanted = () => trayOf(conversationId).files.some((entry) => entry.key === key);
+  const replace = (...by: PendingAttachment[]) =>
+    setTray(conversationId, {
+      files: trayOf(conversationId).files.flatMap((entry) => (entry.key === key ? by : [entry])),
+    });
+  setTray(conversationId, { files: [...trayOf(conversationId).files, { key, name }] });
+  try {
+    const { attachment } = await evu.bots.attachmentUpload(conversationId, name, await toBase64(file));
+    if (isWanted()) replace({ key, name: attachment.name, attachment });
+    else discard(conversationId, attachment);
+  } catch (failure) {
+    if (!isWanted()) return;
+    replace();
+    refuse(conversationId, own(REFUSAL_KEYS, ipcCode(failure)) ?? 'failed', name);
+  }
+};
+
+/**
+ * The files of the message that is being written. Each is uploaded at once, and deleted when it is no longer wanted. They
+ * stay with the message's text.
+ */
 export const useBotAttachments = (conversationId: string | undefined) => {
-  const wanted = useRef(new Map<number, PendingAttachment>());
-  const [pending, setPending] = useState<PendingAttachment[]>([]);
-  const [error, setError] = useState<string | null>(null);
-  const show = () => setPending([...wanted.current.values()]);
-  const refuse = (why: (typeof REFUSAL_KEYS)[keyof typeof REFUSAL_KEYS] | 'failed', name: string) =>
-    setError(
-      currentText()(`bots.chat.attachment.${why}`, {
-        name,
-        max: why === 'tooBig' ? MAX_ATTACHMENT_MB : MAX_BOT_ATTACHMENTS,
-      }),
-    );
-
-  useEffect(() => {
-    const entries = wanted.current;
-    return () => {
-      if (conversationId) for (const { attachment } of entries.values()) discard(conversationId, attachment);
-      entries.clear();
-      setPending([]);
-      setError(null);
-    };
-  }, [conversationId]);
-
-  const upload = async (into: string, file: File, name: string) => {
-    const key = ++seq;
-    wanted.current.set(key, { key, name });
-    show();
-    try {
-      const { attachment } = await evu.bots.attachmentUpload(into, name, await toBase64(file));
-      if (wanted.current.has(key)) wanted.current.set(key, { key, name: attachment.name, attachment });
-      else discard(into, attachment);
-    } catch (failure) {
-      if (wanted.current.delete(key)) refuse(own(REFUSAL_KEYS, ipcCode(failure)) ?? 'failed', name);
-    }
-    show();
-  };
-
+  const { files: pending, error } = useBots((state) => state.trays[conversationId ?? '']) ?? EMPTY;
   return {
     pending,
     error,
@@ -81,25 +78,23 @@ export const useBotAttachments = (conversationId: string | undefined) => {
     ready: pending.flatMap(({ attachment }) => attachment ?? []),
     add: (files: Iterable<File>) => {
       if (!conversationId) return;
-      setError(null);
+      setTray(conversationId, { error: null });
       for (const file of files) {
         const name = displayName(file);
-        if (wanted.current.size >= MAX_BOT_ATTACHMENTS) return refuse('tooMany', name);
-        if (file.size > MAX_BOT_ATTACHMENT_BYTES) refuse('tooBig', name);
+        if (trayOf(conversationId).files.length >= MAX_BOT_ATTACHMENTS) return refuse(conversationId, 'tooMany', name);
+        if (file.size > MAX_BOT_ATTACHMENT_BYTES) refuse(conversationId, 'tooBig', name);
         else void upload(conversationId, file, name);
       }
     },
     remove: (key: number) => {
-      if (conversationId) discard(conversationId, wanted.current.get(key)?.attachment);
-      wanted.current.delete(key);
-      setError(null);
-      show();
+      if (!conversationId) return;
+      const { files } = trayOf(conversationId);
+      discard(conversationId, files.find((entry) => entry.key === key)?.attachment);
+      setTray(conversationId, { files: files.filter((entry) => entry.key !== key), error: null });
     },
     /** After a send: the files belong to the message now. */
     reset: () => {
-      wanted.current.clear();
-      setError(null);
-      show();
+      if (conversationId) setTray(conversationId, EMPTY);
     },
   };
 };

@@ -38,6 +38,18 @@ export interface FailedSend {
   text: string;
   attachments?: BotMessageAttachment[] | undefined;
 }
+/** A file of the message that is being written. */
+export interface PendingAttachment {
+  key: number;
+  name: string;
+  /** Once it is uploaded. */
+  attachment?: BotMessageAttachment;
+}
+export interface Tray {
+  files: readonly PendingAttachment[];
+  /** Why the last one was refused. */
+  error: string | null;
+}
 export interface Search {
   runId: string;
   botId: string;
@@ -97,6 +109,8 @@ const initial = {
   /** By message: what has come since its text in the thread. Only the growing text itself listens to it. */
   streamed: {} as ById<string>,
   failedSends: [] as readonly FailedSend[],
+  /** By conversation: what waits there with the text, also while another screen shows. */
+  trays: {} as ById<Tray>,
   liveDelegations: {} as ById<BotDelegation>,
   progress: {} as ById<Progress>,
   textOffsets: {} as ById<TextOffset>,

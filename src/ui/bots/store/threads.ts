@@ -7,7 +7,7 @@ import {
 } from '@halvek/shared/domain/bot/conversation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { useApp } from '../../store/app.ts';
-import { type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots } from './bots.ts';
+import { type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots, without } from './bots.ts';
 
 const PAGE = 100;
 const TAIL = 20;
@@ -139,8 +139,9 @@ export const stopRun = (runId: string): Promise<unknown> => evu.bots.cancel(runI
 export const clearConversation = async (conversationId: string): Promise<void> => {
   await evu.bots.clearConversation(conversationId);
   setThread(conversationId, { messages: [], hasMore: false, status: 'ready' });
-  useBots.setState(({ liveDelegations, failedSends }) => ({
+  useBots.setState(({ liveDelegations, failedSends, trays }) => ({
     failedSends: failedSends.filter((failed) => failed.conversationId !== conversationId), // their files are gone
+    trays: without(trays, conversationId), // and these
     liveDelegations: Object.fromEntries(
       Object.entries(liveDelegations).filter(([, row]) => row.conversationId !== conversationId),
     ),
