@@ -244,6 +244,24 @@ test('the builder refuses a taken name, asks before it is left, and opens one co
   expect(inputs('bots:conversationCreate')).toHaveLength(1);
 });
 
+test('a line too many of what a bot does not do is refused, not dropped', async () => {
+  const { inputs } = show();
+  const lines = Array.from({ length: 8 }, (_, at) => `Rule ${at}`);
+  await press('New bot');
+  fill('Name', 'Rail');
+  fill('What is it great at?', 'Trains');
+  await press('Advanced');
+  fill('What it does not do', [...lines, 'Send anything without asking me'].join('\n'));
+  await press('Save bot');
+  expect(screen.getByRole('alert').textContent).toBe(
+    'At most 8 lines: “Send anything without asking me” would be left out.',
+  );
+  expect(inputs('bots:create')).toEqual([]);
+  fill('What it does not do', lines.join('\n'));
+  await press('Save bot');
+  await waitFor(() => expect(inputs('bots:create')).toMatchObject([{ capability: { notFor: lines } }]));
+});
+
 test('a half-written bot outlives a visit to another screen, but not its discarding', async () => {
   show();
   await press('New bot');

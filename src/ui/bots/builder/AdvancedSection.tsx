@@ -1,4 +1,4 @@
-import { MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR } from '@halvek/shared/domain/bot/bot';
+import { MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR, MAX_BOT_NOT_FOR_LINES } from '@halvek/shared/domain/bot/bot';
 import { botModelGroups } from '@halvek/shared/domain/bot/model';
 import { imageCapabilityOf } from '@halvek/shared/domain/image';
 import { ChevronDown, ChevronRight } from 'lucide-react';
@@ -14,8 +14,8 @@ const USUAL_CLIS = [{ adapter: 'claude', installed: true, needsSetup: false }] a
 export function AdvancedSection(props: DraftProps) {
   const t = useText();
   const [wantsOpen, setOpen] = useState(false);
-  const { keyword, notFor } = tooLong(props.draft);
-  const isOpen = wantsOpen || Boolean(keyword ?? notFor);
+  const { keyword, notFor, extra } = tooLong(props.draft);
+  const isOpen = wantsOpen || Boolean(keyword ?? notFor ?? extra);
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="builder-section">
@@ -47,7 +47,9 @@ function AdvancedFields({ draft, change }: DraftProps) {
   const long = tooLong(draft);
   const keywordError =
     long.keyword && t('bots.builder.capability.tooLong', { text: long.keyword, max: MAX_BOT_KEYWORD });
-  const notForError = long.notFor && t('bots.builder.capability.tooLong', { text: long.notFor, max: MAX_BOT_NOT_FOR });
+  const notForError = long.notFor
+    ? t('bots.builder.capability.tooLong', { text: long.notFor, max: MAX_BOT_NOT_FOR })
+    : long.extra && t('bots.builder.capability.notFor.tooMany', { text: long.extra, max: MAX_BOT_NOT_FOR_LINES });
   const imageModels = groups.flatMap(({ adapter, usable, models }) => {
     const capability = usable && imageCapabilityOf(adapter);
     if (!capability) return [];

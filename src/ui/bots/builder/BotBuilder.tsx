@@ -65,7 +65,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
     if (found.name || found.specialty)
       return document.getElementById(found.name ? 'bot-name' : 'bot-specialty')?.focus();
     const long = tooLong(draft);
-    if (long.keyword ?? long.notFor)
+    if (long.keyword ?? long.notFor ?? long.extra)
       return document.getElementById(long.keyword ? 'bot-keywords' : 'bot-not-for')?.focus();
     setSaving(then);
     setSaveError(null);

@@ -1,5 +1,5 @@
 /** The builder's form as plain data: how it begins, what is wrong with it, and what saving it means. */
-import { type Bot, MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR } from '@halvek/shared/domain/bot/bot';
+import { type Bot, MAX_BOT_KEYWORD, MAX_BOT_NOT_FOR, MAX_BOT_NOT_FOR_LINES } from '@halvek/shared/domain/bot/bot';
 import type { BotDelegationGrant, BotEdgeMode } from '@halvek/shared/domain/bot/grant';
 import { botSpecialty } from '../profile.ts';
 import type { BotProfile } from '../gallery/templates.ts';
@@ -85,11 +85,15 @@ const pieces = (text: string, between: string) =>
     .map((piece) => piece.trim())
     .filter(Boolean);
 
-/** The first search word, and the first line of what the bot does not do, that cannot be saved. */
-export const tooLong = ({ keywords, notFor }: BotDraft) => ({
-  keyword: pieces(keywords, ',').find((word) => word.length > MAX_BOT_KEYWORD),
-  notFor: pieces(notFor, '\n').find((line) => line.length > MAX_BOT_NOT_FOR),
-});
+/** The first search word, and the first line of what the bot does not do, that cannot be saved; `extra`: a line too many. */
+export const tooLong = ({ keywords, notFor }: BotDraft) => {
+  const lines = pieces(notFor, '\n');
+  return {
+    keyword: pieces(keywords, ',').find((word) => word.length > MAX_BOT_KEYWORD),
+    notFor: lines.find((line) => line.length > MAX_BOT_NOT_FOR),
+    extra: lines[MAX_BOT_NOT_FOR_LINES],
+  };
+};
 
 /** What the form does not show stays as it is in `before`. */
 export const buildInput = (draft: BotDraft, before: BotProfile): BotProfile => {
@@ -104,7 +108,7 @@ export const buildInput = (draft: BotDraft, before: BotProfile): BotProfile => {
       ...before.capability,
       summary,
       keywords: pieces(draft.keywords, ',').slice(0, 24),
-      notFor: pieces(draft.notFor, '\n').slice(0, 8),
+      notFor: pieces(draft.notFor, '\n'),
     },
     persona: draft.persona,
     model: draft.model,

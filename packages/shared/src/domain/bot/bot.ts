@@ -7,6 +7,7 @@ export const MAX_BOT_NAME = 60;
 export const MAX_BOT_DESCRIPTION = 400;
 export const MAX_BOT_KEYWORD = 40;
 export const MAX_BOT_NOT_FOR = 160;
+export const MAX_BOT_NOT_FOR_LINES = 8;
 export const MAX_BOT_PERSONA = 20_000;
 export const MAX_BOT_MESSAGE = 100_000;
 export const MAX_BOT_ERROR_MESSAGE = 2000;
@@ -34,7 +35,7 @@ export const BotCapability = z.object({
   summary: text(280).default(''),
   skills: z.array(BotSkillCard).max(12).default([]),
   keywords: z.array(text(MAX_BOT_KEYWORD)).max(24).default([]),
-  notFor: z.array(text(MAX_BOT_NOT_FOR)).max(8).default([]),
+  notFor: z.array(text(MAX_BOT_NOT_FOR)).max(MAX_BOT_NOT_FOR_LINES).default([]),
 });
 export type BotCapability = z.infer<typeof BotCapability>;
 

@@ -259,6 +259,7 @@ export const bots = {
       notFor: {
         label: 'What it does not do',
         hint: 'One per line. Stops other bots from asking it for things it must refuse.',
+        tooMany: 'At most {{max}} lines: “{{text}}” would be left out.',
       },
     },
     preview: {

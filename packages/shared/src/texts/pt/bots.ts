@@ -261,6 +261,7 @@ export const bots: Translation<typeof en> = {
       notFor: {
         label: 'O que ele não faz',
         hint: 'Uma por linha. Evita que outros bots peçam coisas que ele deve recusar.',
+        tooMany: 'No máximo {{max}} linhas: “{{text}}” ficaria de fora.',
       },
     },
     preview: {
