@@ -12,6 +12,10 @@ const MAX_MESSAGES = 200;
 /** In bytes: the request of another bot stands on its own, and its run has a budget. */
 const ROOM_FOR_TASK = 30_000;
 
+const LEFT_OUT = '[earlier messages are left out: ask the person if you need them]';
+/** What another bot asks stands on its own, so nobody is to be asked for the rest. */
+const LEFT_OUT_OF_TASK = '[earlier messages are left out]';
+
 const WHO = { user: 'user', bot: 'you', system: 'system' };
 
 /** Who said it, and on which day unless that is today: a "tomorrow" in it counts from there. */
@@ -33,15 +37,16 @@ const endOf = (text: string, bytes: number): string =>
 
 export type Recall = (context: BotTurnContext, room: number) => Promise<string>;
 
-/** The newest messages that fit into so many bytes, whole; of the first one that does not, the end. */
+/** The newest messages that fit into so many bytes, whole; of the first one that does not, the end. It says what is missing. */
 export const threadRecall =
   (records: Pick<Bots, 'getBotDelegation' | 'listBotMessages'>, files: ImageStore): Recall =>
   async (context, room) => {
     const { conversationId, delegationId } = context;
-    const { messages } = records.listBotMessages({ conversationId, limit: MAX_MESSAGES });
+    const { messages, hasMore } = records.listBotMessages({ conversationId, limit: MAX_MESSAGES });
     const lines: string[] = [];
     let left = delegationId === null ? room : Math.min(room, ROOM_FOR_TASK);
-    for (const message of messages.filter((one) => !isAnsweredBy(context, one)).toReversed()) {
+    const said = messages.filter((one) => !isAnsweredBy(context, one));
+    for (const message of said.toReversed()) {
       const { role, inboundDelegationId: taskId, attachments = [] } = message;
       const isRequest = role === 'system' && taskId !== null;
       const text = isRequest ? otherRequest(message.text, records.getBotDelegation(taskId)) : message.text;
@@ -55,5 +60,6 @@ export const threadRecall =
       lines.unshift(line);
       left = rest;
     }
+    if (hasMore || lines.length < said.length) lines.unshift(delegationId === null ? LEFT_OUT : LEFT_OUT_OF_TASK);
     return lines.length > 0 ? ['[conversation so far]', ...lines, '[/conversation so far]', '', ''].join('\n') : '';
   };
