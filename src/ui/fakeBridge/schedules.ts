@@ -124,7 +124,7 @@ export const scheduleReplies = (push: (event: BotEvent) => void): Replies => {
   ];
   const find = (entityId: string) => cards.find(({ id }) => id === entityId)!;
   const view = (): BotJourneyView => {
-    const { suppressed: _, lostKeys: __, ...journey } = emptyBotJourney('leads', 'atlas', now);
+    const { suppressed: _, lostKeys: __, wonKeys: ___, ...journey } = emptyBotJourney('leads', 'atlas', now);
     const byStatus = { active: 2, paused: 1, won: 1, lost: 1, opted_out: 1 };
     const counts = { byStage: { visit: 5, engage: 1, invite: 0 }, byStatus, due: 1 };
     return { ...journey, enabled: true, playbook: samplePlaybook, suppressedCount: 1, entityCount: 6, counts };

@@ -62,13 +62,17 @@ const verdict = (check: () => void) =>
     ({ code, message, readyAt }) => ({ ok: false, code, why: message, ...(readyAt && { readyAt }) }),
   );
 
-const untracked = ({ suppressed, lostKeys, playbook }: BotJourney, key: string) => {
+const WON_EARLIER = 'This key was won earlier; its card was archived to make room. Do not start over with it';
+
+const untracked = ({ suppressed, lostKeys, wonKeys, playbook }: BotJourney, key: string) => {
   const hash = hashJourneyKey(key);
-  const found = { suppressed: suppressed.includes(hash), lost: lostKeys.includes(hash) };
+  const found = { suppressed: suppressed.includes(hash), lost: lostKeys.includes(hash), won: wonKeys.includes(hash) };
   if (found.suppressed)
     return { ...found, hint: 'This key opted out earlier. Never contact it, and do not track it again.' };
   if (found.lost)
     return { ...found, hint: 'This key was closed as lost earlier. Never contact it, and do not track it again.' };
+  if (found.won)
+    return { ...found, hint: `${WON_EARLIER}: track it again only for new work that the briefing asks for.` };
   if (playbook) return { ...found, hint: 'Not tracked yet. Start with journey_track if it fits the briefing.' };
   return { ...found, hint: 'Not tracked, and there is no playbook yet: define it with journey_playbook_set first.' };
 };
@@ -121,8 +125,9 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       return entityView(work(input, entity, turn, playbook), playbook);
     });
 
+  /** Gives what the bot is to know of it, besides the new card. */
   const admit = (key: string, { turn, journey }: Call) => {
-    const { suppressed, lost } = untracked(journey, key);
+    const { suppressed, lost, won } = untracked(journey, key);
     const { maxNewPerRun } = playbookOf(journey);
     if (suppressed) refuse('SUPPRESSED', 'This key opted out earlier. Never track or contact it again.');
     if (lost)
@@ -137,7 +142,8 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       );
     }
     const entities = stored.listBotJourneyEntities(turn.scheduleId);
-    if (entities.length < BOT_JOURNEY_MAX_ENTITIES) return;
+    const known = won && { hint: `${WON_EARLIER}: unless there is new work with it, set it to "won" again.` };
+    if (entities.length < BOT_JOURNEY_MAX_ENTITIES) return { ...known };
     const full = `The journey already tracks ${BOT_JOURNEY_MAX_ENTITIES}`;
     const oldest =
       evictionCandidate(entities) ??
@@ -148,6 +154,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         `${full} entities and its do-not-contact list is full, so no card can be archived to make room. Do not track anyone new; ask the person to clear or archive the board.`,
       );
     }
+    return { ...known, archived: entityList([oldest], journey.playbook, Date.now()), untrusted: true };
   };
 
   return {
@@ -228,7 +235,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         const entity = changed.length > 0 ? rows.saveEntity({ ...known, fields, updatedAt: now }) : known;
         return { created: false, ...entityView(entity, playbook) };
       }
-      admit(key, call);
+      const news = admit(key, call);
       const entity: BotJourneyEntity = {
         id: randomUUID(),
         scheduleId,
@@ -250,7 +257,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       };
       const saved = rows.saveEntity(appendEvent(entity, run.runNumber, 'tracked'));
       run.tracked++;
-      return { created: true, ...entityStanding(saved) }; // the bot has just written the rest itself
+      return { created: true, ...entityStanding(saved), ...news }; // the bot has just written the rest itself
     }),
 
     botRecord: onCard(

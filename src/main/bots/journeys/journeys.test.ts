@@ -192,4 +192,11 @@ test('on a full board the oldest closed card makes room, and the digest stays sh
   await call('update', { key: 'lead-7', status: 'lost' });
   expect((await track('one more')).created).toBe(true);
   expect(await call('lookup', { key: 'lead-7' })).toMatchObject({ found: false, lost: true });
+
+  // Who was won is not approached as a stranger, though new work with them is allowed.
+  for (const key of ['lead-8', 'lead-9']) await call('update', { key, status: 'won' });
+  expect((await track('two more')).archived).toContain('- lead-8 · ');
+  const won = { found: false, won: true, hint: expect.stringContaining('Do not start over') };
+  expect(await call('lookup', { key: 'lead-8' })).toMatchObject(won);
+  expect(await track('lead-8')).toMatchObject({ created: true, hint: expect.stringContaining('Do not start over') });
 });

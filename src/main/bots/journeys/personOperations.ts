@@ -60,7 +60,7 @@ export const personOperations = (rows: JourneyRows) => {
 
   /** The hashes stay in the main process. */
   const view = (scheduleId: string): BotJourneyView => {
-    const { suppressed, lostKeys: _, ...journey } = rows.get(scheduleId);
+    const { suppressed, lostKeys: _, wonKeys: __, ...journey } = rows.get(scheduleId);
     const entities = entitiesOf(scheduleId);
     const counts = journeyCounts(entities, journey.playbook, Date.now());
     return { ...journey, suppressedCount: suppressed.length, entityCount: entities.length, counts };
@@ -140,7 +140,8 @@ export const personOperations = (rows: JourneyRows) => {
     clear(scheduleId: string, keepOptOuts: boolean) {
       rows.stored.deleteBotJourneyEntities(rows.get(scheduleId).scheduleId);
       rows.runNumbers.startAgain(scheduleId);
-      rows.change(scheduleId, { runs: [], lastInjected: null, lostKeys: [], ...(!keepOptOuts && { suppressed: [] }) });
+      const gone = { runs: [], lastInjected: null, lostKeys: [], wonKeys: [] };
+      rows.change(scheduleId, { ...gone, ...(!keepOptOuts && { suppressed: [] }) });
       return view(scheduleId);
     },
   };

@@ -1,6 +1,7 @@
 import {
   BOT_JOURNEY_MAX_LOST_KEYS,
   BOT_JOURNEY_MAX_SUPPRESSED,
+  BOT_JOURNEY_MAX_WON_KEYS,
   BotJourney,
   BotJourneyEntity,
   emptyBotJourney,
@@ -77,7 +78,7 @@ export class JourneyRows {
     this.#announce(scheduleId);
   }
 
-  /** Takes a closed card off the board to make room. False when its key would be forgotten by that. */
+  /** Takes a closed card off the board to make room. False when somebody who must not be contacted would be forgotten by that. */
   archive(entity: BotJourneyEntity): boolean {
     const isKept = this.#remember(entity);
     if (isKept) this.deleteEntity(entity);
@@ -85,10 +86,15 @@ export class JourneyRows {
   }
 
   #remember({ scheduleId, key, status }: BotJourneyEntity): boolean {
+    const hash = hashJourneyKey(key);
+    if (status === 'won') {
+      // It may be contacted again, so a full list is no reason to keep its card: the oldest goes.
+      const others = this.get(scheduleId).wonKeys.filter((one) => one !== hash);
+      this.change(scheduleId, { wonKeys: [...others, hash].slice(-BOT_JOURNEY_MAX_WON_KEYS) });
+    }
     if (status !== 'opted_out' && status !== 'lost') return true;
     const { name, max } = LISTS[status];
     const list = this.get(scheduleId)[name];
-    const hash = hashJourneyKey(key);
     if (list.includes(hash)) return true;
     if (list.length < max) this.change(scheduleId, { [name]: [...list, hash] });
     return list.length < max;

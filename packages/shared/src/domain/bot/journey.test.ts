@@ -41,6 +41,7 @@ const journey: BotJourney = {
   lastInjected: null,
   suppressed: ['aa'],
   lostKeys: ['bb'],
+  wonKeys: ['cc'],
   updatedAt: 1,
 };
 
@@ -61,8 +62,8 @@ test.each([
 });
 
 test('a journey of an earlier version is off and has lost nobody', () => {
-  const { enabled: _, disabledByUser: __, lostKeys: ___, ...stored } = journey;
-  expect(restoreBotJourney(stored)).toEqual({ ...stored, enabled: false, lostKeys: [] });
+  const { enabled: _, disabledByUser: __, lostKeys: ___, wonKeys: ____, ...stored } = journey;
+  expect(restoreBotJourney(stored)).toEqual({ ...stored, enabled: false, lostKeys: [], wonKeys: [] });
 });
 
 test.each([

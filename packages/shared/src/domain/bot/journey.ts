@@ -26,6 +26,7 @@ export const BOT_JOURNEY_MAX_ACTIONS_PER_ENTITY_PER_RUN = 3;
 export const BOT_JOURNEY_MAX_WRITES_PER_RUN = 120;
 export const BOT_JOURNEY_MAX_SUPPRESSED = 5000; // when full, a new opt-out is refused; none is ever dropped
 export const BOT_JOURNEY_MAX_LOST_KEYS = 5000;
+export const BOT_JOURNEY_MAX_WON_KEYS = 5000; // the newest are kept
 export const BOT_JOURNEY_MAX_RUNS = 50; // the newest are kept
 export const BOT_JOURNEY_INJECT_BUDGET_CHARS = 3500; // for the digest given to one turn
 export const BOT_JOURNEY_DIGEST_MAX_DUE = 25;
@@ -155,6 +156,7 @@ export const BotJourney = z.object({
     .array(z.string())
     .max(BOT_JOURNEY_MAX_LOST_KEYS)
     .default(() => []),
+  wonKeys: z.array(z.string()).default(() => []), // the same of won ones; they may be contacted, but not as strangers
   updatedAt: epochMs(),
 });
 export type BotJourney = z.infer<typeof BotJourney>;
@@ -169,6 +171,7 @@ export const emptyBotJourney = (scheduleId: string, botId: string, updatedAt: nu
   lastInjected: null,
   suppressed: [],
   lostKeys: [],
+  wonKeys: [],
   updatedAt,
 });
 
@@ -182,6 +185,7 @@ const DamagedBotJourney = z
     lastInjected: BotJourney.shape.lastInjected.catch(null),
     suppressed: validRows(z.string()), // uncut, like the next: whoever is left out would be contacted again
     lostKeys: validRows(z.string()),
+    wonKeys: validRows(z.string()),
     updatedAt: epochMs().catch(0),
   })
   .transform((journey) => ({
@@ -202,7 +206,7 @@ export const BotJourneyCounts = z.object({
 export type BotJourneyCounts = z.infer<typeof BotJourneyCounts>;
 
 /** A journey as the UI sees it. */
-export const BotJourneyView = BotJourney.omit({ suppressed: true, lostKeys: true }).extend({
+export const BotJourneyView = BotJourney.omit({ suppressed: true, lostKeys: true, wonKeys: true }).extend({
   suppressedCount: count(),
   entityCount: count(),
   counts: BotJourneyCounts,
