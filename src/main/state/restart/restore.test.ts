@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PaneRouter } from '../../panes/router.ts';
+import type { AppState } from '../index.ts';
 import { aPane, FakePanes, testState } from '../testing.ts';
 import { claudeSessionFile, codexSessionsRoot, paneUsageResumes } from '../../cli/sessionFiles.ts';
 import { speakPortuguese } from '../testLanguage.ts';
@@ -40,7 +41,7 @@ test('a session resumes when its program still has the file of it', () => {
 });
 
 /** A state over the real router, whose terminal engine is pretended. */
-const restarted = async () => {
+const restarted = async (whileRestoring: (state: AppState) => void = () => {}) => {
   const terminal = new FakePanes();
   const other = new FakePanes();
   const panes = new PaneRouter({ terminal, mock: other, maestro: other, browser: other });
@@ -49,9 +50,18 @@ const restarted = async () => {
     aPane({ id: `p${n}`, index: n, label: `pane-${810 + n}`, adapter: 'codex', metrics: spent, sessionId: 'lost' }),
   );
   const result = testState({ panes: saved }, { panes });
-  await result.state.restart.restorePanes();
+  const restored = result.state.restart.restorePanes();
+  whileRestoring(result.state);
+  await restored;
   return { ...result, terminal };
 };
+
+test('keys that come while the panes are brought back reach each of them', async () => {
+  const { terminal } = await restarted((state) =>
+    ['p1', 'p2', 'p6'].forEach((id) => state.panes.writeToPane(id, 'ls')),
+  );
+  await expect.poll(() => terminal.written).toEqual(['p1', 'p2', 'p6'].map((paneId) => ({ paneId, data: 'ls' })));
+});
 
 test('after a restart all panes wait without a program, and their costs go on', async () => {
   const { state, snapshot, terminal, pushed } = await restarted();

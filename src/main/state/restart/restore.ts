@@ -7,8 +7,7 @@ export const restorePanes = async (ctx: StateContext, admit: (pane: Pane) => Pro
   const { store } = ctx;
   const router: PaneService & Partial<Pick<PaneRouter, 'restore' | 'setWakeGate'>> = ctx.panes;
   router.setWakeGate?.(admit);
-  for (const pane of store.snapshot.panes.slice()) {
-    if (!store.snapshot.panes.includes(pane)) continue; // closed while the ones before it came back
+  const bringBack = async (pane: Pane) => {
     const { workspaceId, adapter, agentId, model, effort, cwd, engine, missionId } = pane;
     const input = { workspaceId, adapter, agentId, model, effort, cwd, engine, missionId };
     try {
@@ -17,6 +16,14 @@ export const restorePanes = async (ctx: StateContext, admit: (pane: Pane) => Pro
       console.error(`[panes] ${pane.label} did not come back:`, error);
       pane.status = 'error';
     }
+  };
+  const { terminals = [], others = [] } = Object.groupBy(store.snapshot.panes, ({ engine }) =>
+    engine === 'real' ? 'terminals' : 'others',
+  );
+  // All at once: the person sees them already, and what is typed into one that is not known yet would be lost.
+  await Promise.all(terminals.map(bringBack));
+  for (const pane of others) {
+    if (store.snapshot.panes.includes(pane)) await bringBack(pane); // else closed while the ones before it came back
   }
   if (store.snapshot.panes.length) store.changed({ show: ['panes'], save: {} });
 };
