@@ -83,6 +83,17 @@ test('Codex after its login: the file is made, and names a linked folder also by
   expect(lstatSync(join(home, 'config.toml')).mode.toString(8)).toBe('100600');
 });
 
+test.each([
+  ['/evu.AppImage', undefined],
+  ['', '/srv/app'],
+])("no program takes our AppImage for its own, and the person's variables stay: %j", (image, folder) => {
+  vi.stubEnv('APPIMAGE', image);
+  vi.stubEnv('APPDIR', '/srv/app');
+  const { APPIMAGE, APPDIR } = buildEnv({});
+  vi.unstubAllEnvs();
+  expect([APPIMAGE || undefined, APPDIR]).toEqual([undefined, folder]);
+});
+
 test("git's author is handed on, where no variable names one", async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'git'));
   writeFileSync(join(home, 'git'), '[user]\nname = Dana\nemail = dana@example.com\n');

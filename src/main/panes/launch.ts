@@ -22,7 +22,9 @@ export const buildEnv = (
   extra: Readonly<Record<string, string>> = {},
 ): Record<string, string> => {
   const env = { ...withUtf8(process.env), ...overrides };
-  for (const name of unset) delete env[name];
+  // An app that is started there would take our file for its own, and put its update in our place.
+  const ofAppImage = env.APPIMAGE ? ['APPIMAGE', 'APPDIR'] : [];
+  for (const name of [...ofAppImage, ...unset]) delete env[name];
   for (const [name, value] of Object.entries(extra)) if (value !== '') env[name] = value;
   return Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined));
 };

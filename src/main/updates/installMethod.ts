@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { UpdateInstall } from '@halvek/shared/domain/appUpdate';
+import { isWithin } from '../common/folderWithin.ts';
 import { run } from '../common/run.ts';
 
 const CODESIGN_TIMEOUT_MS = 5000;
@@ -23,6 +24,13 @@ const unsupported = (reason: UpdateInstall['reason'], method: UpdateInstall['met
   reason,
 });
 
+/**
+ * What an AppImage starts inherits its variables: in the terminal of an editor that is one, they name the editor, and our
+ * update would take its place.
+ */
+const isMountedAt = async (appDir: string | undefined, resources: string): Promise<boolean> =>
+  Boolean(appDir) && isWithin(appDir!, resources).catch(() => false);
+
 /** How this copy of the app came onto the machine, and whether it can replace itself. */
 export const detectInstallMethod = async ({
   packaged,
@@ -35,7 +43,7 @@ export const detectInstallMethod = async ({
   if (platform === 'win32') return supported('nsis');
   if (platform === 'darwin') return (await isMacSigned()) ? supported('mac') : unsupported('unsigned-mac', 'mac');
   if (platform !== 'linux') return unsupported('unsupported-platform');
-  if (env.APPIMAGE) return supported('appimage');
+  if (env.APPIMAGE && (await isMountedAt(env.APPDIR, resources))) return supported('appimage');
   const type = (await readFile(path.join(resources, 'package-type'), 'utf8').catch(() => '')).trim();
   if (type === 'deb' || type === 'rpm') return supported(type);
   return unsupported(env.SNAP || env.FLATPAK_ID ? 'sandboxed-package' : 'unknown-package');

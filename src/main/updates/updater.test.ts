@@ -209,7 +209,14 @@ test.each([
 
 test.each([
   ['linux', {}, '', { method: 'none', supported: false, reason: 'unknown-package' }],
-  ['linux', { APPIMAGE: '/a' }, 'deb', { method: 'appimage', supported: true }],
+  ['linux', { APPIMAGE: '/a', APPDIR: '/' }, 'deb', { method: 'appimage', supported: true }],
+  ['linux', { APPIMAGE: '/editor', APPDIR: '/usr' }, 'deb', { method: 'deb', supported: true }],
+  [
+    'linux',
+    { APPIMAGE: '/editor', APPDIR: '/gone' },
+    '',
+    { method: 'none', supported: false, reason: 'unknown-package' },
+  ],
   ['linux', { SNAP: '/s' }, 'rpm\n', { method: 'rpm', supported: true }],
   ['linux', { SNAP: '/s' }, '', { method: 'none', supported: false, reason: 'sandboxed-package' }],
   ['win32', {}, '', { method: 'nsis', supported: true }],
