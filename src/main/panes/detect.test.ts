@@ -48,6 +48,15 @@ describe('questions', () => {
       "dev@host's password: ",
       '[sudo] senha para dev:',
       'Senha de root:',
+      '[sudo: authenticate] Password: ',
+      '(dev@host) Password: ',
+      'Retype new UNIX password: ',
+      '[backup.zip] notes.txt password: ',
+      "Enter passphrase for key '/home/dev/.ssh/id_ed25519': ",
+      'Bad passphrase, try again for /home/dev/.ssh/id_ed25519: ',
+      'Enter new passphrase (empty for no passphrase): ',
+      'Enter PIN for ED25519-SK key /home/dev/.ssh/id: ',
+      'Enter PEM pass phrase:',
     ].map((line): [string, string, object] => [line, line, { kind: 'password', question: line.trim(), choices: [] }]),
   ])('%s', (_, screen, prompt) => {
     expect(detectPrompt(withBox(screen))).toMatchObject(prompt);
@@ -65,6 +74,7 @@ describe('questions', () => {
     ['a login in an answer', '● Without a token, the script says: Please run /login and try again.'],
     ['half a gate', 'Login with grok.com'],
     ['a password in a sentence', 'Enter the password: it is in the vault'],
+    ['a password in an answer', '● The script prints your password:'],
   ])('none: %s', (_, screen) => {
     expect(detectPrompt(withBox(screen))).toBeNull();
   });

@@ -154,14 +154,21 @@ export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null
 const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;
 
 const PASSWORD_PROMPTS = [
-  /\[sudo\] password for .+:$/i,
-  /^password(?: for .+)?:$/i,
+  /\[sudo(?:: [^\]]+)?\] .+:$/i, // in any language
+  /^(?:(?:current|(?:retype )?new|verify) (?:\S+ )?)?(?:password|passphrase|pin)(?: for .+)?:$/i,
+  /^(?:verifying - )?(?:please )?(?:enter|retype|bad) .*\b(?:password|pass ?phrase|pin)\b.*:$/i, // of keys and archives
   /'s password:$/i, // ssh
-  /\[sudo\] senha para .+:$/i,
+  /^\[[^\]]+\] .+ password:$/i, // unzip
   /^senha(?: de .+)?:$/i,
 ];
 
-export const isPasswordPrompt = (line: string): boolean => PASSWORD_PROMPTS.some((prompt) => prompt.test(line.trim()));
+/** ssh puts it before what the other machine asks. */
+const ASKING_ACCOUNT = /^(?:doas )?\([^\s)]+\) /;
+
+export const isPasswordPrompt = (line: string): boolean => {
+  const question = line.trim().replace(ASKING_ACCOUNT, '');
+  return PASSWORD_PROMPTS.some((prompt) => prompt.test(question));
+};
 
 /** Whether the cursor stands behind a shell's prompt. */
 export const looksLikeShellPrompt = (raw: string): boolean => {
