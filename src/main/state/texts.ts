@@ -100,8 +100,8 @@ export const say = sentences({
   },
   ofMission: { en: 'Mission {{name}}: {{text}}', pt: 'Missão {{name}}: {{text}}' },
   needsPassword: {
-    en: "A pane needs your sudo password — type it in the pane's field.",
-    pt: 'Um pane precisa da sua senha sudo — digite no campo do pane.',
+    en: "A pane asks for a password — type it in the pane's field.",
+    pt: 'Um pane pede uma senha — digite no campo do pane.',
   },
   pluginMissing: { en: 'plugin {{pluginId}} is not installed', pt: 'plugin {{pluginId}} não está instalado' },
   noMemoryToWake: {

@@ -7,7 +7,7 @@ export const pane = {
   maestroPlaceholder: 'Talk to the maestro…',
   halvekPlaceholder: 'Talk to Halvek…',
   halvekLabel: 'Halvek',
-  sudoPlaceholder: 'Sudo password — sent straight to the terminal',
+  sudoPlaceholder: 'Password — sent straight to the terminal',
   send: 'Send',
   interrupt: 'Interrupt',
   close: 'Close pane',

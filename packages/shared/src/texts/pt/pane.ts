@@ -10,7 +10,7 @@ export const pane: Translation<typeof en> = {
   maestroPlaceholder: 'Fale com o maestro…',
   halvekPlaceholder: 'Fale com o Halvek…',
   halvekLabel: 'Halvek',
-  sudoPlaceholder: 'Senha sudo — enviada direto ao terminal',
+  sudoPlaceholder: 'Senha — enviada direto ao terminal',
   send: 'Enviar',
   interrupt: 'Interromper',
   close: 'Fechar pane',
