@@ -38,7 +38,8 @@ interface PackageInstallerDeps {
 
 /**
  * Runs as the administrator. Every program of the person can write to the downloaded file while they type the password,
- * so what is compared and installed is a copy that only the administrator can reach.
+ * so what is compared and installed is a copy that only the administrator can reach. The tool writes to a file: our
+ * streams end with the app, and it would die of that with the package half installed.
  */
 const INSTALL_CHECKED = `
 umask 077
@@ -48,7 +49,10 @@ copy="$folder/$1" file=$2 digest=$3
 shift 3
 cp -- "$file" "$copy" || exit 1
 echo "$digest  $copy" | sha512sum -c --status || exit ${EXCHANGED}
-"$@" "$copy"
+"$@" "$copy" >"$folder/output" 2>&1
+code=$?
+tail -c ${MAX_OUTPUT} "$folder/output"
+exit $code
 `;
 
 const runCommand = async ([bin, ...args]: readonly string[]): Promise<CommandResult> => {
@@ -56,6 +60,7 @@ const runCommand = async ([bin, ...args]: readonly string[]): Promise<CommandRes
   const { code, error } = await run(bin!, args, {
     timeoutMs: NO_LIMIT_MS,
     maxOutputBytes: Infinity,
+    outlivesApp: true,
     onOutput: (text) => (output = (output + text).slice(-MAX_OUTPUT)),
   });
   return error ? { code: null, output: error.message } : { code, output };

@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   createPackageInstaller,
@@ -70,6 +71,32 @@ test('only what was checked is installed, whatever lies there once the password 
   writeFileSync(file, 'the new version');
   expect(await installer.install('deb', file, sha512)).toEqual({ ok: true });
   expect(readFileSync(installed, 'utf8')).toBe('the new version');
+});
+
+test('a package is installed to its end when the app is closed meanwhile', async () => {
+  const [file, closed, installed] = ['app.deb', 'closed', 'installed'].map((name) => path.join(folder, name));
+  const dpkg = `until [ -e '${closed}' ]; do sleep 0.01; done; echo 'Setting up'; cp "$2" '${installed}'; exit 3`;
+  writeFileSync(path.join(folder, 'dpkg'), `#!/bin/sh\n${dpkg}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  writeFileSync(file!, 'the new version');
+  const install = async (isOpen: boolean) => {
+    const installer = createPackageInstaller({
+      hasCommand: async () => true,
+      noNewPrivs: () => false,
+      run: async ([_pkexec, _option, bin, ...args]) => {
+        const child = spawn(bin!, args);
+        const ended = once(child, 'exit');
+        const output = isOpen ? text(child.stdout) : '';
+        if (!isOpen) await Promise.all([child.stdout, child.stderr].map((stream) => once(stream.destroy(), 'close')));
+        writeFileSync(closed!, '');
+        return { code: (await ended)[0], output: await output };
+      },
+    });
+    return installer.install('deb', file!, createHash('sha512').update('the new version').digest('base64'));
+  };
+  await install(false);
+  expect(readFileSync(installed!, 'utf8')).toBe('the new version');
+  expect(await install(true)).toEqual({ ok: false, message: 'dpkg exited with code 3: Setting up' });
 });
 
 test('failures name the tool and the end of what it said', () => {
