@@ -46,7 +46,7 @@ export const createDesktopControl = ({
   };
   return {
     service,
-    admit: (botId: string) => gate(host, botId),
+    admit: (botId: string, signal?: AbortSignal) => gate(host, botId, signal),
     stop: () => {
       quit.abort();
       service.close();

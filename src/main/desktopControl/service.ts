@@ -13,6 +13,7 @@ import {
   PERMISSION_CODES,
   type ScreenArea,
 } from './contract.ts';
+import { comboWords } from './drivers/combo.ts';
 
 const MAX_WINDOWS = 40;
 const IS_TYPING = 'The user is typing, and this would take the keyboard from them. Nothing was done: try again later.';
@@ -88,8 +89,11 @@ export class DesktopControlService {
     return guard(() => this.#driver.screenSize());
   }
 
-  prepareInput() {
-    return guard(async () => this.#driver.prepareInput?.());
+  prepareInput(combo?: string) {
+    return guard(async () => {
+      if (combo !== undefined) comboWords(combo); // a bad one raises no dialog
+      await this.#driver.prepareInput?.();
+    });
   }
 
   /**

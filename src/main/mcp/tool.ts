@@ -9,7 +9,7 @@ export type ToolCallContext = {
   paneId: string | null;
   botId: string | null;
   server: BotMcpServerName | null;
-  /** Fires when nobody waits for the result any more. Only calls that merely wait, or can undo their work, may heed it. */
+  /** Fires when nobody waits for the result any more. A call that heeds it leaves nothing half done. */
   signal?: AbortSignal;
 };
 

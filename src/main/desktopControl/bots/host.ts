@@ -61,8 +61,8 @@ const failed = <Fields>(result: DesktopResult<Fields>) => {
     : fail(result.code, neutralize(result.message, 600));
 };
 
-/** A call that may act, or why it may not. */
-export const gate = (host: BotDesktopHost, botId: string): AdmittedCall | Refusal => {
+/** A call that may act, or why it may not. The signal fires when nobody waits for it any more. */
+export const gate = (host: BotDesktopHost, botId: string, waited?: AbortSignal): AdmittedCall | Refusal => {
   if (!isOn(host.state)) {
     return fail(
       'desktop/disabled',
@@ -79,7 +79,8 @@ export const gate = (host: BotDesktopHost, botId: string): AdmittedCall | Refusa
   const turn = host.liveTurn(botId);
   if (!turn)
     return fail('desktop/no-session', 'This bot has no live turn, so it cannot act on the computer. Do not retry.');
-  return turn.signal.aborted ? CANCELED : new AdmittedCall(host, turn, bot.name);
+  const signal = AbortSignal.any([turn.signal, ...(waited ? [waited] : [])]);
+  return signal.aborted ? CANCELED : new AdmittedCall(host, turn, bot.name, signal);
 };
 
 /** Targets are written here, and reach events and the log: never a title, a control's name or typed text. */
@@ -88,18 +89,21 @@ export class AdmittedCall {
   readonly #service: DesktopControlService;
   readonly #turn: LiveTurn;
   readonly #botName: string;
+  /** Fires when the turn is stopped, or its CLI waits for the result no longer. The strip goes by the turn alone. */
+  readonly #signal: AbortSignal;
 
-  constructor(host: BotDesktopHost, turn: LiveTurn, botName: string) {
+  constructor(host: BotDesktopHost, turn: LiveTurn, botName: string, signal: AbortSignal) {
     this.#host = host;
     this.#service = host.service;
     this.#turn = turn;
     this.#botName = botName;
+    this.#signal = signal;
   }
 
   /** Asked again after each wait: the person may have said no meanwhile. */
   #regate(): Refusal | null {
     const { state } = this.#host;
-    if (this.#turn.signal.aborted) return CANCELED;
+    if (this.#signal.aborted) return CANCELED;
     if (!isOn(state)) {
       return fail(
         'desktop/disabled',
@@ -248,7 +252,7 @@ export class AdmittedCall {
     return this.#shown('step', '-', async (_, strip) => {
       const call: StepCall = {
         service: this.#service,
-        signal: this.#turn.signal,
+        signal: this.#signal,
         isAllowed: () => !this.#regate(),
         typingPauses: () => this.#typingPauses(strip),
         report: (...activity) => this.#report(...activity),

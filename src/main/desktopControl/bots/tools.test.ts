@@ -38,12 +38,12 @@ const setUp = () => {
     encodeScreenshot: async () => ({ data: '', mimeType: '' }),
   };
   const tools = botDesktopTools(
-    async (botId) => gate(host, botId),
+    async (...call) => gate(host, ...call),
     () => true,
   );
   const hire = (name: string, desktop = true) => {
     const bot = bots.hire(name, { tools: { desktop } });
-    const use = async (tool: string, args = {}): Promise<any> => {
+    const use = async (tool: string, args = {}, signal?: AbortSignal): Promise<any> => {
       const found = tools.find((one) => one.name === `computer_${tool}`)!;
       return found.handler(found.input.parse(args), {
         caller: 'bot',
@@ -51,6 +51,7 @@ const setUp = () => {
         missionId: null,
         paneId: null,
         server: null,
+        ...(signal && { signal }),
       });
     };
     return { ...bot, use };
@@ -88,6 +89,23 @@ test.each([
   expect(await ada.use(tool, args)).toMatchObject({ code: 'desktop/canceled' });
   expect([...did('click'), ...did('press')]).toEqual([]);
   expect(await driver.activeWindow()).toMatchObject({ id: 'notes' });
+});
+
+test('a call that its CLI gives up does nothing more, and the turn goes on', async () => {
+  const { hire, driver, did } = setUp();
+  const ada = hire('Ada');
+  await ada.begin();
+  await ada.use('elements');
+  const given = new AbortController();
+  const type = driver.type.bind(driver);
+  driver.type = (text) => type(text).finally(() => given.abort());
+  expect(await ada.use('type', { text: 'abcd' }, given.signal)).toMatchObject({ ok: false });
+  expect(did('type')).toMatchObject([{ text: 'ab' }]);
+  const late = new AbortController();
+  Object.assign(driver, { prepareInput: async () => late.abort() }); // the desktop's dialog is open
+  expect(await ada.use('key', { keys: 'enter' }, late.signal)).toMatchObject({ ok: false });
+  expect(did('press')).toEqual([]);
+  expect(await ada.use('key', { keys: 'enter' })).toEqual({ ok: true });
 });
 
 test.each([

@@ -4,8 +4,8 @@ import { DESKTOP_MCP_SERVER, isBotCaller } from '../../mcp/access.ts';
 import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
 import type { AdmittedCall, gate } from './host.ts';
 
-/** null: there is no desktop control. */
-type Admit = (botId: string) => Promise<ReturnType<typeof gate> | null>;
+/** The signal fires when nobody waits for the call any more. null: there is no desktop control. */
+type Admit = (botId: string, signal?: AbortSignal) => Promise<ReturnType<typeof gate> | null>;
 
 /** `hasDecisions`: whether there is a service that chooses steps. */
 export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): ToolDefinition[] => {
@@ -23,7 +23,7 @@ export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): Tool
           return fail('desktop/not-a-bot', 'The computer_* tools are only callable by a bot session.');
         }
         const call =
-          (await admit(context.botId)) ??
+          (await admit(context.botId, context.signal)) ??
           fail(
             'desktop/unavailable',
             'Desktop control is not available in this build. Tell the user and carry on without it.',

@@ -21,6 +21,8 @@ export interface DesktopControl {
   scroll(dx: number, dy: number): DesktopResult;
   windows(): DesktopResult<{ windows: { id: string; title: string }[] }>;
   activeWindow(): DesktopResult<{ window: { id: string } | null }>;
+  /** Waits for the person's leave to send input, where the desktop asks for it. A bad combination asks for none. */
+  prepareInput(combo?: string): DesktopResult;
   /** By the agent: the window that its keys are meant for. */
   lookedAt: Map<string, string | null>;
   /** Whether another window may be in front than when the agent looked last, or it has not looked since the app started. */
@@ -36,6 +38,18 @@ const pictureOf = (ctx: { missionId: string | null }) => `picture of ${agentOf(c
 
 const Point = z.object({ x: count(), y: count() });
 
+const STOPPED = fail('MISSION_PAUSED', 'The mission was stopped meanwhile, so nothing was done.');
+
+/** What is clicked or brought to the front gets the keyboard, so the person finishes typing first. */
+const typingPauses = (desktop: DesktopControl, goesOn: () => boolean) => desktop.typingPauses(goesOn);
+
+const leaveForInput = (desktop: DesktopControl) => desktop.prepareInput();
+
+const leaveAndPause = async (desktop: DesktopControl, goesOn: () => boolean) => {
+  const leave = await leaveForInput(desktop);
+  return leave.ok ? typingPauses(desktop, goesOn) : leave;
+};
+
 export const desktopTools = (kit: ToolKit) => {
   const { state, services } = kit;
   const onDesktop = async (act: (desktop: DesktopControl) => DesktopResult) => {
@@ -43,13 +57,20 @@ export const desktopTools = (kit: ToolKit) => {
     return desktop ? act(desktop) : fail('NO_DESKTOP', 'Desktop control not initialized.');
   };
 
-  /** What is clicked or brought to the front gets the keyboard, so the person finishes typing first. */
-  const afterTyping = (ctx: ToolCallContext, act: (desktop: DesktopControl, hasWaited: boolean) => DesktopResult) => {
+  /**
+   * `ready` may wait for the person. When the mission is stopped meanwhile, or nobody waits for the call any more, nothing
+   * is done.
+   */
+  const onceReady = <Fields>(
+    ctx: ToolCallContext,
+    ready: (desktop: DesktopControl, goesOn: () => boolean) => DesktopResult<Fields>,
+    act: (desktop: DesktopControl, goesOn: () => boolean, found: Fields) => DesktopResult,
+  ) => {
     const goesOn = mayGoOn(kit, ctx);
     return onDesktop(async (desktop) => {
-      const pause = await desktop.typingPauses(goesOn);
-      if (!goesOn()) return fail('MISSION_PAUSED', 'The mission was stopped meanwhile, so nothing was done.');
-      return pause.ok ? act(desktop, pause.hasWaited) : pause;
+      const found = await ready(desktop, goesOn);
+      if (!goesOn()) return STOPPED;
+      return found.ok ? act(desktop, goesOn, found) : found;
     });
   };
 
@@ -57,18 +78,21 @@ export const desktopTools = (kit: ToolKit) => {
   const sendKeys = (
     ctx: ToolCallContext,
     send: (desktop: DesktopControl, into: string | null, goesOn: () => boolean) => DesktopResult,
-  ) => {
-    const goesOn = mayGoOn(kit, ctx);
-    return onDesktop(async (desktop) => {
-      const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null, goesOn);
-      if (result.ok) return result;
-      if (!goesOn()) return fail('MISSION_PAUSED', `The mission was stopped meanwhile. ${result.message}`);
-      if (result.code !== 'OTHER_WINDOW') return result;
-      const next =
-        'If the keys belong into that window, call desktop_windows first, and then again; otherwise bring yours to the front with desktop_window_activate.';
-      return fail(result.code, `${result.message} ${next}`);
-    });
-  };
+    combo?: string,
+  ) =>
+    onceReady(
+      ctx,
+      (desktop) => desktop.prepareInput(combo),
+      async (desktop, goesOn) => {
+        const result = await send(desktop, desktop.lookedAt.get(agentOf(ctx)) ?? null, goesOn);
+        if (result.ok) return result;
+        if (!goesOn()) return fail('MISSION_PAUSED', `The mission was stopped meanwhile. ${result.message}`);
+        if (result.code !== 'OTHER_WINDOW') return result;
+        const next =
+          'If the keys belong into that window, call desktop_windows first, and then again; otherwise bring yours to the front with desktop_window_activate.';
+        return fail(result.code, `${result.message} ${next}`);
+      },
+    );
 
   return [
     defineTool({
@@ -107,7 +131,7 @@ export const desktopTools = (kit: ToolKit) => {
       }),
       destructive: true,
       handler: ({ x, y, button, double }, ctx) =>
-        afterTyping(ctx, async (desktop, hasWaited) => {
+        onceReady(ctx, leaveAndPause, async (desktop, goesOn, { hasWaited }) => {
           if (hasWaited) {
             const message =
               'The user was typing, and the screen may have changed since. Nothing was clicked: look again.';
@@ -119,7 +143,7 @@ export const desktopTools = (kit: ToolKit) => {
               'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: bring yours to the front with desktop_window_activate, or take a new desktop_screenshot and have the point found on it.';
             return fail('OTHER_WINDOW', message);
           }
-          return desktop.click(x, y, button, double);
+          return goesOn() ? desktop.click(x, y, button, double) : STOPPED;
         }),
     }),
 
@@ -128,7 +152,7 @@ export const desktopTools = (kit: ToolKit) => {
       title: 'Move the mouse',
       description: 'Moves the pointer without clicking, such as to open a menu or a hint.',
       input: Point,
-      handler: ({ x, y }) => onDesktop((desktop) => desktop.move(x, y)),
+      handler: ({ x, y }, ctx) => onceReady(ctx, leaveForInput, (desktop) => desktop.move(x, y)),
     }),
 
     defineTool({
@@ -148,7 +172,7 @@ export const desktopTools = (kit: ToolKit) => {
         'Presses a key or a combination, joined by "+": enter, ctrl+c, alt+tab, ctrl+alt+t, super. Modifiers: ctrl, alt, shift, super. It goes only where desktop_type would type: after one that opens another window, such as super, call desktop_windows before the next.',
       input: z.object({ combo: z.string().min(1) }),
       destructive: true,
-      handler: ({ combo }, ctx) => sendKeys(ctx, (desktop, into) => desktop.press(combo, into)),
+      handler: ({ combo }, ctx) => sendKeys(ctx, (desktop, into) => desktop.press(combo, into), combo),
     }),
 
     defineTool({
@@ -156,7 +180,7 @@ export const desktopTools = (kit: ToolKit) => {
       title: 'Scroll on the desktop',
       description: 'Turns the mouse wheel where the pointer is, in clicks: positive dy scrolls down, dx sideways.',
       input: z.object({ dx: z.int().default(0), dy: z.int().default(0) }),
-      handler: ({ dx, dy }) => onDesktop((desktop) => desktop.scroll(dx, dy)),
+      handler: ({ dx, dy }, ctx) => onceReady(ctx, leaveForInput, (desktop) => desktop.scroll(dx, dy)),
     }),
 
     defineTool({
@@ -182,7 +206,7 @@ export const desktopTools = (kit: ToolKit) => {
       description: 'Brings a window to the front and gives it the focus.',
       input: z.object({ target: z.string().min(1).describe('The id of a window, or a part of its title') }),
       handler: ({ target }, ctx) =>
-        afterTyping(ctx, async (desktop) => {
+        onceReady(ctx, typingPauses, async (desktop) => {
           const turned = await desktop.activateWindow(target, { byTitle: true, agent: agentOf(ctx) });
           if (turned.ok) desktop.lookedAt.delete(pictureOf(ctx)); // a click may follow it by the same picture
           return turned;

@@ -75,6 +75,7 @@ const aDesktop = () => {
     into === user.front ? { ok: true } : { ok: false, code: 'OTHER_WINDOW', message: 'Not sent.' };
   const desktop = {
     lookedAt,
+    prepareInput: done,
     activeWindow: async () => ({ ok: true, window: { id: user.front } }),
     hasTurned: async (agent: string) => lookedAt.get(agent) !== user.front,
     typingPauses: async () => ({ ok: true, hasWaited: await user.types() }),
@@ -85,6 +86,8 @@ const aDesktop = () => {
     },
     windows: async () => ({ ok: true, windows: [] }),
     screenshot: async () => ({ ok: true, path: 'screen.png' }),
+    move: done,
+    scroll: done,
     type: keys,
     press: keys,
   };
@@ -154,6 +157,28 @@ test('a click and a change of window wait for the person, and are not made in a 
   const stopped = { code: 'MISSION_PAUSED', message: expect.stringContaining('80 of 90') };
   expect(await call('desktop_type', { text: 'a' })).toMatchObject(stopped);
   expect(desktop.click).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['desktop_click', { x: 1, y: 1 }, 'click', 'prepareInput'], // the desktop's dialog is open
+  ['desktop_click', { x: 1, y: 1 }, 'click', 'hasTurned'],
+  ['desktop_move', { x: 1, y: 1 }, 'move', 'prepareInput'],
+  ['desktop_scroll', { dy: 1 }, 'scroll', 'prepareInput'],
+  ['desktop_type', { text: 'a' }, 'type', 'prepareInput'],
+  ['desktop_press', { combo: 'enter' }, 'press', 'prepareInput'],
+  ['desktop_window_activate', { target: 'calc' }, 'activateWindow', 'typingPauses'],
+] as const)('%s with %j does not %s when its agent gives up during %s', async (tool, args, act, wait) => {
+  const { call, desktop } = aDesktop();
+  await call('desktop_windows');
+  const acted = vi.spyOn(desktop, act as 'click');
+  expect(await call(tool, args)).toMatchObject({ ok: true });
+  expect(acted).toHaveBeenCalledOnce();
+  await call('desktop_windows');
+  const caller = new AbortController();
+  const before = desktop[wait] as (...args: unknown[]) => Promise<unknown>;
+  Object.assign(desktop, { [wait]: (...given: unknown[]) => before(...given).finally(() => caller.abort()) });
+  expect(await call(tool, args, { missionId: 'm1', signal: caller.signal })).toMatchObject({ ok: false });
+  expect(acted).toHaveBeenCalledOnce();
 });
 
 const aPage = (url: string): PageProbe => ({

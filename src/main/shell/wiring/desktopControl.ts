@@ -27,7 +27,7 @@ export const wireDesktopControl = (options: WiringOptions) => {
   return {
     service,
     desktopServer,
-    tools: () => botDesktopTools(async (botId) => (await control())?.admit(botId) ?? null, hasDecisions),
+    tools: () => botDesktopTools(async (...call) => (await control())?.admit(...call) ?? null, hasDecisions),
     listWindows: async () => {
       const listed = await (await service())?.windows();
       return listed?.ok ? listed.windows : [];
