@@ -1,4 +1,5 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   existsSync,
   mkdirSync,
@@ -16,7 +17,8 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { pidAlive } from '../../../runtime/pidAlive.ts';
 import { createConfigDir } from './configDir.ts';
 import { prepareCursorHome } from './cursorHome.ts';
 import { prepareGrokHome } from './grokHome.ts';
@@ -223,6 +225,25 @@ test('the next start finishes what a killed app has left, and touches no other f
   expect(read(real('.grok/trusted'))).toBe('run');
   expect(readdirSync(join(root, 'tmp'))).toHaveLength(6);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a killed app is known to be gone though another program has its number, and a running one to be there',
+  async () => {
+    const make = `import(process.argv[1]).then((marker) => {
+      console.log(marker.makeMarkedDir(process.argv[2], marker.newMarker('config')));
+      setInterval(() => {}, 1000);
+    })`;
+    const prefix = join(root, 'tmp/evu-bot-config-');
+    const app = spawn(process.execPath, ['-e', make, join(import.meta.dirname, 'marker.ts'), prefix]);
+    onTestFinished(() => void app.kill('SIGKILL'));
+    const dir = String((await once(app.stdout, 'data'))[0]).trim();
+    expect(await sweepAsLaterStart(pidAlive)).toEqual({ swept: [], kept: [] });
+
+    const path = join(dir, PRIVATE_DIR_MARKER);
+    writeFileSync(path, JSON.stringify({ ...JSON.parse(read(path)), pid: process.ppid }));
+    expect(await sweepAsLaterStart(pidAlive)).toEqual({ swept: [dir], kept: [] });
+  },
+);
 
 test('a home is known to the next start before anything else is in it', async () => {
   write(real('.grok/trusted'), 'before');

@@ -1,5 +1,5 @@
 /** What a private folder says of itself, so that a later start of the app can finish what a crash has cut short. */
-import { mkdtempSync, rmSync, type Stats, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, type Stats, writeFileSync } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { z } from 'zod';
@@ -24,6 +24,7 @@ const Marker = z.object({
   v: z.literal(1),
   kind: z.enum(['grok', 'cursor', 'gemini', 'config']), // the last one is no home: its files serve one run, and nothing goes back
   pid: z.number(),
+  started: z.string().optional(), // tells that process from a later one with its number
   createdAt: z.number(),
   levels: z.array(Level), // in the order of the write-back
   secrets: z.array(inner),
@@ -32,10 +33,36 @@ const Marker = z.object({
 export type Marker = z.infer<typeof Marker>;
 export type HomeKind = Exclude<Marker['kind'], 'config'>;
 
+/** In ticks since the machine's start, so no change of the clock matters. Undefined where the system does not tell. */
+const startOf = (pid: number): string | undefined => {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]; // the program's name may hold blanks and parentheses
+  } catch {
+    return undefined;
+  }
+};
+
+/** Whether the process that has the maker's number now is known to be another one. */
+export const isNumberTaken = ({ pid, started }: Marker): boolean => {
+  const now = startOf(pid);
+  return started !== undefined && now !== undefined && now !== started;
+};
+
 export const newMarker = (
   kind: Marker['kind'],
   { levels = [], secrets = [], stamps = {} }: Partial<Pick<Marker, 'levels' | 'secrets' | 'stamps'>> = {},
-): Marker => ({ owner: 'evu', v: 1, kind, pid: process.pid, createdAt: Date.now(), levels, secrets, stamps });
+): Marker => ({
+  owner: 'evu',
+  v: 1,
+  kind,
+  pid: process.pid,
+  started: startOf(process.pid),
+  createdAt: Date.now(),
+  levels,
+  secrets,
+  stamps,
+});
 
 /**
  * A new folder, whose name begins with `prefix`, and its marker. Both are made at once: an app that is killed between the

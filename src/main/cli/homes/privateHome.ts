@@ -10,6 +10,7 @@ import { pidAlive } from '../../../runtime/pidAlive.ts';
 import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import {
   type HomeKind,
+  isNumberTaken,
   type Level,
   makeMarkedDir,
   type Marker,
@@ -163,7 +164,7 @@ export const sweepStaleConfigDirs = async ({
     const marker = await readMarker(dir);
     if (!marker || marker.createdAt >= processStartMs) continue;
     // Our own number on an older home is that of a process which has gone.
-    if (marker.pid !== process.pid && isAlive(marker.pid)) continue;
+    if (marker.pid !== process.pid && isAlive(marker.pid) && !isNumberTaken(marker)) continue;
     const result = await finishPrivateDir(homeOf(dir, join(realParent, name), marker, log));
     (result === 'gone' ? swept : kept).push(dir);
   }
