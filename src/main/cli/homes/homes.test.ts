@@ -269,10 +269,18 @@ test('a folder is known to the next start for as long as anything is in it', asy
   for (let n = 0; n < 200; n++) write(join(dir, `project/${n}/file`), '');
   const seen = new Set<string>();
   const removed = releaseConfigDir(dir);
-  while (existsSync(dir)) {
-    seen.add(readdirSync(dir).join());
+  const look = () => {
+    try {
+      return readdirSync(dir).join();
+    } catch {
+      return null; // it is gone
+    }
+  };
+  for (let names = look(); names !== null; names = look()) {
+    seen.add(names);
     await setImmediate();
   }
   await removed;
+  expect(existsSync(dir)).toBe(false);
   expect([...seen].filter((names) => names && !names.includes(PRIVATE_DIR_MARKER))).toEqual([]);
 });
