@@ -13,6 +13,7 @@ import { endInterruptedBenchmarks } from './engine/trial.ts';
 import { EvolutionError } from './error.ts';
 import type { EvolutionRuntime } from './runtime/contract.ts';
 import { createActions } from './service/actions.ts';
+import { noteWorkspaces } from './service/lessons.ts';
 import { createViews } from './service/views.ts';
 import type { MaestroDecision } from './tools.ts';
 
@@ -36,6 +37,9 @@ export const loadEvolution = async (
   signal: AbortSignal,
 ) => {
   await context.repo.loadFigures();
+  await noteWorkspaces(context).catch((error) =>
+    console.error('[evolution] old lessons are told in no project:', error),
+  );
   try {
     endInterruptedBenchmarks(context);
   } catch (error) {

@@ -2,14 +2,12 @@ import type { AgentVersion } from '@halvek/shared/domain/evolution/genome';
 import type { EvolutionContext } from '../contract.ts';
 import { genomeFromAgent } from '../genome/identity.ts';
 import { deliveryBlock } from '../genome/profile.ts';
-import { workspaceOfLesson } from '../service/lessons.ts';
 
 /**
  * Those of the pane's own project, without the promotions that a rollback has undone: each would still tell the agent to
  * do what was taken back.
  */
-const lessonsFor = (context: EvolutionContext, active: AgentVersion, workspaceId: string) => {
-  const { repo } = context;
+const lessonsFor = ({ repo }: EvolutionContext, active: AgentVersion, workspaceId: string) => {
   const inForce = new Set<string>();
   for (let version: AgentVersion | null = active; version && !inForce.has(version.id);) {
     inForce.add(version.id);
@@ -17,8 +15,8 @@ const lessonsFor = (context: EvolutionContext, active: AgentVersion, workspaceId
   }
   return repo
     .listMemories(active.agentId)
-    .filter(({ result, toVersionId }) => result !== 'promoted' || inForce.has(toVersionId))
-    .filter((lesson) => workspaceOfLesson(context, lesson) === workspaceId);
+    .filter((lesson) => lesson.workspaceId === workspaceId)
+    .filter(({ result, toVersionId }) => result !== 'promoted' || inForce.has(toVersionId));
 };
 
 /**

@@ -265,7 +265,7 @@ test('a new pane is told the promoted version once, and after a rollback only wh
 });
 
 test('what one project has taught is told to no other, and what several have taught to none', async () => {
-  const { analyse, promote, rollBack, fiveCards, openPane, told, service, world, last } = await setUp();
+  const { analyse, promote, rollBack, fiveCards, openPane, told, service, world, last, repo } = await setUp();
   const lessonsIn = (workspaceId: string) => told(openPane({ workspaceId }).id)?.match(/(?<=^- )\[.*/gm) ?? [];
   await analyse();
   service.reject({ candidateId: last().id, reason: 'Acme forbids it.' }, 'user');
@@ -284,6 +284,11 @@ test('what one project has taught is told to no other, and what several have tau
     'w1 Pitfalls [evolution] Piloto candidate v1.1 rejected: Acme forbids it.',
     'w2 Pitfalls [evolution] Piloto v1.2 rolled back to v1.0: Too slow',
   ]);
+
+  const stored = repo.listMemories('pilot');
+  world.db.exec(`UPDATE evolution_memories SET data = json_remove(data, '$.workspaceId')`); // as earlier versions did
+  await testEvolution(world).load();
+  expect(repo.listMemories('pilot')).toEqual(stored);
 });
 
 test('without a runtime, evidence is shown and an analysis is refused', async () => {

@@ -1,5 +1,6 @@
 /** What a decision has taught: kept for the agent's next panes in the project of the evidence, and told to that project. */
 import { randomUUID } from 'node:crypto';
+import { setImmediate as breathe } from 'node:timers/promises';
 import type { EvolutionMemory } from '@halvek/shared/domain/evolution/candidate';
 import { EVOLUTION_NOTE } from '../../project/memory/format.ts';
 import type { EvolutionContext } from '../contract.ts';
@@ -22,9 +23,24 @@ const runsBehind = ({ repo }: EvolutionContext, lesson: EvolutionMemory) => {
  * The workspace that a lesson belongs to. Its words may name a customer or an incident, and end in files that people
  * commit: what the runs of several projects have taught belongs to none.
  */
-export const workspaceOfLesson = (context: EvolutionContext, lesson: EvolutionMemory): string | undefined => {
-  const workspaces = new Set(runsBehind(context, lesson).map((run) => run?.workspaceId));
-  return workspaces.size === 1 ? [...workspaces][0] : undefined;
+const workspaceOf = (context: EvolutionContext, lesson: EvolutionMemory): string | null => {
+  const [workspaceId, ...others] = new Set(runsBehind(context, lesson).map((run) => run?.workspaceId));
+  return others.length === 0 && workspaceId ? workspaceId : null;
+};
+
+/**
+ * Earlier versions of the app did not note the workspace. An idea can cite thousands of runs, and reading that takes
+ * milliseconds: key presses pass between.
+ */
+export const noteWorkspaces = async (context: EvolutionContext): Promise<void> => {
+  const { repo } = context;
+  const noted: EvolutionMemory[] = [];
+  for (const lesson of repo.listLineages().flatMap(({ agentId }) => repo.listMemories(agentId))) {
+    if (lesson.workspaceId !== undefined) continue;
+    noted.push({ ...lesson, workspaceId: workspaceOf(context, lesson) });
+    await breathe();
+  }
+  repo.transaction(() => noted.forEach((lesson) => repo.appendMemory(lesson)));
 };
 
 export const createLessons = (context: EvolutionContext) => {
@@ -57,10 +73,10 @@ export const createLessons = (context: EvolutionContext) => {
   };
 
   return {
-    remember(lesson: Omit<EvolutionMemory, 'id' | 'at'>): void {
+    remember(lesson: Omit<EvolutionMemory, 'id' | 'at' | 'workspaceId'>): void {
       const memory = { ...lesson, id: randomUUID(), at: now() };
-      repo.appendMemory(memory);
-      const workspaceId = workspaceOfLesson(context, memory);
+      const workspaceId = workspaceOf(context, memory);
+      repo.appendMemory({ ...memory, workspaceId });
       if (workspaceId) ledger.afterCommit(() => tellProject(workspaceId, memory));
     },
 

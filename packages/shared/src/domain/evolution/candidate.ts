@@ -189,6 +189,7 @@ export const EvolutionMemory = z.object({
   result: z.enum(['promoted', 'rejected', 'rolled_back']),
   lesson: z.string(),
   at: epochMs(),
+  workspaceId: z.string().nullable().optional(), // the project that it is told in; null: in none
 });
 export type EvolutionMemory = z.infer<typeof EvolutionMemory>;
 
