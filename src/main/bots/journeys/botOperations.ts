@@ -187,8 +187,10 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       const entity = stored.findBotJourneyEntityByKey(turn.scheduleId, key);
       if (!entity) return { found: false, ...untracked(journey, key) };
       const nextStage = nextStageOf(journey.playbook, entity.stageId);
+      const wasWon = entity.status === 'active' && untracked(journey, key).won; // its new card says nothing of that
       return {
         found: true,
+        ...(wasWon && { hint: `${WON_EARLIER}.` }),
         ...entityView(entity, journey.playbook),
         canAct: verdict(() => checkAction(entity, turn.actionsByEntity.get(entity.id) ?? 0, Date.now())),
         canAdvance: verdict(() => checkAdvance(entity, playbookOf(journey), nextStage, turn.run.runNumber, Date.now())),

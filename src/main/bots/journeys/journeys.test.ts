@@ -199,4 +199,7 @@ test('on a full board the oldest closed card makes room, and the digest stays sh
   const won = { found: false, won: true, hint: expect.stringContaining('Do not start over') };
   expect(await call('lookup', { key: 'lead-8' })).toMatchObject(won);
   expect(await track('lead-8')).toMatchObject({ created: true, hint: expect.stringContaining('Do not start over') });
+  nextRun(); // which has not heard that
+  expect(await call('lookup', { key: 'lead-8' })).toMatchObject({ found: true, hint: won.hint });
+  expect((await call('lookup', { key: 'two more' })).hint).toBeUndefined();
 });
