@@ -257,7 +257,10 @@ test('a line too many of what a bot does not do is refused, not dropped', async 
     'At most 8 lines: “Send anything without asking me” would be left out.',
   );
   expect(inputs('bots:create')).toEqual([]);
+  cleanup();
+  render(<BotsScreen />); // as after a visit to another screen
   fill('What it does not do', lines.join('\n'));
+  screen.getByLabelText('What it does not do'); // still there to type in
   await press('Save bot');
   await waitFor(() => expect(inputs('bots:create')).toMatchObject([{ capability: { notFor: lines } }]));
 });

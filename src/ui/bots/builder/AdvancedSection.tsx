@@ -13,14 +13,20 @@ const USUAL_CLIS = [{ adapter: 'claude', installed: true, needsSetup: false }] a
 
 export function AdvancedSection(props: DraftProps) {
   const t = useText();
-  const [wantsOpen, setOpen] = useState(false);
   const { keyword, notFor, extra } = tooLong(props.draft);
-  const isOpen = wantsOpen || Boolean(keyword ?? notFor ?? extra);
+  const hasError = Boolean(keyword ?? notFor ?? extra);
+  const [wantsOpen, setOpen] = useState(hasError); // it must not close while the error is being mended
+  const isOpen = wantsOpen || hasError;
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <section className="builder-section">
       <h2>
-        <button type="button" className="row min-h-6 gap-1.5" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <button
+          type="button"
+          className="row min-h-6 gap-1.5"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(hasError || !isOpen)}
+        >
           <Chevron className="icon" />
           {t('bots.builder.section.advanced')}
         </button>
