@@ -6,7 +6,7 @@ import { neutralize } from '../../common/untrustedText.ts';
 import { fail } from '../../mcp/tool.ts';
 import type { AppState } from '../../state/index.ts';
 import type { EncodedScreenshot } from '../capture/capture.ts';
-import type { DesktopResult, MouseButton } from '../contract.ts';
+import type { DesktopResult, DesktopWindow, MouseButton } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 import type { StepCall, StepInput } from '../steps/loop.ts';
 import type { DesktopControlHud } from './indicator.ts';
@@ -194,9 +194,13 @@ export class AdmittedCall {
     return { ...status, accessibility, ovix: this.#host.state.ovix?.isReady() ? 'on' : 'off' };
   }
 
-  /** What the bot is shown here, it may then press keys in. */
+  /** What the bot is shown, it may then press keys in. A result that nobody waits for any more shows it nothing. */
+  #hasSeen(front: DesktopWindow | null): void {
+    if (!this.#signal.aborted) this.#service.lookedAt.set(this.#turn.botId, front?.id ?? null);
+  }
+
   #show(scene: Scene) {
-    this.#service.lookedAt.set(this.#turn.botId, scene.active?.id ?? null);
+    this.#hasSeen(scene.active);
     return scenePayload(scene);
   }
 
@@ -215,7 +219,7 @@ export class AdmittedCall {
     const shot = await this.#act('screenshot', 'screen', async () => {
       const front = await this.#service.activeWindow(); // before the picture, which may show another then, but never unseen
       const taken = await this.#service.screenshot();
-      if (taken.ok) this.#service.lookedAt.set(this.#turn.botId, (front.ok && front.window?.id) || null);
+      if (taken.ok) this.#hasSeen(front.ok ? front.window : null);
       return taken;
     });
     if (!shot.ok) return shot;

@@ -115,7 +115,7 @@ export const desktopTools = (kit: ToolKit) => {
           const front = await desktop.activeWindow(); // before the picture, which may show another then, but never unseen
           const shot = await desktop.screenshot();
           if (!shot.ok || !shot.path) return shot;
-          desktop.lookedAt.set(pictureOf(ctx), (front.ok && front.window?.id) || null);
+          if (!ctx.signal?.aborted) desktop.lookedAt.set(pictureOf(ctx), (front.ok && front.window?.id) || null);
           return { ...shot, evidenceCards: await attachAutoEvidence(state, ctx, 'desktop_screenshot', shot.path) };
         }),
     }),
@@ -195,7 +195,7 @@ export const desktopTools = (kit: ToolKit) => {
           const listed = await desktop.windows();
           if (!listed.ok) return listed;
           const front = (active.ok && active.window?.id) || null;
-          desktop.lookedAt.set(agentOf(ctx), front);
+          if (!ctx.signal?.aborted) desktop.lookedAt.set(agentOf(ctx), front); // otherwise nobody is told of it
           return { ...listed, front };
         }),
     }),

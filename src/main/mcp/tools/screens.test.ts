@@ -181,6 +181,19 @@ test.each([
   expect(acted).toHaveBeenCalledOnce();
 });
 
+test('a look at the desktop that nobody waits for any more is none', async () => {
+  const { call, user, desktop } = aDesktop();
+  await call('desktop_screenshot');
+  await call('desktop_windows');
+  user.front = 'mail';
+  const given = { missionId: 'm1', signal: AbortSignal.abort() };
+  await call('desktop_screenshot', {}, given);
+  await call('desktop_windows', {}, given);
+  expect(await call('desktop_type', { text: 'a' })).toMatchObject({ code: 'OTHER_WINDOW' });
+  expect(await call('desktop_click', { x: 1, y: 1 })).toMatchObject({ code: 'OTHER_WINDOW' });
+  expect(desktop.click).not.toHaveBeenCalled();
+});
+
 const aPage = (url: string): PageProbe => ({
   title: 'Shop',
   url,
