@@ -9,7 +9,10 @@ export type ToolCallContext = {
   paneId: string | null;
   botId: string | null;
   server: BotMcpServerName | null;
-  /** Fires when nobody waits for the result any more. A call that heeds it leaves nothing half done. */
+  /**
+   * Fires when nobody waits for the result any more. Only calls that merely wait, can undo their work, or act where the
+   * person is at work may heed it.
+   */
   signal?: AbortSignal;
 };
 
