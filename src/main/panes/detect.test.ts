@@ -51,6 +51,14 @@ describe('questions', () => {
       '[sudo: authenticate] Password: ',
       '(dev@host) Password: ',
       'Retype new UNIX password: ',
+      'Re-enter new password: ',
+      'Password (again): ',
+      'Vault password: ',
+      'Nova senha: ',
+      'Redigite a nova senha: ',
+      'Senha atual: ',
+      'Senha para o usuário dev: ',
+      'Digite a senha para a nova role: ',
       '[backup.zip] notes.txt password: ',
       "Enter passphrase for key '/home/dev/.ssh/id_ed25519': ",
       'Bad passphrase, try again for /home/dev/.ssh/id_ed25519: ',
@@ -74,6 +82,8 @@ describe('questions', () => {
     ['a login in an answer', '● Without a token, the script says: Please run /login and try again.'],
     ['half a gate', 'Login with grok.com'],
     ['a password in a sentence', 'Enter the password: it is in the vault'],
+    ["a password's file", 'Enter the path of the password file: '],
+    ["a password's hint", 'Enter a hint for your password: '],
     ['a password in an answer', '● The script prints your password:'],
   ])('none: %s', (_, screen) => {
     expect(detectPrompt(withBox(screen))).toBeNull();

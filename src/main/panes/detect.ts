@@ -155,11 +155,14 @@ const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;
 
 const PASSWORD_PROMPTS = [
   /\[sudo(?:: [^\]]+)?\] .+:$/i, // in any language
-  /^(?:(?:current|(?:retype )?new|verify) (?:\S+ )?)?(?:password|passphrase|pin)(?: for .+)?:$/i,
-  /^(?:verifying - )?(?:please )?(?:enter|retype|bad) .*\b(?:password|pass ?phrase|pin)\b.*:$/i, // of keys and archives
+  /^(?:[\w-]+ ){0,2}pass(?:word|phrase)(?: (?:for .+|\(.+\)))?:$/i,
+  // Of keys and archives. One that goes on otherwise asks for something else, such as the password's file or length.
+  /^(?:verifying - )?(?:please )?(?:re-?)?(?:enter|type|bad) (?:(?!for |of )\S+ ){0,4}pass ?(?:word|phrase)(?:,.+| (?:again|for|to|\().*)?:$/i,
+  /^(?:enter )?pin(?: (?:and|for) .+)?:$/i,
+  /^(?:enter it again|digite-a novamente):$/i, // PostgreSQL's tools, behind the first
   /'s password:$/i, // ssh
   /^\[[^\]]+\] .+ password:$/i, // unzip
-  /^senha(?: de .+)?:$/i,
+  /^(?:(?:(?:re)?digite|informe|verificar) )?(?:(?:a|uma) )?(?:(?:nova|atual) (?:\S+ )?)?senha(?: (?:antiga|atual|novamente))?(?: (?:d[aeo]|para) .+)? ?:$/i,
 ];
 
 /** ssh puts it before what the other machine asks. */
