@@ -65,6 +65,7 @@ describe('questions', () => {
       'Enter new passphrase (empty for no passphrase): ',
       'Enter PIN for ED25519-SK key /home/dev/.ssh/id: ',
       'Enter PEM pass phrase:',
+      'lqqqqqkx Enter passphrasexxx Passphrase: ______________ xxxx<OK><Cancel>     xmqqqqqj**\b_\b',
     ].map((line): [string, string, object] => [line, line, { kind: 'password', question: line.trim(), choices: [] }]),
   ])('%s', (_, screen, prompt) => {
     expect(detectPrompt(withBox(screen))).toMatchObject(prompt);
@@ -84,6 +85,7 @@ describe('questions', () => {
     ['a password in a sentence', 'Enter the password: it is in the vault'],
     ["a password's file", 'Enter the path of the password file: '],
     ["a password's hint", 'Enter a hint for your password: '],
+    ["gpg's box once it has gone", 'x Passphrase: ______________ xxxx<OK><Cancel>     xmqqqqqj**root@vm:~#'],
     ['a password in an answer', '● The script prints your password:'],
   ])('none: %s', (_, screen) => {
     expect(detectPrompt(withBox(screen))).toBeNull();
