@@ -170,7 +170,7 @@ const withScriptedGit = async <T>(parent: string, script: string, work: () => Pr
   }
 };
 
-test('a merge that the user is solving is theirs, whatever one of ours has left or is about to do', async () => {
+test('a conflict that the user is solving is theirs, whatever one of ours has left or is about to do', async () => {
   const { parent, root, git, commit, merge, merges } = await withBranch();
   for (const [branch, text] of [
     ['mine', 'mine'],
@@ -189,9 +189,15 @@ test('a merge that the user is solving is theirs, whatever one of ours has left 
   expect(await withScriptedGit(parent, early, merge)).toMatchObject({ ok: false });
   expect(solving()).toBe(asBegun);
 
-  writeFileSync(join(root, '.git/evu-merge'), git('rev-parse', 'mission/a').trim());
-  await merges.undoUnfinishedMerge();
-  expect([solving(), existsSync(join(root, '.git/evu-merge'))]).toEqual([asBegun, false]);
+  const afterNextStart = async () => {
+    writeFileSync(join(root, '.git/evu-merge'), git('rev-parse', 'mission/a').trim());
+    await merges.undoUnfinishedMerge();
+    return [solving(), existsSync(join(root, '.git/evu-merge'))];
+  };
+  expect(await afterNextStart()).toEqual([asBegun, false]);
+  git('merge', '--abort');
+  expect(() => git('cherry-pick', 'mine')).toThrow('could not apply');
+  expect(await afterNextStart()).toEqual(['AA notes.txt\n', false]);
 });
 
 test('an older git merges as well', async () => {

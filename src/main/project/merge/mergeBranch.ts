@@ -121,11 +121,13 @@ interface Failed {
 /** Without `failed`, somebody may have gone on since. */
 const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promise<void> => {
   const { top, gitFolder } = checkout;
-  const merging = await commitInMerge(top);
-  if (merging && merging !== plan.theirs) return; // the user's own, which git would not have begun amid ours
   try {
+    const merging = await commitInMerge(top);
+    const hasConflict = (await git(top, 'ls-files', '--unmerged')) !== '';
+    // The user's own merge, or their rebase or stash, which git would not have begun amid ours.
+    if (merging ? merging !== plan.theirs : hasConflict && !failed) return;
     await forgetEmptyMerge(top, plan.theirs);
-    if ((await git(top, 'ls-files', '--unmerged')) !== '') await git(top, 'merge', '--abort');
+    if (hasConflict) await git(top, 'merge', '--abort');
     // The user may have committed right before the merge began.
     const head = await commitOf(top, 'HEAD');
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
