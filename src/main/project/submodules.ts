@@ -6,8 +6,11 @@ import { runGit } from './git.ts';
 export interface Alignment {
   /** Another checkout of the repository. Commits come from there, as they may never have been pushed. */
   source: string;
-  /** The user's commit before a merge. Their submodules move only from where that has them; `null` in a new worktree. */
-  before: string | null;
+  /**
+   * The user's commits before a merge: their own, and the tip of another branch that was checked out for it. Their submodules
+   * move only from where these have them. Empty in a new worktree.
+   */
+  before: readonly string[];
   /** Which of the empty submodules it fills as well, if `source` has them checked out. */
   fills: (path: string) => boolean;
 }
@@ -39,14 +42,17 @@ export const alignSubmodules = async (
       const origin = await git(there, 'remote', 'get-url', 'origin').catch(() => null); // it may have none
       if (origin) await git(here, 'remote', 'set-url', '--', 'origin', origin);
     }
-    const recorded = before && !isEmpty ? await git(top, 'rev-parse', `${before}:${path}`).catch(() => '') : null;
-    if (recorded === commit) continue; // the merge has not changed it
-    const present = isEmpty ? null : await git(here, 'rev-parse', 'HEAD');
+    const recorded = isEmpty
+      ? []
+      : await Promise.all(before.map((each) => git(top, 'rev-parse', `${each}:${path}`).catch(() => '')));
+    const isUsers = recorded.length > 0;
+    if (isUsers && recorded.every((each) => each === commit)) continue; // the merge has not changed it
+    const present = isEmpty ? '' : await git(here, 'rev-parse', 'HEAD');
     if (present !== commit) {
       const fetching = git(here, 'cat-file', '-e', commit)
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', there, commit))
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', 'origin', commit));
-      if (recorded !== null && recorded !== present) {
+      if (isUsers && !recorded.includes(present)) {
         await fetching.catch(() => {}); // they can do so when they want it
         kept.push(path);
         continue;
@@ -54,7 +60,7 @@ export const alignSubmodules = async (
       await fetching;
       await git(here, 'checkout', '--detach', commit);
     }
-    const within = { source: there, before: recorded === null ? null : present, fills: () => isWanted };
+    const within = { source: there, before: isUsers ? [present] : [], fills: () => isWanted };
     kept.push(...(await alignSubmodules(here, within, signal)).map((each) => join(path, each)));
   }
   return kept;

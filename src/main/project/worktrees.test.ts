@@ -182,6 +182,28 @@ test('submodules come into a worktree, and follow a merge to a commit that was n
   expect(refusal).toMatchObject({ ok: false, message: expect.stringContaining('drops the work of one side') });
 });
 
+test.each(['false', 'true'])(
+  'submodules follow a merge into another branch, with submodule.recurse=%s',
+  async (recurse) => {
+    const { root, git } = testRepository();
+    git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');
+    git('commit', '-qm', 'Add a library');
+    git('branch', 'release');
+    const author = ['-c', 'user.name=Dev', '-c', 'user.email=dev@example.com'];
+    const moveLibrary = (folder: string, message: string) => {
+      git('-C', join(folder, 'lib'), ...author, 'commit', '-qm', message, '--allow-empty');
+      git('-C', folder, 'commit', '-qam', 'Move the library');
+    };
+    moveLibrary(root, 'Newer');
+    git('checkout', '-q', '--recurse-submodules', 'release');
+    git('config', 'submodule.recurse', recurse); // git then moves them too when it switches branches
+    const { path } = await new WorktreeService(root).create('mission/a', 'main');
+    moveLibrary(path, 'Newest');
+    expect(await new MergeService(root).merge('mission/a', 'main')).toMatchObject({ message: 'mission/a → main' });
+    expect(git('-C', join(root, 'lib'), 'log', '-1', '--format=%s') + git('status', '--porcelain')).toBe('Newest\n');
+  },
+);
+
 test('a merge leaves a submodule where the user keeps it', async () => {
   const { root, git, commit } = testRepository();
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');

@@ -118,7 +118,7 @@ export class WorktreeService extends Branches {
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
       const submodules = await this.alignSubmodules(path, {
         source: await this.top(),
-        before: null,
+        before: [],
         fills: () => true,
       });
       return warned(worktree, submodules, await this.#staleness(worktree), await this.#lackOfUserWork());

@@ -118,7 +118,7 @@ export class MergeService extends Branches {
       const added = addedSubmodules(await changesBetween(top, ours, 'HEAD'));
       const submodules = await this.alignSubmodules(top, {
         source: folder,
-        before: commitBefore,
+        before: [commitBefore, ours],
         fills: (path) => added.includes(path),
       });
       const warnings = [submodules, await this.#ignoredWork(folder, top)];
