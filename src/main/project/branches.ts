@@ -143,8 +143,8 @@ export class Branches {
       (kept) =>
         kept.length === 0
           ? null
-          : 'The user has other commits checked out in submodules than the project had recorded, so these were left there, ' +
-            `without the branch's work on them: ${kept.join(', ')}. Tell them via user_notify`,
+          : 'The user has other commits checked out in submodules than the project had recorded, so the merge left ' +
+            `these as they were: ${kept.join(', ')}. Tell them via user_notify`,
       (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,
     );
   }

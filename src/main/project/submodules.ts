@@ -53,7 +53,8 @@ export const alignSubmodules = async (
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', there, commit))
         .catch(() => git(here, 'fetch', '--no-recurse-submodules', 'origin', commit));
       if (isUsers && !recorded.includes(present)) {
-        await fetching.catch(() => {}); // they can do so when they want it
+        // For when they want it: the mission's folder may be gone by then, and git deletes commits that have no name.
+        await fetching.then(() => git(here, 'update-ref', `refs/evu/${commit}`, commit)).catch(() => {});
         kept.push(path);
         continue;
       }

@@ -228,7 +228,12 @@ test('a merge leaves a submodule where the user keeps it', async () => {
   git('-C', path, 'commit', '-qm', 'Move the library');
   expect(await merge()).toMatchObject({ ok: true, message: expect.stringMatching(/other commits.*: lib\b/) });
   expect(checkedOut()).toBe('Mine\n');
-  expect(inLib(root, 'show', `${inLib(path, 'rev-parse', 'HEAD').trim()}:new.txt`)).toBe('new'); // else only there
+
+  // They may want the mission's commit when its folder, the only other place that has it, is long gone.
+  const moved = inLib(path, 'rev-parse', 'HEAD').trim();
+  git('worktree', 'remove', '-f', '-f', path);
+  inLib(root, 'gc', '-q', '--prune=now');
+  expect(inLib(root, 'show', `${moved}:new.txt`)).toBe('new');
 });
 
 test('a folder without a repository', async () => {
