@@ -179,7 +179,10 @@ test('submodules come into a worktree, and follow a merge to a commit that was n
   commit('other.txt', 'other', join(other, 'lib'));
   git('-C', other, 'commit', '-qam', 'Move the library');
   const refusal = await merges.merge('mission/b');
-  expect(refusal).toMatchObject({ ok: false, message: expect.stringContaining('drops the work of one side') });
+  expect(refusal).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/drops the work of one side.*rev-parse main:/),
+  });
 });
 
 test.each(['false', 'true'])(

@@ -15,10 +15,12 @@ interface Merge {
 export const explainFailure = (error: Error, { from, target, root, folder }: Merge): string => {
   if (error instanceof MergeRefusal) return error.message;
   if (error instanceof MergeConflict) {
-    // Git says to add it as it is. The other mission's commits may be nowhere but in the user's checkout.
+    // Git says to add it as it is. The other mission's commits may be nowhere but in the user's checkout, where the user may
+    // have others checked out.
     const inSubmodule = error.message.includes('CONFLICT (submodule)')
       ? ' In a submodule, "git add" alone drops the work of one side: in there, the executor first runs "git fetch" with the ' +
-        `path of the same submodule in ${root} and HEAD, then "git merge FETCH_HEAD".`
+        `path of the same submodule in ${root} and the commit that "git rev-parse ${target}:PATH" names for it in ${folder}, ` +
+        'then "git merge FETCH_HEAD".'
       : '';
     return (
       `${error.message.trim()}\nNothing was changed in ${root}, so there is nothing to resolve there. Have the executor ` +
