@@ -139,13 +139,15 @@ export class Branches {
 
   /** The worktree or the merge stands all the same, so a failure is only told. */
   protected async alignSubmodules(top: string, alignment: Alignment): Promise<string | null> {
+    const isUsers = alignment.before.length > 0;
+    const which = isUsers ? ' with the path of each that the merge changed, as the user may keep others elsewhere' : '';
     return alignSubmodules(top, alignment, this.signal).then(
       (kept) =>
         kept.length === 0
           ? null
           : 'The user has other commits checked out in submodules than the project had recorded, so the merge left ' +
             `these as they were: ${kept.join(', ')}. Tell them via user_notify`,
-      (error: Error) => `The submodules in ${top} need "git submodule update --recursive": ${error.message}`,
+      (error: Error) => `The submodules in ${top} need "git submodule update --recursive"${which}: ${error.message}`,
     );
   }
 
