@@ -29,7 +29,7 @@ describe('ask_user', () => {
     );
     expect(snapshot.missions[0]!.closeAskedAt).not.toBeNull();
     expect(state.missionLists.getMissionTalk('m1')).toMatchObject([
-      { from: 'maestro', text: 'All done\nClose it? Opções: Encerrar, Continuar.' },
+      { from: 'maestro', text: 'All done\nClose it? Opções: Encerrar, Continuar.', asks: true },
     ]);
   });
 

@@ -88,7 +88,7 @@ export const userTools = ({ state, services }: ToolKit) => [
       const shown = closeMission && choices.length > 0 ? [say('close'), say('keepOpen')] : choices;
       const asked = shown.length > 0 ? say('withChoices', { question, choices: shown.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
-      state.missions.rememberSaid(missionId, 'maestro', context ? `${context}\n${asked}` : asked);
+      state.missions.rememberSaid(missionId, 'maestro', context ? `${context}\n${asked}` : asked, { asks: true });
       state.missions.userAsked(missionId, question, { closes: closeMission === true });
       state.announceVoice(missionId, say('askSpoken', { asked }), 'warn');
       return {

@@ -27,3 +27,13 @@ test('a question is told to its end, also when much was said after it', () => {
   expect(text).toContain('x Keep the table, or drop it?\n');
   expect(text.length).toBeLessThan(25_000); // some CLIs take it as an argument
 });
+
+test('what the user was asked is still told, however much was said since', () => {
+  const asked = (text: string): Said => ({ ...maestro(`${'x'.repeat(3000)} ${text}`), asks: true });
+  const [first, last] = [asked('Keep the table, or drop it?'), asked('Close it?')];
+  const later = Array.from({ length: 50 }, () => maestro('y'.repeat(9000)));
+  const text = conversationText([first, user('the second'), last, ...later, user('yes')].reduce(remember, []));
+  expect(text).toContain('x Keep the table, or drop it?\n  user: the second\n');
+  expect(text).toContain(`you: ${last.text}\n`);
+  expect(text.length).toBeLessThan(25_000);
+});

@@ -114,7 +114,7 @@ export interface MissionResume {
   /** Messages of the user that a maestro did not hear any more: the next one begins with them. */
   keepUnheard(missionId: string, messages: readonly string[]): void;
   /** For the maestros that follow. */
-  rememberSaid(missionId: string, from: Said['from'], text: string): void;
+  rememberSaid(missionId: string, from: Said['from'], text: string, options?: Pick<Said, 'asks'>): void;
   forgetSaid(missionId: string): void;
 }
 

@@ -108,10 +108,10 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     state.missions.missionChanged(mission);
   };
 
-  const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text) => {
+  const rememberSaid: MissionResume['rememberSaid'] = (missionId, from, text, options) => {
     try {
       const said = state.missionLists.getMissionTalk(missionId);
-      state.missionLists.putMissionTalk(missionId, remember(said, { from, text, at: now() }));
+      state.missionLists.putMissionTalk(missionId, remember(said, { from, text, at: now(), ...options }));
     } catch (error) {
       console.error(`[maestro] the next maestro of mission ${missionId} won't know what was said:`, error);
     }
