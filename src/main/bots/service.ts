@@ -173,12 +173,12 @@ export class BotService {
     return botId === undefined ? Promise.try(remove) : this.#remove({ botId, conversationId }, remove);
   }
 
-  /** Ends when the half answers are stored and the CLIs are gone. */
+  /** Ends when the half answers are stored, and the CLIs and the files that were never sent are gone. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;
     const sealed = this.#stopWork(() => true);
     this.router.dispose();
-    await Promise.all([sealed, this.#options.runtime.shutdown()]);
+    await Promise.all([sealed, this.#options.runtime.shutdown(), this.uploads.close()]);
   }
 
   #requireOpen(): void {

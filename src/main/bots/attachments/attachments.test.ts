@@ -15,6 +15,7 @@ const composer = () => {
     upload: async (text: string | Buffer = 'x', name = 'a.txt') =>
       (await service.uploads.upload(conversationId, name, base64(text))).id,
     send: (...attachmentIds: string[]) => service.send({ conversationId, text: '', attachmentIds }),
+    shutdown: () => service.shutdown(),
     clear: () => service.emptyConversation(conversationId, () => state.bots.clearBotConversation(conversationId)),
     stored: () => readdirSync(files.requireFolder(scopeOf({ botId: ada.id, conversationId }))),
   };
@@ -43,6 +44,15 @@ test('ten files wait at most, also while they are stored, and not for ever', asy
   const ids = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
   expect(() => send(oldest)).toThrow('An attachment is no longer available.');
   send(...ids, latest); // they have waited with their text
+});
+
+test('what was attached and never sent goes with the app', async () => {
+  const { upload, stored, send, shutdown } = composer();
+  const sent = await upload('x', 'sent.txt');
+  send(sent);
+  await upload('x', 'waiting.txt');
+  await shutdown();
+  expect(stored()).toEqual([expect.stringContaining(sent)]);
 });
 
 test('a message claims all of its files or none, and a sent one stays', async () => {

@@ -96,6 +96,15 @@ export class Uploads {
     this.#trays.delete(conversationId);
   }
 
+  /** As the app ends: nobody would find them again. */
+  async close(): Promise<void> {
+    const trays = [...this.#trays.values()];
+    this.#trays.clear();
+    await Promise.all(
+      trays.flatMap(({ scope, pending }) => [...pending.keys()].map((id) => this.#files.discardUpload(scope, id))),
+    );
+  }
+
   #trayOf(conversationId: string): Tray {
     const botId = this.#records.getBotConversation(conversationId)?.botId;
     if (!botId) throw new BotError(CODES.NOT_FOUND, 'That conversation does not exist.');
