@@ -65,6 +65,8 @@ describe('questions', () => {
       'Enter new passphrase (empty for no passphrase): ',
       'Enter PIN for ED25519-SK key /home/dev/.ssh/id: ',
       'Enter PEM pass phrase:',
+      'Please enter User PIN: ',
+      'Enter Password or Pin for "NSS Certificate DB": ',
       'lqqqqqkx Enter passphrasexxx Passphrase: ______________ xxxx<OK><Cancel>     xmqqqqqj**\b_\b',
     ].map((line): [string, string, object] => [line, line, { kind: 'password', question: line.trim(), choices: [] }]),
   ])('%s', (_, screen, prompt) => {
@@ -84,6 +86,8 @@ describe('questions', () => {
     ['half a gate', 'Login with grok.com'],
     ['a password in a sentence', 'Enter the password: it is in the vault'],
     ["a password's file", 'Enter the path of the password file: '],
+    ["a pin's number", 'Enter the GPIO pin number: '],
+    ["a password's place", 'The password for the admin account is set in:'],
     ["a password's hint", 'Enter a hint for your password: '],
     ["gpg's box once it has gone", 'x Passphrase: ______________ xxxx<OK><Cancel>     xmqqqqqj**root@vm:~#'],
     ['a password in an answer', '● The script prints your password:'],

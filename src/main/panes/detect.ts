@@ -155,10 +155,10 @@ const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;
 
 const PASSWORD_PROMPTS = [
   /\[sudo(?:: [^\]]+)?\] .+:$/i, // in any language
-  /^(?:[\w-]+ ){0,2}pass(?:word|phrase)(?: (?:for .+|\(.+\)))?:$/i,
+  /^(?!the )(?:[\w-]+ ){0,2}pass(?:word|phrase)(?: (?:for .+|\(.+\)))?:$/i,
   // Of keys and archives. One that goes on otherwise asks for something else, such as the password's file or length.
-  /^(?:verifying - )?(?:please )?(?:re-?)?(?:enter|type|bad) (?:(?!for |of )\S+ ){0,4}pass ?(?:word|phrase)(?:,.+| (?:again|for|to|\().*)?:$/i,
-  /^(?:enter )?pin(?: (?:and|for) .+)?:$/i,
+  /^(?:verifying - )?(?:please )?(?:re-?)?(?:enter|type|bad) (?:(?!for |of )\S+ ){0,4}pass ?(?:word|phrase)(?:,.+| (?:again|for|or|to|\().*)?:$/i,
+  /^(?:please )?(?:enter |verify )?(?:(?:the|your|user|so|new|current|old) ){0,2}pin(?: (?:and|for) .+)?:$/i,
   /^(?:enter it again|digite-a novamente):$/i, // PostgreSQL's tools, behind the first
   /'s password:$/i, // ssh
   /: _{8,}.*<[^<>]+>[\s\bx│mqj└─┘*_]*$/, // gpg's box, with nothing drawn behind its buttons but the frame

@@ -190,7 +190,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       const wasWon = entity.status === 'active' && untracked(journey, key).won; // its new card says nothing of that
       return {
         found: true,
-        ...(wasWon && { hint: `${WON_EARLIER}.` }),
+        ...(wasWon && { hint: `${WON_EARLIER}, unless there is new work with it.` }),
         ...entityView(entity, journey.playbook),
         canAct: verdict(() => checkAction(entity, turn.actionsByEntity.get(entity.id) ?? 0, Date.now())),
         canAdvance: verdict(() => checkAdvance(entity, playbookOf(journey), nextStage, turn.run.runNumber, Date.now())),
