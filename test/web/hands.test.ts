@@ -47,7 +47,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
       `<textarea aria-label="Draft">Dear Eve</textarea>
       <input aria-label="Leaves" value="555 0100" onfocus="setTimeout(() => document.querySelector('textarea').focus())">
       <input aria-label="Locked" value="a secret" onbeforeinput="event.preventDefault()">
-      <input aria-label="Masked" value="555 0199" onselect="setSelectionRange(9, 9)">
+      <input aria-label="Masked" value="555 0199" onkeydown="setSelectionRange(9, 9)">
       <input aria-label="Amount" value="20" onfocus="setTimeout(() => setSelectionRange(2, 2))">
       <input type="date" aria-label="Born" value="1980-01-02">`,
     );
