@@ -1,4 +1,5 @@
 /** The web companion: an empty page in a real browser of its own, which a test has `fetch`, listen and show pictures. */
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -24,11 +25,15 @@ const PAGE = `<!doctype html><script>
   const show = (path) => document.body.appendChild(Object.assign(new Image(), { src: address(path) }));
 </script><body>`;
 
-/** For a bridge that a test starts at a known place. */
-export const freePort = async () => {
-  const server = createServer();
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
+/** For a bridge that a test starts at a known place: a port that no system gives to one who asks for any. */
+export const freePort = async (): Promise<number> => {
+  const port = randomInt(20_000, 32_000);
+  const server = createServer().listen(port, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+  } catch {
+    return freePort(); // it is in use
+  }
   await once(server.close(), 'close');
   return port;
 };

@@ -14,6 +14,7 @@ test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes o
   vi.stubEnv('XDG_DATA_HOME', folder);
   mkdirSync(path.join(folder, 'ui'));
   writeFileSync(path.join(folder, 'ui/index.html'), '<!doctype html><title>UI</title>');
+  writeFileSync(path.join(folder, 'ui/third.html'), '<!doctype html><title>Third</title>');
   copyFileSync(path.join(import.meta.dirname, '../../src/ui/public/icon.png'), path.join(folder, 'ui/icon.png'));
   const runtime = await Runtime.start({
     folder: path.join(folder, 'browser'),
@@ -33,9 +34,10 @@ test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes o
   const second = await runtime.openWindow({ ...options, uninvited: true });
   expect([await first.hasKeyboard(), await second.hasKeyboard()]).toEqual([true, false]);
 
-  /** As some window managers do with every new window. Until its page has loaded, it has the name of the app alone. */
-  const giveKeyboard = () => void execFileSync('xdotool', ['search', '--name', '^App$', 'windowactivate', '--sync']);
-  const third = await runtime.openWindow({ ...options, uninvited: true, opened: giveKeyboard });
+  /** As some window managers do with every new window. The title follows when the browser has read it. */
+  const search = ['search', '--sync', '--name', '^App($| - Third)'];
+  const giveKeyboard = () => void execFileSync('xdotool', [...search, 'windowactivate', '--sync']);
+  const third = await runtime.openWindow({ ...options, page: 'third.html', uninvited: true, opened: giveKeyboard });
   await expect.poll(async () => [await first.hasKeyboard(), await third.hasKeyboard()]).toEqual([true, false]);
 
   let asked = 0;
