@@ -161,7 +161,7 @@ const PASSWORD_PROMPTS = [
   /^(?:please )?(?:enter |verify )?(?:(?:the|your|user|so|new|current|old) ){0,2}pin(?: (?:and|for) .+)?:$/i,
   /^(?:enter it again|digite-a novamente):$/i, // PostgreSQL's tools, behind the first
   /'s password:$/i, // ssh
-  /: _{8,}.*<[^<>]+>[\s\bx│mqj└─┘*_]*$/, // gpg's box, with nothing drawn behind its buttons but the frame
+  /: _{8}.*<[^<>]+>[\s\bx│mqj└─┘*_]*$/, // gpg's box, with nothing drawn behind its buttons but the frame
   /^\[[^\]]+\] .+ password:$/i, // unzip
   /^(?:(?:(?:re)?digite|informe|verificar) )?(?:(?:a|uma) )?(?:(?:nova|atual) (?:\S+ )?)?senha(?: (?:antiga|atual|novamente))?(?: (?:d[aeo]|para) .+)? ?:$/i,
 ];
