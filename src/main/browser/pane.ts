@@ -7,7 +7,7 @@ import { HANDS_WORLD, type Writer } from '../../runtime/hands.ts';
 import { type Navigation, NoPageError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
-import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { AccountWindow } from './accountWindow.ts';
 import type { NavigationWatch } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';

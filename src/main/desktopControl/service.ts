@@ -1,7 +1,7 @@
 import { chmod, rm } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createShotFile } from '../common/shotFile.ts';
-import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../panes/personTypes.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import {
   type DesktopDriver,
   DesktopError,

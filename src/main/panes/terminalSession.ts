@@ -13,7 +13,7 @@ import {
   ProgramObserver,
   type WatchedEvent,
 } from './programObserver.ts';
-import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from './personTypes.ts';
+import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';

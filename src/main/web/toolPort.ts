@@ -10,7 +10,7 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { type WebActionKind, type WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
-import { TYPING_MAX_WAIT_MS } from '../panes/personTypes.ts';
+import { TYPING_MAX_WAIT_MS } from '../common/personTypes.ts';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebCaller } from './access.ts';
 import { pinToSite, type WebAccounts, type WebContext } from './accounts.ts';
