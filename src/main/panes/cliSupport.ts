@@ -1,4 +1,4 @@
-/** What the app does for a CLI around its pane. How the CLI draws and takes keys stands in `packages/adapters/src/specs.ts`. */
+/** What the app does for a CLI around its pane. What it draws, `agentScreen.ts` reads; its keys stand in `packages/adapters/src/specs.ts`. */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexKey.ts';
