@@ -4,6 +4,10 @@
 export const own = <T>(table: Readonly<Record<string, T>>, key: string): T | undefined =>
   Object.hasOwn(table, key) ? table[key] : undefined;
 
+/** Adds the element at the end, or takes it out. */
+export const toggled = <T>(list: readonly T[], element: T): T[] =>
+  list.includes(element) ? list.filter((other) => other !== element) : [...list, element];
+
 /** A copy without the entries that are undefined, so that spreading it over a record wipes nothing. */
 export const definedOnly = <T extends object>(fields: T): { [K in keyof T]?: Exclude<T[K], undefined> } =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never;

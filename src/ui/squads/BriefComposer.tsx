@@ -1,6 +1,7 @@
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
+import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
 import { useId, useState } from 'react';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
@@ -21,7 +22,7 @@ import { Group } from './Group.tsx';
 import { LeaderLine } from './LeaderLine.tsx';
 import { CAPS, DEFAULT_MISSION_CAP, E2E_OPTIONS, EFFORT_OPTIONS, MODES, squadHasQa } from './missionChoices.ts';
 import { MissionModelsSection } from './MissionModelsSection.tsx';
-import { toggled, toggleReleased, withinPool } from './models.ts';
+import { toggleReleased, withinPool } from './models.ts';
 import { withEntry } from './squadDraft.ts';
 
 export interface BriefComposerProps {

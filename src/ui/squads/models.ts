@@ -1,10 +1,7 @@
 /** Which models a mission or a squad may use, and whether this machine can run them. */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
-
-/** Adds the element at the end, or takes it out. */
-export const toggled = <T>(list: readonly T[], element: T): T[] =>
-  list.includes(element) ? list.filter((other) => other !== element) : [...list, element];
+import { toggled } from '@halvek/shared/values';
 
 /** The mission's own pool begins as a copy of the squad's. Emptied, it stands for the squad's again. */
 export const toggleReleased = (missionPool: readonly string[], squadPool: readonly string[], model: string) =>

@@ -3,7 +3,8 @@ import type { Effort } from '@halvek/shared/domain/adapter';
 import type { Recipe, Squad } from '@halvek/shared/domain/squad';
 import type { SquadCreateInput } from '@halvek/shared/ipc/records';
 import type { Catalog } from '@halvek/shared/ipc/snapshot';
-import { toggled, withinPool } from './models.ts';
+import { toggled } from '@halvek/shared/values';
+import { withinPool } from './models.ts';
 
 export interface SquadDraft {
   name: string;

@@ -1,5 +1,6 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
+import { toggled } from '@halvek/shared/values';
 import { memo, useCallback, useState } from 'react';
 import { useApp } from '../../store/app.ts';
 import { useLocale } from '../../texts.ts';
@@ -44,11 +45,7 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
     hops.length > 0 && !anyLive && !hops.some((hop) => isTrouble(hop) || isUnread(hop)) && (finalStarted || !running);
   const [collapsed, setCollapsed] = useFolding(folds, stuck);
   const [closedHops, setClosedHops] = useState<readonly string[]>([]);
-  const toggleHop = useCallback(
-    (hopId: string) =>
-      setClosedHops((closed) => (closed.includes(hopId) ? closed.filter((id) => id !== hopId) : [...closed, hopId])),
-    [],
-  );
+  const toggleHop = useCallback((hopId: string) => setClosedHops((closed) => toggled(closed, hopId)), []);
 
   const streamingText = texts.some(({ message }) => message.status === 'streaming' && message.text !== '');
   return (

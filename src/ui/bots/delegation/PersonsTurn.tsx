@@ -1,3 +1,4 @@
+import { toggled } from '@halvek/shared/values';
 import { useState } from 'react';
 import { useApp } from '../../store/app.ts';
 import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
@@ -8,7 +9,7 @@ import { DelegationHop } from './DelegationHop.tsx';
 export function PersonsTurn({ runId }: { runId: string }) {
   const botDelegations = useApp((state) => state.botDelegations);
   const [closed, setClosed] = useState<readonly string[]>([]);
-  const toggle = (id: string) => setClosed(closed.includes(id) ? closed.filter((one) => one !== id) : [...closed, id]);
+  const toggle = (id: string) => setClosed(toggled(closed, id));
   const waits = useWaits().filter((one) => one.runId === runId);
   return waits.map(({ kind, id }) =>
     kind === 'login' ? (

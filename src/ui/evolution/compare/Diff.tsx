@@ -1,4 +1,5 @@
 import { type GenomeDiffEntry, GenomeField } from '@halvek/shared/domain/evolution/genome';
+import { toggled } from '@halvek/shared/values';
 import { ChevronDown, ChevronRight, Shield } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../kit/index.ts';
@@ -21,8 +22,7 @@ export function DiffBlock({ diff }: { diff: readonly GenomeDiffEntry[] }) {
   const [closed, setClosed] = useState<readonly GenomeField[]>([]);
   const changed = diff.map(({ field }) => field);
   const unchanged = GenomeField.options.filter((field) => !changed.includes(field));
-  const toggle = (field: GenomeField) =>
-    setClosed(closed.includes(field) ? closed.filter((one) => one !== field) : [...closed, field]);
+  const toggle = (field: GenomeField) => setClosed(toggled(closed, field));
 
   return (
     <section className="evo-card overflow-hidden">

@@ -1,8 +1,8 @@
 import type { DependencyId, DependencyInstallResult, DependencyStatus } from '@halvek/shared/domain/dependencies';
+import { toggled } from '@halvek/shared/values';
 import { Check, TriangleAlert, X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button, ipcMessage } from '../../kit/index.ts';
-import { toggled } from '../../squads/models.ts';
 import { useText } from '../../texts.ts';
 import { AnswerError } from './AnswerError.tsx';
 import { SetupStep } from './SetupStep.tsx';
