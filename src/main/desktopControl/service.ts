@@ -2,6 +2,7 @@ import { chmod, rm } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createShotFile } from '../common/shotFile.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
+import { type AgentCall, DesktopAgent, type Seen } from './agent.ts';
 import {
   type DesktopDriver,
   DesktopError,
@@ -34,17 +35,23 @@ const guard = async <Fields extends object = object>(
 export class DesktopControlService {
   /** The window of our strip. For agents it is not there. */
   stripId: string | null = null;
-  /** The window that each agent has looked at last. Its keys go into no other, as the person may have turned to one. */
-  readonly lookedAt = new Map<string, string | null>();
   /** Moves our strip from where the pointer is to go: a click there would hit the strip instead of the program. */
   makeWay: (x: number, y: number) => Promise<void> = async () => {};
   readonly #driver: DesktopDriver;
   readonly #nativeCapture: NativeCapture | undefined;
+  readonly #seenBy = new Map<string, Seen>();
   #isClosed = false;
 
   constructor(driver: DesktopDriver, nativeCapture?: NativeCapture) {
     this.#driver = driver;
     this.#nativeCapture = nativeCapture;
+  }
+
+  /** For one call of the agent with this name. */
+  agent(name: string, call: AgentCall): DesktopAgent {
+    const seen = this.#seenBy.get(name) ?? {};
+    this.#seenBy.set(name, seen);
+    return new DesktopAgent(this, seen, call);
   }
 
   status() {
@@ -96,10 +103,7 @@ export class DesktopControlService {
     });
   }
 
-  /**
-   * What is clicked or brought to the front gets the keyboard, and with it the letters that the person types just then. So
-   * this waits until they pause, and sends nothing: whoever had to wait has to look again.
-   */
+  /** Waits until the person does not type. */
   typingPauses(goesOn: () => boolean, maxWaitMs = TYPING_MAX_WAIT_MS, onWait = () => {}) {
     return guard(async () => {
       const end = Date.now() + maxWaitMs;
@@ -174,7 +178,7 @@ export class DesktopControlService {
   }
 
   /** The agent's text is only compared with our own list; it never reaches a program. */
-  activateWindow(idOrTitle: string, { byTitle = false, agent = '' } = {}) {
+  activateWindow(idOrTitle: string, { byTitle = false } = {}) {
     return guard(async () => {
       const windows = await this.#windows();
       const found =
@@ -182,8 +186,7 @@ export class DesktopControlService {
         windows.find(({ title }) => byTitle && title.toLowerCase().includes(idOrTitle.toLowerCase()));
       if (found) {
         await this.#driver.activateWindow(found.id);
-        if (agent) this.lookedAt.set(agent, found.id);
-        return;
+        return { id: found.id };
       }
       const visible = windows.slice(0, MAX_WINDOWS).map(({ id, title }) => `${id} ("${title.slice(0, 40)}")`);
       const list = visible.join(', ') || 'none';
@@ -218,15 +221,6 @@ export class DesktopControlService {
       const window = (await this.#driver.activeWindow?.()) ?? null;
       return { window: window?.id === this.stripId ? null : window };
     });
-  }
-
-  /**
-   * Whether another window may be in front than when the agent looked last. So it is after a restart of the app, too: the
-   * agent goes on by what it has seen before, and the person may have turned to another window since.
-   */
-  async hasTurned(agent: string): Promise<boolean> {
-    const front = await this.activeWindow();
-    return ((front.ok && front.window?.id) || null) !== this.lookedAt.get(agent);
   }
 
   elements(windowId?: string) {

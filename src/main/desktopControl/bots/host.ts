@@ -6,7 +6,8 @@ import { neutralize } from '../../common/untrustedText.ts';
 import { fail } from '../../mcp/tool.ts';
 import type { AppState } from '../../state/index.ts';
 import type { EncodedScreenshot } from '../capture/capture.ts';
-import type { DesktopResult, DesktopWindow, MouseButton } from '../contract.ts';
+import type { DesktopAgent } from '../agent.ts';
+import type { MouseButton } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 import type { StepCall, StepInput } from '../steps/loop.ts';
 import type { DesktopControlHud } from './indicator.ts';
@@ -36,25 +37,16 @@ const FOCUS_LOST = fail(
   'The strip that tells the user of your work has just opened and taken the keyboard, so nothing was sent. Click the field first, then try again.',
 );
 
-const MAY_BE_OLD = fail(
-  'DESKTOP_FAILED',
-  'The user was typing meanwhile, and the screen may have changed since. Nothing was clicked: look again.',
-);
-
-const TURNED = fail(
-  'OTHER_WINDOW',
-  'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: look again.',
-);
-
-const INPUT_ACTIONS: Action[] = ['click', 'move', 'type', 'key', 'scroll'];
-
 const clickTarget = (name: string, button: MouseButton, double: boolean) =>
   `${name}${button === 'left' ? '' : ` ${button}`}${double ? ' double' : ''}`;
 
 const isOn = (state: Pick<AppState, 'getSettings'>) => state.getSettings().botsDesktopControl;
 
+/** The person has ended it, or it made no sense: the strip shows that, and it is no activity of the bot. */
+const isNoActivity = ({ code }: Refusal) => code.startsWith('desktop/') && code !== STALE.code;
+
 /** A driver's message may quote a window's title. */
-const failed = <Fields>(result: DesktopResult<Fields>) => {
+const failed = <Fields>(result: ({ ok: true } & Fields) | Refusal) => {
   if (result.ok) return result;
   return result.code === 'NO_WINDOW'
     ? fail(result.code, 'No visible window matches. Call computer_windows and use an id from that list.')
@@ -122,43 +114,21 @@ export class AdmittedCall {
     return { botId, runId, botName: this.#botName, action, target, via, ok };
   }
 
+  /** The strip shows it from before it begins. */
   #shown<T>(
     action: Action,
     target: string,
-    work: (hasWaited: boolean, strip: DesktopStrip) => Promise<T>,
+    work: (agent: DesktopAgent, keptFocus: boolean) => Promise<T>,
   ): Promise<T | Refusal> {
-    const needsFocus = action === 'type' || action === 'key';
-    const strip = this.#strip(action, target, null);
-    return this.#host.hud.during<T | Refusal>(strip, this.#turn.signal, async (keptFocus) => {
-      const ready = await this.#ready(strip); // may wait for the person, who can say Stop meanwhile
-      if (!ready.ok) {
-        this.#report(action, target, false);
-        return this.#regate() ?? fail(ready.code, ready.message);
-      }
-      const refusal = this.#regate();
-      if (refusal) return refusal;
-      if (keptFocus || !needsFocus) return work(ready.hasWaited, strip);
-      this.#report(action, target, false);
-      return FOCUS_LOST;
+    const { hud, service } = this.#host;
+    const { botId, signal } = this.#turn;
+    const strip: DesktopStrip = this.#strip(action, target, null);
+    const agent = service.agent(botId, {
+      refusal: () => this.#regate(),
+      signal: this.#signal,
+      onWait: (waits) => hud.update(waits ? { ...strip, waits } : strip, signal),
     });
-  }
-
-  async #ready(strip: DesktopStrip): Promise<DesktopResult<{ hasWaited: boolean }>> {
-    const { action } = strip;
-    const atOnce = { ok: true, hasWaited: false } as const;
-    if (this.#regate()) return atOnce;
-    const ready = INPUT_ACTIONS.includes(action) ? await this.#service.prepareInput() : atOnce;
-    if (!ready.ok) return ready;
-    const takesKeyboard = action === 'click' || action === 'activate';
-    return takesKeyboard ? this.#typingPauses(strip) : atOnce;
-  }
-
-  async #typingPauses(strip: DesktopStrip) {
-    const show = (shown: DesktopStrip) => this.#host.hud.update(shown, this.#turn.signal);
-    const onWait = () => show({ ...strip, waits: true });
-    const pause = await this.#service.typingPauses(() => !this.#regate(), undefined, onWait);
-    if (pause.ok && pause.hasWaited) show(strip);
-    return pause;
+    return hud.during<T | Refusal>(strip, signal, async (keptFocus) => this.#regate() ?? work(agent, keptFocus));
   }
 
   /** With a note, it was the step loop that decided. */
@@ -176,14 +146,16 @@ export class AdmittedCall {
     );
   }
 
-  #act<Fields>(action: Action, target: string, work: () => Promise<DesktopResult<Fields>>) {
-    return this.#shown(action, target, () => this.#reported(action, target, work));
-  }
-
-  async #reported<Fields>(action: Action, target: string, work: () => Promise<DesktopResult<Fields>>) {
-    const result = await work();
-    this.#report(action, target, result.ok);
-    return failed(result);
+  #act<Fields>(
+    action: Action,
+    target: string,
+    work: (agent: DesktopAgent, keptFocus: boolean) => Promise<({ ok: true } & Fields) | Refusal>,
+  ) {
+    return this.#shown(action, target, async (agent, keptFocus) => {
+      const result = await work(agent, keptFocus);
+      if (result.ok || !isNoActivity(result)) this.#report(action, target, result.ok);
+      return failed(result);
+    });
   }
 
   async status() {
@@ -194,19 +166,17 @@ export class AdmittedCall {
     return { ...status, accessibility, ovix: this.#host.state.ovix?.isReady() ? 'on' : 'off' };
   }
 
-  /** What the bot is shown, it may then press keys in. A result that nobody waits for any more shows it nothing. */
-  #hasSeen(front: DesktopWindow | null): void {
-    if (!this.#signal.aborted) this.#service.lookedAt.set(this.#turn.botId, front?.id ?? null);
-  }
-
-  #show(scene: Scene) {
-    this.#hasSeen(scene.active);
+  #show(agent: DesktopAgent, scene: Scene) {
+    agent.sees(scene.active?.id ?? null);
     return scenePayload(scene);
   }
 
-  async #sendKeys(action: 'type' | 'key', target: string, send: (into: string | null) => Promise<DesktopResult>) {
-    const { lookedAt } = this.#service;
-    const result = await this.#act(action, target, () => send(lookedAt.get(this.#turn.botId) ?? null));
+  async #sendKeys(
+    action: 'type' | 'key',
+    target: string,
+    send: (agent: DesktopAgent) => Promise<{ ok: true } | Refusal>,
+  ) {
+    const result = await this.#act(action, target, async (agent, keptFocus) => (keptFocus ? send(agent) : FOCUS_LOST));
     // Whoever presses Stop on the strip turns to it; then the screen is no longer ours to read.
     if (result.ok || result.code !== 'OTHER_WINDOW' || this.#regate()) return result;
     const next =
@@ -216,12 +186,7 @@ export class AdmittedCall {
   }
 
   async screenshot() {
-    const shot = await this.#act('screenshot', 'screen', async () => {
-      const front = await this.#service.activeWindow(); // before the picture, which may show another then, but never unseen
-      const taken = await this.#service.screenshot();
-      if (taken.ok) this.#hasSeen(front.ok ? front.window : null);
-      return taken;
-    });
+    const shot = await this.#act('screenshot', 'screen', (agent) => agent.screenshot());
     if (!shot.ok) return shot;
     const [{ data, mimeType, ...size }, screen] = await Promise.all([
       this.#host.encodeScreenshot(shot.path),
@@ -237,30 +202,30 @@ export class AdmittedCall {
   }
 
   windows() {
-    return this.#shown('windows', '-', async () => {
+    return this.#shown('windows', '-', async (agent) => {
       const scene = await readWindows(this.#service);
       this.#report('windows', `${scene.windows.length} windows`, true);
-      return this.#show(scene);
+      return this.#show(agent, scene);
     });
   }
 
   elements() {
-    return this.#shown('elements', '-', async () => {
+    return this.#shown('elements', '-', async (agent) => {
       const scene = await readScene(this.#service);
       this.#report('elements', `${scene.elements.length} controls`, !scene.elementsUnavailable);
-      return this.#show(scene);
+      return this.#show(agent, scene);
     });
   }
 
   step(input: StepInput) {
-    return this.#shown('step', '-', async (_, strip) => {
+    return this.#shown('step', '-', async (agent) => {
       const call: StepCall = {
         service: this.#service,
+        agent,
         signal: this.#signal,
         isAllowed: () => !this.#regate(),
-        typingPauses: () => this.#typingPauses(strip),
         report: (...activity) => this.#report(...activity),
-        show: (scene) => this.#show(scene),
+        show: (scene) => this.#show(agent, scene),
       };
       const { runDesktopStepLoop } = await import('../steps/loop.ts'); // its tables of terms take time to build
       return runDesktopStepLoop(call, this.#host.state.ovix, input);
@@ -269,54 +234,33 @@ export class AdmittedCall {
 
   activate(id: string) {
     const target = /^[\w:.-]{1,40}$/.test(id) ? `window ${id}` : 'window';
-    return this.#act('activate', target, () => this.#service.activateWindow(id, { agent: this.#turn.botId }));
+    return this.#act('activate', target, (agent) => agent.activate(id));
   }
 
   clickPoint(x: number, y: number, button: MouseButton, double: boolean) {
     const target = clickTarget(`${x},${y}`, button, double);
-    return this.#shown('click', target, async (hasWaited) => {
-      if (!hasWaited && (await this.#service.hasTurned(this.#turn.botId))) {
-        this.#report('click', target, false);
-        return TURNED;
-      }
-      return this.#regate() ?? this.#click(target, hasWaited, () => this.#service.click(x, y, button, double));
-    });
+    return this.#act('click', target, (agent) => agent.clickPoint(x, y, button, double));
   }
 
   clickElement(number: number, token: string, button: MouseButton, double: boolean) {
-    const name = `element #${number}`;
-    return this.#shown('click', name, async () => {
+    const find = async () => {
       const scene = await readScene(this.#service);
-      if (sceneToken(scene) !== token) {
-        this.#report('click', name, false);
-        return STALE;
-      }
+      if (sceneToken(scene) !== token) return STALE;
       const element = scene.elements[number];
       if (!element) return fail('desktop/bad-args', `There is no control #${number} in the last list.`);
-      const { x, y } = centreOf(element);
-      // Reading the controls can take seconds, in which the person may have gone on.
-      const stillPauses = await this.#service.typingPauses(() => true, 0);
-      const click = () => this.#service.click(x, y, button, double, scene.active?.id);
-      return this.#regate() ?? this.#click(clickTarget(name, button, double), !stillPauses.ok, click);
-    });
-  }
-
-  /** Unless the person has typed since the place was found. */
-  async #click(target: string, isOld: boolean, click: () => Promise<DesktopResult>) {
-    if (!isOld) return this.#reported('click', target, click);
-    this.#report('click', target, false);
-    return MAY_BE_OLD;
+      return { ...centreOf(element), into: scene.active?.id };
+    };
+    const target = clickTarget(`element #${number}`, button, double);
+    return this.#act('click', target, (agent) => agent.clickFound(find, button, double));
   }
 
   move(x: number, y: number) {
-    return this.#act('move', `${x},${y}`, () => this.#service.move(x, y));
+    return this.#act('move', `${x},${y}`, (agent) => agent.move(x, y));
   }
 
   async type(text: string) {
     const target = `${Array.from(text).length} chars`;
-    const result = await this.#sendKeys('type', target, (into) =>
-      this.#service.type(text, into, () => !this.#regate()),
-    );
+    const result = await this.#sendKeys('type', target, (agent) => agent.type(text));
     const stop = this.#regate();
     if (result.ok || !stop || result.code === stop.code) return result;
     return fail(stop.code, `${stop.message} ${result.message}`); // with how much was typed
@@ -324,10 +268,10 @@ export class AdmittedCall {
 
   key(keys: string) {
     const target = /^[a-z\d+ ]+$/i.test(keys) ? keys.toLowerCase() : 'key';
-    return this.#sendKeys('key', target, (into) => this.#service.press(keys, into));
+    return this.#sendKeys('key', target, (agent) => agent.press(keys));
   }
 
   scroll(dx: number, dy: number) {
-    return this.#act('scroll', `${dx},${dy}`, () => this.#service.scroll(dx, dy));
+    return this.#act('scroll', `${dx},${dy}`, (agent) => agent.scroll(dx, dy));
   }
 }

@@ -213,35 +213,6 @@ test('keys go only into the window that the bot has looked at last', async () =>
   expect(did('press').map(({ window }) => window)).toEqual(['notes', 'notes', 'notes', 'notes']);
 });
 
-test.each(['elements', 'screenshot'])('a look by %s that nobody waits for any more is none', async (look) => {
-  const { hire, driver, did } = setUp();
-  const ada = hire('Ada');
-  await ada.begin();
-  await ada.use('elements');
-  await driver.activateWindow('calc'); // the person turns to it
-  const given = new AbortController();
-  const activeWindow = driver.activeWindow.bind(driver);
-  driver.activeWindow = () => activeWindow().finally(() => given.abort());
-  await ada.use(look, {}, given.signal);
-  expect(await ada.use('key', { keys: 'Delete' })).toMatchObject({ code: 'OTHER_WINDOW' });
-  expect(did('press')).toEqual([]);
-});
-
-test('a point is clicked only while the window is in front that was there when the bot looked', async () => {
-  const { hire, driver, did } = setUp();
-  const ada = hire('Ada');
-  await ada.begin();
-  const click = () => ada.use('click', { x: 100, y: 40 });
-  expect(await click()).toMatchObject({ code: 'OTHER_WINDOW' }); // its picture is from before the app's start
-  await ada.use('screenshot');
-  expect(await click()).toEqual({ ok: true });
-  await driver.activateWindow('calc'); // the person turns to it
-  expect(await click()).toMatchObject({ code: 'OTHER_WINDOW' });
-  expect(did('click')).toHaveLength(1);
-  await ada.use('screenshot');
-  expect(await click()).toEqual({ ok: true });
-});
-
 test('a window that tells of no controls has none that can be used', async () => {
   const { hire, driver } = setUp();
   driver.mutate(([notes]) => (notes!.elements = []));

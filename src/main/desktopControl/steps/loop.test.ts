@@ -25,9 +25,9 @@ const setUp = (...turns: OvixAnswers[]) => {
   const service = new DesktopControlService(driver);
   const call = {
     service,
+    agent: service.agent('Ada', { refusal: () => null }),
     signal: stop.signal,
     isAllowed: () => true,
-    typingPauses: () => service.typingPauses(() => true),
     report: vi.fn<StepCall['report']>(),
     show: scenePayload,
   };

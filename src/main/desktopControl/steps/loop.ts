@@ -1,8 +1,8 @@
 /** `computer_step`: a few safe steps towards a goal, each chosen by the decision service instead of a model's turn. */
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OvixPort } from '../../ovix/port.ts';
+import { type DesktopAgent, MAY_BE_OLD } from '../agent.ts';
 import { centreOf, readScene, type Scene, type scenePayload, sceneToken } from '../bots/scene.ts';
-import type { DesktopResult } from '../contract.ts';
 import type { DesktopControlService } from '../service.ts';
 import {
   buildDesktopStepAsk,
@@ -17,11 +17,10 @@ import { recheckElement, recheckWindow, sceneSafety } from './safety.ts';
 /** What the loop needs of the admitted call. */
 export interface StepCall {
   service: DesktopControlService;
+  agent: DesktopAgent;
   signal: AbortSignal;
   /** Whether desktop control is still switched on, in the settings and for the bot. */
   isAllowed(): boolean;
-  /** Ends early when the loop may not go on. The person is shown that it waits for them. */
-  typingPauses(): Promise<DesktopResult>;
   report(action: Step['action'] | 'step', target: string, ok: boolean, note: string): void;
   /** What the bot is told of the screen in the end. */
   show(scene: Scene): ReturnType<typeof scenePayload>;
@@ -38,6 +37,7 @@ interface Stop {
 }
 
 const DESKTOP_STEP_MAX_UNCHANGED = 2;
+const REFUSED_NOW = 'refused_now';
 const BY_HAND = 'computer_click / computer_type / computer_key';
 const WORDS = {
   activate: { target: 'window', chosen: 'window', act: 'window switch', nothing: 'nothing happened' },
@@ -51,48 +51,44 @@ const halt = (call: StepCall): Stop | null => {
   return { stoppedBecause: 'switched_off', note };
 };
 
-/** Looks at the target once more. The result is the refusal, or the act that may now follow. */
-const recheck = async (
-  call: StepCall,
-  scene: Scene,
-  action: Step['action'],
-  index: number,
-): Promise<string | (() => Promise<DesktopResult>)> => {
-  const { service } = call;
-  // First, as both may wait long for the person.
-  const allowed = action === 'click' ? await service.prepareInput() : ({ ok: true } as const);
-  const ready = allowed.ok ? await call.typingPauses() : allowed;
-  if (!ready.ok) return async () => ready;
+/** Why the target no longer passes the checks, when it comes to acting. */
+const refusedNow = (why: string) => ({ ok: false, code: REFUSED_NOW, message: why }) as const;
+
+const act = ({ service, agent }: StepCall, scene: Scene, action: Step['action'], index: number) => {
   if (action === 'activate') {
-    const [window, now] = [scene.windows[index]!, await service.windows()];
-    return recheckWindow(window, now.ok ? now.windows : []) ?? (() => service.activateWindow(window.id));
+    const window = scene.windows[index]!;
+    const check = async () => {
+      const now = await service.windows();
+      const why = recheckWindow(window, now.ok ? now.windows : []);
+      return why ? refusedNow(why) : null;
+    };
+    return agent.activate(window.id, { check });
   }
-  const now = await readScene(service);
-  const refusal = recheckElement(scene, index, now);
-  if (refusal) return refusal;
-  const stillPauses = await service.typingPauses(() => true, 0); // reading the controls can take seconds
-  if (!stillPauses.ok) return 'user_is_typing';
-  const { x, y } = centreOf(now.elements[index]!);
-  return () => service.click(x, y, 'left', false, now.active?.id);
+  const find = async () => {
+    const now = await readScene(service);
+    const why = recheckElement(scene, index, now);
+    return why ? refusedNow(why) : { ...centreOf(now.elements[index]!), into: now.active?.id };
+  };
+  return agent.clickFound(find, 'left', false);
 };
 
 /** Null when it was done. */
 const perform = async (call: StepCall, scene: Scene, action: Step['action'], index: number): Promise<Stop | null> => {
   const words = WORDS[action];
   const target = `${words.target} #${index}`;
-  const act = await recheck(call, scene, action, index);
-  if (typeof act === 'string') {
-    call.report(action, target, false, act);
-    const note = `Ovix chose ${words.chosen} ${index} but it no longer passes the checks at the moment of acting (${act}) — ${words.nothing}. Decide from the screen below.`;
-    return { stoppedBecause: 'refused_now', note };
+  const result = await act(call, scene, action, index);
+  if (result.ok) {
+    call.report(action, target, true, 'accepted');
+    return null;
   }
   const halted = halt(call);
   if (halted) return halted;
-  const result = await act();
-  call.report(action, target, result.ok, 'accepted');
-  if (result.ok) return null;
-  const note = `The ${words.act} Ovix chose failed (${result.code}). Decide from the screen below.`;
-  return { stoppedBecause: 'act_failed', note };
+  const why = result === MAY_BE_OLD ? 'user_is_typing' : result.code === REFUSED_NOW ? result.message : null;
+  call.report(action, target, false, why ?? 'accepted');
+  const note = why
+    ? `Ovix chose ${words.chosen} ${index} but it no longer passes the checks at the moment of acting (${why}) — ${words.nothing}.`
+    : `The ${words.act} Ovix chose failed (${result.code}).`;
+  return { stoppedBecause: why ? REFUSED_NOW : 'act_failed', note: `${note} Decide from the screen below.` };
 };
 
 export const runDesktopStepLoop = async (call: StepCall, port: OvixPort | null, { goal, maxSteps }: StepInput) => {

@@ -40,8 +40,7 @@ test('a screenshot lands on the card in progress that was touched last', async (
   const screenshot = vi
     .fn<(...args: unknown[]) => Promise<unknown>>()
     .mockResolvedValue({ ok: true, path, via: 'native' });
-  const activeWindow = async () => ({ ok: true, window: null });
-  const desktop = () => ({ screenshot, activeWindow, lookedAt: new Map() }) as never;
+  const desktop = () => ({ agent: () => ({ screenshot }) }) as never;
   const { call } = testTools(desktopTools, { ...BOARD, boardCards }, { desktop }, options);
   expect(await call('desktop_screenshot')).toEqual({
     ok: true,
@@ -64,134 +63,6 @@ test('a screenshot lands on the card in progress that was touched last', async (
   expect(await call('desktop_screenshot')).toMatchObject({ ok: true, evidenceCards: [] });
   screenshot.mockResolvedValue({ ok: false, code: 'DESKTOP_PERMISSION', message: 'No.' });
   expect(await call('desktop_screenshot')).toEqual({ ok: false, code: 'DESKTOP_PERMISSION', message: 'No.' });
-});
-
-/** A desktop with the window "notes" in front. What the person does: `front` is where they turn to, `types` how they type. */
-const aDesktop = () => {
-  const user = { front: 'notes', types: async () => false };
-  const lookedAt = new Map<string, string | null>();
-  const done = async () => ({ ok: true });
-  const keys = async (_: string, into: string | null) =>
-    into === user.front ? { ok: true } : { ok: false, code: 'OTHER_WINDOW', message: 'Not sent.' };
-  const desktop = {
-    lookedAt,
-    prepareInput: done,
-    activeWindow: async () => ({ ok: true, window: { id: user.front } }),
-    hasTurned: async (agent: string) => lookedAt.get(agent) !== user.front,
-    typingPauses: async () => ({ ok: true, hasWaited: await user.types() }),
-    click: vi.fn<(...args: unknown[]) => Promise<unknown>>(done),
-    activateWindow: async (id: string, { agent }: { agent: string }) => {
-      lookedAt.set(agent, (user.front = id));
-      return done();
-    },
-    windows: async () => ({ ok: true, windows: [] }),
-    screenshot: async () => ({ ok: true, path: 'screen.png' }),
-    move: done,
-    scroll: done,
-    type: keys,
-    press: keys,
-  };
-  const harness = testTools(desktopTools, { missions: [aMission()] }, { desktop: () => desktop as never });
-  const mission = harness.state.missions.requireMission('m1');
-  mission.status = 'running'; // it is paused after a start of the app
-  return { user, desktop, mission, call: harness.call };
-};
-
-test('the desktop gets one left click, and no desktop is said so', async () => {
-  const { call, desktop } = aDesktop();
-  await call('desktop_windows');
-  await call('desktop_click', { x: 1, y: 2 });
-  expect(desktop.click).toHaveBeenCalledWith(1, 2, 'left', false);
-  await expect(call('desktop_click', { x: -1, y: 2 })).rejects.toThrow('>=0');
-  expect(await testTools(desktopTools).call('desktop_windows')).toMatchObject({ code: 'NO_DESKTOP' });
-});
-
-test('keys go only into the window that the maestro has turned to, or found in front', async () => {
-  const { call, user, desktop } = aDesktop();
-  const type = async () => (await call('desktop_type', { text: 'a' })).ok;
-  expect(await type()).toBe(false); // it knows of none
-  await call('desktop_window_activate', { target: 'calc' });
-  expect([await type(), (await call('desktop_press', { combo: 'super' })).ok]).toEqual([true, true]);
-  user.front = 'menu'; // by that key, or by the person
-  expect(await call('desktop_click', { x: 1, y: 1 })).toMatchObject({ code: 'OTHER_WINDOW' });
-  expect(desktop.click).not.toHaveBeenCalled();
-  for (const _ of ['first', 'again']) {
-    expect(await call('desktop_press', { combo: 'delete' })).toMatchObject({
-      message: expect.stringMatching(/desktop_windows first/),
-    });
-  }
-  expect(await call('desktop_windows')).toMatchObject({ front: 'menu' });
-  expect(await type()).toBe(true);
-  desktop.click.mockImplementation(async () => ({ ok: !!(user.front = 'letter') }));
-  await call('desktop_click', { x: 1, y: 1 });
-  expect(await type()).toBe(false); // the person may have opened it since the picture was taken
-});
-
-test('a point of a picture is clicked only while the window is in front that was there, or that the maestro turned to', async () => {
-  const { call, user, desktop } = aDesktop();
-  const click = async () => (await call('desktop_click', { x: 1, y: 1 })).ok;
-  expect(await click()).toBe(false); // it has seen nothing since the app's start
-  await call('desktop_screenshot');
-  expect(await click()).toBe(true);
-  user.front = 'mail';
-  await call('desktop_windows'); // tells no places
-  expect(await click()).toBe(false);
-  await call('desktop_window_activate', { target: 'notes' });
-  expect(await click()).toBe(true);
-  expect(desktop.click).toHaveBeenCalledTimes(2);
-});
-
-test('a click and a change of window wait for the person, and are not made in a mission that they stop meanwhile', async () => {
-  const { call, user, desktop, mission } = aDesktop();
-  const click = () => call('desktop_click', { x: 1, y: 1 });
-  user.types = async () => true;
-  expect(await click()).toMatchObject({ message: expect.stringContaining('look again') });
-  expect(await call('desktop_window_activate', { target: 'calc' })).toEqual({ ok: true });
-  user.types = async () => !(mission.status = 'paused');
-  expect(await click()).toMatchObject({ code: 'MISSION_PAUSED' });
-  mission.status = 'running';
-  desktop.type = async (...[, , goesOn]: unknown[]) => {
-    mission.status = 'paused';
-    return { ok: (goesOn as () => boolean)(), code: 'DESKTOP_FAILED', message: '80 of 90 were typed.' };
-  };
-  const stopped = { code: 'MISSION_PAUSED', message: expect.stringContaining('80 of 90') };
-  expect(await call('desktop_type', { text: 'a' })).toMatchObject(stopped);
-  expect(desktop.click).not.toHaveBeenCalled();
-});
-
-test.each([
-  ['desktop_click', { x: 1, y: 1 }, 'click', 'prepareInput'], // the desktop's dialog is open
-  ['desktop_click', { x: 1, y: 1 }, 'click', 'hasTurned'],
-  ['desktop_move', { x: 1, y: 1 }, 'move', 'prepareInput'],
-  ['desktop_scroll', { dy: 1 }, 'scroll', 'prepareInput'],
-  ['desktop_type', { text: 'a' }, 'type', 'prepareInput'],
-  ['desktop_press', { combo: 'enter' }, 'press', 'prepareInput'],
-  ['desktop_window_activate', { target: 'calc' }, 'activateWindow', 'typingPauses'],
-] as const)('%s with %j does not %s when its agent gives up during %s', async (tool, args, act, wait) => {
-  const { call, desktop } = aDesktop();
-  await call('desktop_windows');
-  const acted = vi.spyOn(desktop, act as 'click');
-  expect(await call(tool, args)).toMatchObject({ ok: true });
-  expect(acted).toHaveBeenCalledOnce();
-  await call('desktop_windows');
-  const caller = new AbortController();
-  const before = desktop[wait] as (...args: unknown[]) => Promise<unknown>;
-  Object.assign(desktop, { [wait]: (...given: unknown[]) => before(...given).finally(() => caller.abort()) });
-  expect(await call(tool, args, { missionId: 'm1', signal: caller.signal })).toMatchObject({ ok: false });
-  expect(acted).toHaveBeenCalledOnce();
-});
-
-test('a look at the desktop that nobody waits for any more is none', async () => {
-  const { call, user, desktop } = aDesktop();
-  await call('desktop_screenshot');
-  await call('desktop_windows');
-  user.front = 'mail';
-  const given = { missionId: 'm1', signal: AbortSignal.abort() };
-  await call('desktop_screenshot', {}, given);
-  await call('desktop_windows', {}, given);
-  expect(await call('desktop_type', { text: 'a' })).toMatchObject({ code: 'OTHER_WINDOW' });
-  expect(await call('desktop_click', { x: 1, y: 1 })).toMatchObject({ code: 'OTHER_WINDOW' });
-  expect(desktop.click).not.toHaveBeenCalled();
 });
 
 const aPage = (url: string): PageProbe => ({

@@ -1,0 +1,164 @@
+/**
+ * An agent at a desktop where a person works too. Before it acts, they allow it, and finish typing where it takes the
+ * keyboard. It acts only in the window that it has seen in front: they may have turned to another.
+ */
+import type { InputTarget, MouseButton } from './contract.ts';
+import type { DesktopControlService } from './service.ts';
+
+/** From the desktop or from the caller. */
+type Refusal = { ok: false; code: string; message: string };
+type Answer = { ok: true } | Refusal;
+
+/**
+ * The windows that were in front; null when none was known to be. Nothing before the first look since the app's start: what
+ * the agent remembers from before may be behind another by now.
+ */
+export interface Seen {
+  window?: string | null;
+  /** On the last picture, for an agent that can't see it: its clicks go by that one, and its keys don't. */
+  picture?: string | null;
+}
+
+export interface AgentCall {
+  /** Why the agent may act no longer. Asked after each wait. */
+  refusal: () => Refusal | null;
+  /** Fires when nobody waits for the result any more, so that the agent sees nothing of it. */
+  signal?: AbortSignal | undefined;
+  /** Others look at its pictures for it. */
+  isBlind?: boolean;
+  /** Whether it waits until the person does not type. */
+  onWait?: (waits: boolean) => void;
+}
+
+/** Where something was found just now. */
+interface Place {
+  x: number;
+  y: number;
+  into: InputTarget;
+}
+
+export const MAY_BE_OLD: Refusal = {
+  ok: false,
+  code: 'DESKTOP_FAILED',
+  message: 'The user was typing meanwhile, and the screen may have changed since. Nothing was clicked: look again.',
+};
+const TURNED: Refusal = {
+  ok: false,
+  code: 'OTHER_WINDOW',
+  message:
+    'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: look again.',
+};
+
+/** Lives for one call; `seen` outlives it. */
+export class DesktopAgent {
+  readonly #service: DesktopControlService;
+  readonly #seen: Seen;
+  readonly #call: AgentCall;
+
+  constructor(service: DesktopControlService, seen: Seen, call: AgentCall) {
+    this.#service = service;
+    this.#seen = seen;
+    this.#call = call;
+  }
+
+  /** It is told which window is in front, and may press keys there. */
+  sees(front: string | null): void {
+    if (!this.#call.signal?.aborted) this.#seen.window = front;
+  }
+
+  async #front(): Promise<string | null> {
+    const active = await this.#service.activeWindow();
+    return (active.ok && active.window?.id) || null;
+  }
+
+  async windows() {
+    const front = await this.#front(); // first: one that opens meanwhile may not be in the list
+    const listed = await this.#service.windows();
+    if (!listed.ok) return listed;
+    this.sees(front);
+    return { ...listed, front };
+  }
+
+  async screenshot() {
+    const front = await this.#front(); // before the picture, which may show another then, but never unseen
+    const shot = await this.#service.screenshot();
+    if (!shot.ok || this.#call.signal?.aborted) return shot;
+    this.#seen[this.#call.isBlind ? 'picture' : 'window'] = front;
+    return shot;
+  }
+
+  /** Waits for the person to allow input. A bad combination asks for none. */
+  async #onceAllowed(act: () => Promise<Answer>, combo?: string): Promise<Answer> {
+    const allowed = await this.#service.prepareInput(combo);
+    return this.#call.refusal() ?? (allowed.ok ? act() : allowed);
+  }
+
+  /** What is clicked or brought to the front gets the keyboard, and with it the letters that the person types just then. */
+  async #onceTypingPauses(act: (hasWaited: boolean) => Promise<Answer>): Promise<Answer> {
+    const { refusal, onWait } = this.#call;
+    const pause = await this.#service.typingPauses(
+      () => !refusal(),
+      undefined,
+      () => onWait?.(true),
+    );
+    if (pause.ok && pause.hasWaited) onWait?.(false);
+    return refusal() ?? (pause.ok ? act(pause.hasWaited) : pause);
+  }
+
+  /** At a point that the agent knows from its last look. */
+  clickPoint(x: number, y: number, button: MouseButton, double: boolean): Promise<Answer> {
+    return this.#onceAllowed(() =>
+      this.#onceTypingPauses(async (hasWaited) => {
+        if (hasWaited) return MAY_BE_OLD;
+        const { window, picture = window } = this.#seen;
+        if ((await this.#front()) !== picture) return TURNED;
+        return this.#call.refusal() ?? this.#service.click(x, y, button, double);
+      }),
+    );
+  }
+
+  /** `find` looks for the place when the person does not type, or refuses. */
+  clickFound(find: () => Promise<Place | Refusal>, button: MouseButton, double: boolean): Promise<Answer> {
+    return this.#onceAllowed(() =>
+      this.#onceTypingPauses(async () => {
+        const found = await find();
+        if ('code' in found) return found;
+        const stillPauses = await this.#service.typingPauses(() => true, 0); // to find it can take seconds
+        if (!stillPauses.ok) return MAY_BE_OLD;
+        return this.#call.refusal() ?? this.#service.click(found.x, found.y, button, double, found.into);
+      }),
+    );
+  }
+
+  /** `check` may refuse at the last moment. */
+  activate(
+    target: string,
+    { byTitle = false, check }: { byTitle?: boolean; check?: () => Promise<Refusal | null> } = {},
+  ): Promise<Answer> {
+    return this.#onceTypingPauses(async () => {
+      const refusal = (await check?.()) ?? this.#call.refusal();
+      if (refusal) return refusal;
+      const turned = await this.#service.activateWindow(target, { byTitle });
+      if (!turned.ok) return turned;
+      this.#seen.window = turned.id;
+      delete this.#seen.picture; // a click may follow it by the same one
+      return { ok: true };
+    });
+  }
+
+  move(x: number, y: number): Promise<Answer> {
+    return this.#onceAllowed(() => this.#service.move(x, y));
+  }
+
+  scroll(dx: number, dy: number): Promise<Answer> {
+    return this.#onceAllowed(() => this.#service.scroll(dx, dy));
+  }
+
+  type(text: string): Promise<Answer> {
+    return this.#onceAllowed(() => this.#service.type(text, this.#seen.window ?? null, () => !this.#call.refusal()));
+  }
+
+  press(combo: string): Promise<Answer> {
+    return this.#onceAllowed(() => this.#service.press(combo, this.#seen.window ?? null), combo);
+  }
+}
