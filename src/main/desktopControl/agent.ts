@@ -124,26 +124,27 @@ export class DesktopAgent {
         const found = await find();
         if ('code' in found) return found;
         const stillPauses = await this.#service.typingPauses(() => true, 0); // to find it can take seconds
-        if (!stillPauses.ok) return MAY_BE_OLD;
-        return this.#call.refusal() ?? this.#service.click(found.x, found.y, button, double, found.into);
+        const click = () => this.#service.click(found.x, found.y, button, double, found.into);
+        return this.#call.refusal() ?? (stillPauses.ok ? click() : MAY_BE_OLD);
       }),
     );
   }
 
-  /** `check` may refuse at the last moment. */
-  activate(
-    target: string,
-    { byTitle = false, check }: { byTitle?: boolean; check?: () => Promise<Refusal | null> } = {},
-  ): Promise<Answer> {
+  activate(target: string, { byTitle = false } = {}): Promise<Answer> {
     return this.#onceTypingPauses(async () => {
-      const refusal = (await check?.()) ?? this.#call.refusal();
-      if (refusal) return refusal;
       const turned = await this.#service.activateWindow(target, { byTitle });
       if (!turned.ok) return turned;
       this.#seen.window = turned.id;
       delete this.#seen.picture; // a click may follow it by the same one
       return { ok: true };
     });
+  }
+
+  /** Chosen for the agent, which presses no keys there before it is told. `check` may refuse at the last moment. */
+  activateFound(id: string, check: () => Promise<Refusal | null>): Promise<Answer> {
+    return this.#onceTypingPauses(
+      async () => (await check()) ?? this.#call.refusal() ?? this.#service.activateWindow(id),
+    );
   }
 
   move(x: number, y: number): Promise<Answer> {

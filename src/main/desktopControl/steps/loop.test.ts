@@ -49,6 +49,7 @@ test('clicks and switches until the goal is met, and never tells of what is with
     { action: 'click', hit: 'New note' },
     { action: 'activate', window: 'calc' },
   ]);
+  expect(await call.agent.press('delete')).toMatchObject({ code: 'OTHER_WINDOW' }); // the bot was not told of the switch yet
   expect(call.report.mock.calls).toEqual([
     ['click', 'element #1', true, 'accepted'],
     ['activate', 'window #2', true, 'accepted'],

@@ -62,7 +62,7 @@ const act = ({ service, agent }: StepCall, scene: Scene, action: Step['action'],
       const why = recheckWindow(window, now.ok ? now.windows : []);
       return why ? refusedNow(why) : null;
     };
-    return agent.activate(window.id, { check });
+    return agent.activateFound(window.id, check);
   }
   const find = async () => {
     const now = await readScene(service);
