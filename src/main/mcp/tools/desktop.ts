@@ -105,7 +105,7 @@ export const desktopTools = (kit: ToolKit) => {
         asMaestro(
           ctx,
           (agent) => agent.clickPoint(x, y, button, double),
-          'Either bring yours to the front with desktop_window_activate, or take a new desktop_screenshot and have the point found on it.',
+          'Take a new desktop_screenshot and have the point found on it, or bring yours to the front with desktop_window_activate.',
         ),
     }),
 
