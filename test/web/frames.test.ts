@@ -32,7 +32,7 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
   test.for([false, true])('each click, key and text arrives where it is aimed, shown: %s', async (isShown) => {
     const { origin, requests } = browser.site;
     const id = `shown ${isShown}`;
-    await panes.create({}, { id, webAccountId: null } as never);
+    const pane = await panes.create({ id, webAccountId: null } as never);
     panes.setBounds(id, { x: 0, y: 0, width: 900, height: 680 }, isShown);
     await panes.navigate(id, `${origin}/frames`);
     requests.length = 0;
@@ -53,7 +53,7 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
       await reaches(`/key/${name}/Enter`);
     }
     expect(requests.filter(({ path }) => path.startsWith('/text/frames/'))).toHaveLength(5); // "first"
-    await panes.close(id);
+    await pane.close!(false);
   });
 
   test('a frame that has the focus and answers nothing keeps no click from the page around it', async () => {
@@ -61,7 +61,7 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
     pages['/list'] = `<select style="display: block; width: 90px; height: 40px"><option>One<option>Two</select>
       <script>onmessage = () => { for (;;); }</script>`;
     pages['/around'] = controls(frame(`${otherSite}/list`, 50));
-    await panes.create({}, { id: 'stuck', webAccountId: null } as never);
+    const pane = await panes.create({ id: 'stuck', webAccountId: null } as never);
     await panes.navigate('stuck', `${origin}/around`);
     await panes.click('stuck', 50, 75);
     await expect(panes.type('stuck', 'Two')).rejects.toThrow('only be set by the user');
@@ -69,6 +69,6 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
     await panes.runIsolated('stuck', 'test', 'frames[0].postMessage(0, "*")');
     await panes.click('stuck', 50, 20);
     await expect.poll(() => requests.map(({ path }) => path)).toContain('/clicked/around');
-    await panes.close('stuck');
+    await pane.close!(false);
   });
 });

@@ -3,6 +3,8 @@ import { BrowserPaneService } from '../../src/main/browser/service.ts';
 import { createToolKit } from '../../src/main/mcp/kit/index.ts';
 import type { ToolServices } from '../../src/main/mcp/kit/services.ts';
 import { browserTools } from '../../src/main/mcp/tools/browser.ts';
+import { PaneRouter } from '../../src/main/panes/router.ts';
+import { oneEngine } from '../../src/main/panes/testing.ts';
 import { aWorkspace, testState } from '../../src/main/state/testing.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
@@ -26,8 +28,9 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
       () => browser.window,
       { patienceMs: 3000 },
     );
+    const router = new PaneRouter(oneEngine(panes));
     const workspace = aWorkspace();
-    const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes });
+    const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes: router });
     const tools = browserTools(createToolKit(state, { browserPanes: () => panes } as unknown as ToolServices));
     const context = { caller: 'maestro', missionId: null, paneId: null, botId: null, server: null } as const;
     const call = async (name: string, args: object): Promise<any> =>
@@ -52,6 +55,6 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
     for (const page of ['/busy', '/hangs'])
       expect(await call('navigate', { paneId, url: origin + page })).toMatchObject({ ok: true });
     expect(await click(50)).toMatchObject({ code: 'PAGE_WAITS', message: expect.stringContaining('Read it before') });
-    await panes.closeAll();
+    await router.closeAll();
   });
 });

@@ -5,6 +5,8 @@ import * as links from '../../src/main/actionSafety/links.ts';
 import { BrowserPaneService } from '../../src/main/browser/service.ts';
 import { createToolKit } from '../../src/main/mcp/kit/index.ts';
 import type { ToolServices } from '../../src/main/mcp/kit/services.ts';
+import { PaneRouter } from '../../src/main/panes/router.ts';
+import { oneEngine } from '../../src/main/panes/testing.ts';
 import { aWorkspace, testState } from '../../src/main/state/testing.ts';
 import { createWebSessionService } from '../../src/main/web/service.ts';
 import { webActTools } from '../../src/main/web/tools/acting.ts';
@@ -40,8 +42,9 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
       },
     },
   );
+  const router = new PaneRouter(oneEngine(panes));
   const workspace = aWorkspace();
-  const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes });
+  const { state } = testState({ workspaces: [workspace], activeWorkspaceId: workspace.id }, { panes: router });
   const guards = Object.assign(state.web.webSessionGuards(), { probeSettleMs: 100 });
   const web = createWebSessionService(state, {
     panes,
@@ -112,7 +115,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
   };
   const stop = async () => {
     web.shutdown();
-    await panes.closeAll();
+    await router.closeAll();
   };
   return {
     state,

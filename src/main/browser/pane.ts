@@ -62,9 +62,6 @@ export class BrowserPane {
   opening: Promise<unknown> = Promise.resolve();
   bounds: Rect = { x: 0, y: 0, ...DEFAULT_PANE_SIZE };
   visible = false;
-  pid: number | undefined;
-  /** The page may run in another process than the one that is known. */
-  pidIsOld = true;
   /** What the page has asked last during the steps of agents. */
   declined: Pick<PageQuestion, 'kind' | 'text'>[] = [];
   /** Whose unsaved text has kept the page from being left during the steps of agents. */
@@ -94,6 +91,9 @@ export class BrowserPane {
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
   #view: View | undefined;
+  #pid: number | undefined;
+  /** The page may run in another process than the one that is known. */
+  #pidIsOld = true;
 
   constructor(options: PaneOptions) {
     this.id = options.id;
@@ -128,6 +128,18 @@ export class BrowserPane {
   /** What the page's document knows of the hands that are on it: a call of `Hands`. Undefined when it has just gone. */
   askHands(call: string): Promise<any> {
     return this.page().run(`evuHands.${call}`, HANDS_WORLD).catch(ignoreGone);
+  }
+
+  /** What was found last: telling it takes a while, so a page that has gone elsewhere is looked up for the next call. */
+  get pid(): number | undefined {
+    if (this.#pidIsOld && this.hasPage) void this.#readPid();
+    return this.#pid;
+  }
+  async #readPid(): Promise<void> {
+    this.#pidIsOld = false;
+    this.#pid = await this.page()
+      .processId()
+      .catch(() => undefined);
   }
 
   /** Puts the page into the window: empty, or where it was before the window was lost. */
@@ -370,7 +382,7 @@ export class BrowserPane {
         if (this.#isPersons()) this.personSteps += 1;
       } else {
         this.#documents += 1;
-        this.pidIsOld = true;
+        this.#pidIsOld = true;
         this.#writer = undefined;
       }
       changed();

@@ -24,6 +24,8 @@ import type { Writer } from '../../runtime/hands.ts';
 import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
+import { PaneRouter } from '../panes/router.ts';
+import { oneEngine } from '../panes/testing.ts';
 import { BrowserPaneService } from './service.ts';
 import { followLanguage } from '../common/sentences.ts';
 
@@ -87,6 +89,7 @@ let window: Window;
 let views: View[];
 let address: string;
 let panes: BrowserPaneService;
+let router: PaneRouter;
 const events: PaneEvent[] = [];
 const pushed: BrowserAnnotateState[] = [];
 const vetting = {
@@ -100,7 +103,7 @@ const vetting = {
 /** A pane with a page, in full view. */
 const open = async (page: string): Promise<string> => {
   const id = `pane-${Math.random().toString(36).slice(2)}`;
-  await panes.create(undefined, { id, webAccountId: null } as Pane);
+  await router.create({ id, webAccountId: null } as Pane);
   panes.setBounds(id, { x: 0, y: 0, width: 900, height: 600 }, true);
   expect(await panes.navigate(id, address + page)).toEqual({ ok: true, url: address + page });
   return id;
@@ -139,6 +142,7 @@ beforeAll(async () => {
       vetting: async () => vetting,
     },
   );
+  router = new PaneRouter(oneEngine(panes));
 });
 
 afterAll(async () => {
@@ -156,17 +160,17 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   await expect.poll(() => pushed.at(-1)).toEqual(panes.annotateState(id));
 
   expect(await panes.navigate(id, 'http://localhost:9/')).toMatchObject({ ok: false });
-  expect(panes.scrollback(id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
-  expect(panes.scrollback(id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
+  expect(router.scrollback(id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
+  expect(router.scrollback(id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
   expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
   await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
-  await expect.poll(() => panes.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+  await expect.poll(() => router.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
 });
 
 test('the person is asked before they go back or close a page with text that is not saved', async () => {
   const id = await open('/cart');
   const other = await open('/shop');
-  for (const opened of [id, other]) onTestFinished(() => panes.close(opened));
+  for (const opened of [id, other]) onTestFinished(() => router.close(opened));
   const question = () => panes.annotateState(id).question;
   await panes.navigate(id, `${address}/editor`);
   expect(await panes.unsaved([id, other])).toEqual([]);
@@ -206,7 +210,7 @@ test('the person is asked before they go back or close a page with text that is 
 
 test.each(['/ordered', '/lost'])('a form is sent again to %s only when the person says so', async (to) => {
   const id = await open('/shop');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   const question = () => panes.annotateState(id).question;
   const isIdle = () =>
     expect.poll(() => events.findLast(({ paneId }) => paneId === id)).toMatchObject({ status: 'idle' });
@@ -248,7 +252,7 @@ test.each(['/ordered', '/lost'])('a form is sent again to %s only when the perso
 
 test('a page is loaded anew while the next one does not come', async () => {
   const id = await open('/shop');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   await inPage(id, 'globalThis.isOld = true, location.assign("/slow")');
   await expect.poll(() => prepared.pop()).toBeDefined();
   await panes.history(id, 'reload');
@@ -258,15 +262,15 @@ test('a page is loaded anew while the next one does not come', async () => {
 
 test('a prompt leaves no page in which the person types, and none that it may not leave by then', async () => {
   const id = await open('/cart');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   await typeAsPerson(views.at(-1)!, 'x');
-  expect(await panes.send(id, `${address}/form`, { mayBegin: () => panes.personTypes(id) })).toBe('takenBack');
-  expect(await panes.send(id, `${address}/form`)).toBe('taken');
+  expect(await router.send(id, `${address}/form`, { mayBegin: () => panes.personTypes(id) })).toBe('takenBack');
+  expect(await router.send(id, `${address}/form`)).toBe('taken');
 });
 
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
   const id = await open('/form');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   await inPage(id, `document.querySelector('textarea').focus()`);
   await typeAsPerson(views.at(-1)!, 'half a word');
   await inPage(
@@ -279,7 +283,7 @@ test('a page that computes for long is asked whether it holds text, and goes on'
 
 test('of an endless title, a window and an agent get the beginning', async () => {
   const id = await open('/shop');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   const beginning = `${'x'.repeat(299)}\ufffd`; // half an emoji would make a request to a model invalid
   await inPage(id, `void (document.title = 'x'.repeat(299) + '🙂'.repeat(2e6))`);
   await expect.poll(() => panes.annotateState(id).title).toBe(beginning);
@@ -381,7 +385,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const addView = vi.spyOn(window, 'addView');
     const id = await open('/files');
-    onTestFinished(() => panes.close(id));
+    onTestFinished(() => router.close(id));
     const page = await (await addView.mock.results[0]!.value).debug();
     const press = async (y: number) => {
       for (const type of ['mousePressed', 'mouseReleased'])
@@ -408,13 +412,13 @@ test.runIf(process.platform === 'linux')(
     expect(await byAgent).toMatchObject({ ok: false, message: expect.stringContaining('a file to download') });
     await expect.poll(shown).toContain('refused export');
     expect(panes.takeWantedFile(id)).toBe(false); // it has just been told
-    expect(await panes.send(id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
+    expect(await router.send(id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
   },
 );
 
 test('a file that comes late is the wish of whose click has asked for it', async () => {
   const id = await open('/files');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   const view = views.at(-1)!;
   /** A page that is about to be left answers a click only when it is clear where to. */
   const click = async (by: Writer, y: number) => {
@@ -449,7 +453,7 @@ test('a file that comes late is the wish of whose click has asked for it', async
 
 test('what a page begins to save where an agent only points or scrolls is not the person’s wish', async () => {
   const id = await open('/eager');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   for (const step of [() => panes.click(id, 50, 120), () => panes.scroll(id, 300)]) {
     await clickAsPerson(views.at(-1)!, 50, 20);
     await step();
@@ -537,7 +541,7 @@ test('text is typed whole, and a line break never sends a form', async () => {
 
 test('an agent adds to what the person writes only where it has clicked', async () => {
   const id = await open('/notes');
-  onTestFinished(() => panes.close(id));
+  onTestFinished(() => router.close(id));
   const texts = `[document.querySelector('textarea').value, frames[0].document.body.innerText]`;
   for (const [y, written] of [
     [120, ['half!', '']],
@@ -588,13 +592,9 @@ test('a page that was lost with its window comes back, with its comments', async
 test('without a window a pane says so, and a pane that is not there is no error', async () => {
   const sink = vi.fn<(event: PaneEvent) => void>();
   const homeless = new BrowserPaneService(sink, () => null);
-  await homeless.create(undefined, { id: 'p', webAccountId: null } as Pane);
+  const { scrollback } = await homeless.create({ id: 'p', webAccountId: null } as Pane);
   expect(sink.mock.calls.map(([event]) => event.type)).toEqual(['error', 'status']);
   expect(await homeless.navigate('p', 'a.test')).toEqual({ ok: false, message: 'pane does not exist' });
-  expect([await homeless.click('p', 1, 1), await homeless.probe('p'), homeless.scrollback('p')]).toEqual([
-    false,
-    null,
-    '',
-  ]);
+  expect([await homeless.click('p', 1, 1), await homeless.probe('p'), scrollback]).toEqual([false, null, '']);
   await expect(homeless.history('p', 'back')).rejects.toMatchObject({ code: 'NO_PANE' });
 });

@@ -6,7 +6,7 @@ import type { FileOffer, FileOutcome } from '../../runtime/fileChooser.ts';
 import type { Writer } from '../../runtime/hands.ts';
 import type { Window } from '../../runtime/window.ts';
 import { createShotFile } from '../common/shotFile.ts';
-import type { Delivery, PanePid, PaneService, PaneSink, SendOptions } from '../panes/contract.ts';
+import type { PaneService, PaneSink, RunningPane } from '../panes/contract.ts';
 import { openAccountWindow, type OpenWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
 import { formatAnnotationsMessage } from './comments/pins.ts';
@@ -52,7 +52,6 @@ export class BrowserPaneService implements PaneService {
   readonly #changed = new Set<string>();
   /** How long an agent waits for a page. */
   readonly patienceMs: number;
-  #readsPids = false;
 
   constructor(sink: PaneSink, getWindow: () => Window | null, options: BrowserPaneOptions = {}) {
     this.#sink = sink;
@@ -63,13 +62,13 @@ export class BrowserPaneService implements PaneService {
 
   // The engine of the panes
 
-  async create(_input: unknown, record: Pane): Promise<void> {
+  async create(record: Pane): Promise<RunningPane> {
     const paneId = record.id;
     const window = this.#getWindow();
     if (!window || window.closed || (record.webAccountId && !this.#options.accounts)) {
       this.#sink({ type: 'error', paneId, message: say('noWindow') });
       this.#sink({ type: 'status', paneId, status: 'error' });
-      return;
+      return { scrollback: '' };
     }
     const pane = new BrowserPane({
       id: paneId,
@@ -85,9 +84,47 @@ export class BrowserPaneService implements PaneService {
       ? this.#openOwnWindow(pane, record.webAccountId, this.#options.accounts!)
       : pane.open(window).catch(() => {}); // the window is being loaded anew, and `restorePages` comes after that
     pane.opening = opening.catch(() => {}); // its creator hears of it
-    await opening;
+    try {
+      await opening;
+    } catch (error) {
+      await this.#drop(pane);
+      throw error;
+    }
     pane.appendLog(say('ready'));
     pane.setStatus('idle');
+    return this.#asRunning(pane);
+  }
+
+  #asRunning(pane: BrowserPane): RunningPane {
+    return {
+      get scrollback() {
+        return pane.log;
+      },
+      get pid() {
+        return pane.pid;
+      },
+      send: async (text, { byPerson = false, mayBegin } = {}) => {
+        const navigate = () => this.navigate(pane.id, text.trim());
+        if (byPerson) return (await navigate()).ok ? 'taken' : 'takenBack';
+        const mayLeave = (await pane.untilPersonRests()) && mayBegin?.() !== false;
+        return mayLeave && (await pane.asAgent(navigate)).ok ? 'taken' : 'takenBack';
+      },
+      interrupt: async () => {
+        if (pane.hasPage) await pane.page().stop();
+        return true;
+      },
+      holdsText: () => this.holdsText(pane.id),
+      close: async (withApp) => {
+        await this.#drop(pane);
+        // At the app's end, the browser writes all profiles by itself.
+        if (pane.webAccountId && !withApp) await this.flush(pane.webAccountId);
+      },
+    };
+  }
+
+  async #drop(pane: BrowserPane): Promise<void> {
+    this.#panes.delete(pane.id);
+    await pane.close().catch(ignoreGone);
   }
 
   /** In the grid its page would be hidden, and take no input, whenever the person looks at the chat. */
@@ -130,32 +167,6 @@ export class BrowserPaneService implements PaneService {
     await Promise.allSettled(lost.map((pane) => pane.open(window)));
   }
 
-  async send(paneId: string, text: string, { byPerson = false, mayBegin }: SendOptions = {}): Promise<Delivery> {
-    const navigate = () => this.navigate(paneId, text.trim());
-    if (byPerson) return (await navigate()).ok ? 'taken' : 'takenBack';
-    const mayLeave = (await this.untilPersonRests(paneId)) && mayBegin?.() !== false;
-    return mayLeave && (await this.asAgent(paneId, navigate)).ok ? 'taken' : 'takenBack';
-  }
-  write(): void {}
-  async interrupt(paneId: string): Promise<boolean> {
-    const pane = this.#panes.get(paneId);
-    if (pane?.hasPage) await pane.page().stop();
-    return true;
-  }
-  async close(paneId: string): Promise<void> {
-    const accountId = this.#panes.get(paneId)?.webAccountId;
-    await this.#drop(paneId);
-    if (accountId) await this.flush(accountId);
-  }
-  /** At the app's end, where the browser writes all profiles by itself. */
-  async closeAll(): Promise<void> {
-    await Promise.all([...this.#panes.keys()].map((paneId) => this.#drop(paneId)));
-  }
-  async #drop(paneId: string): Promise<void> {
-    const pane = this.#panes.get(paneId);
-    this.#panes.delete(paneId);
-    await pane?.close().catch(ignoreGone);
-  }
   /** Brings an account's cookies to the disk. It never fails, but tells the log. */
   flush(accountId: string, occasion = 'using it'): Promise<boolean> {
     const open = [...this.#panes.values()].find((pane) => pane.webAccountId === accountId && pane.hasPage);
@@ -170,28 +181,6 @@ export class BrowserPaneService implements PaneService {
     const panes = paneIds.flatMap((id) => this.#panes.get(id) ?? []);
     const writers = await Promise.all(panes.map((pane) => pane.unsavedTextOf().catch(ignoreGone)));
     return panes.filter((_, at) => writers[at]).map(({ title, url }) => title || url);
-  }
-  scrollback(paneId: string): string {
-    return this.#panes.get(paneId)?.log ?? '';
-  }
-  /** What was found last: telling it takes a while, so a page that has gone elsewhere is looked up for the next call. */
-  panePids(): PanePid[] {
-    void this.#readPids();
-    return [...this.#panes.values()].flatMap(({ id, pid }) => (pid ? [{ paneId: id, pid }] : []));
-  }
-
-  async #readPids(): Promise<void> {
-    if (this.#readsPids) return;
-    this.#readsPids = true;
-    for (const pane of this.#panes.values()) {
-      if (!pane.pidIsOld || !pane.hasPage) continue;
-      pane.pidIsOld = false;
-      pane.pid = await pane
-        .page()
-        .processId()
-        .catch(() => undefined);
-    }
-    this.#readsPids = false;
   }
 
   // Places and addresses

@@ -52,51 +52,56 @@ export interface SendOptions {
   byPerson?: boolean;
 }
 
-/**
- * An engine that runs panes, and the router to all of them. An id that the engine does not hold is never an error: the
- * answer is then false, "takenBack", "refused", "", null or nothing at all. So it is when an optional operation is absent.
- */
+/** An engine: it runs the panes of one kind. */
 export interface PaneService {
-  /** Starts the pane. Engines read the record; the input is what was asked for. */
-  create(input: unknown, pane: Pane): Promise<void>;
+  /** Starts a pane and hands it out. When it fails, nothing of the pane is left. */
+  create(pane: Pane): Promise<RunningPane>;
+  /** For a pane that is on the screen already: it stays, and says itself why it did not start. */
+  showFailure?(pane: Pane, error: Error): RunningPane;
+}
+
+/**
+ * One pane, until it is closed. An engine leaves out what its panes can't do: `PaneRouter` has an answer for all that is
+ * missing, and for panes that don't run.
+ */
+export interface RunningPane {
+  /** The last output, oldest first. It ends where the next "data" event goes on. */
+  readonly scrollback: string;
+  /** Switches the terminal modes that the output before the scrollback has switched. */
+  readonly droppedModes?: string;
+  /** What its terminal shows and has shown, as plain lines; null for a pane that keeps no screen. */
+  readonly screenText?: string | null;
+  /** All that its agent has said since the last prompt, of which the screen may show only the end. */
+  lastAnswer?(): Promise<string>;
   /** Hands over one whole turn of the user. */
-  send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery>;
+  send?(prompt: string, options?: SendOptions): Promise<Delivery>;
   /** Why the last prompt was not taken, in a few words for the maestro; null when it was. */
-  whyRefused?(paneId: string): string | null;
+  readonly whyRefused?: string | null;
   /** Raw keystrokes of the terminal on screen. */
-  write(paneId: string, data: string): void;
+  write?(data: string): void;
+  readonly pending?: PendingPrompt | null;
+  /** Answers the pending question with a choice, counted from 1, or with a text. */
+  answer?(choice: number | null, text: string | null): Promise<AnswerResult>;
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
-  sendSecret?(paneId: string, secret: string): Promise<boolean>;
+  sendSecret?(secret: string): boolean;
   /**
    * Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. One that begins
    * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so. Where the
    * person has something open or half typed that is in the way, the pane says so, and the agent is stopped later.
    */
-  interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean>;
+  interrupt?(mustRest?: () => boolean): Promise<boolean>;
   /** Whether the person would lose what they have typed there. */
-  holdsText?(paneId: string): Promise<boolean>;
-  close(paneId: string): Promise<void>;
-  closeAll(): Promise<void>;
-  /** The last output, oldest first. It ends where the next "data" event goes on. */
-  scrollback(paneId: string): string;
-  /** Switches the terminal modes that the output before the scrollback has switched. */
-  droppedModes?(paneId: string): string;
-  /** What its terminal shows and has shown, as plain lines; null for a pane that keeps no screen. */
-  screenText?(paneId: string): string | null;
-  /** All that its agent has said since the last prompt, of which the screen may show only the end. */
-  lastAnswer?(paneId: string): Promise<string>;
-  resize?(paneId: string, cols: number, rows: number): void;
-  pendingPrompt?(paneId: string): PendingPrompt | null;
-  /** Answers the pending question with a choice, counted from 1, or with a text. */
-  answer?(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult>;
-  /** Waits until the pane's program has drawn its first screen. */
-  whenReady?(paneId: string): Promise<void>;
-  /** The root process of every living pane that has one. */
-  panePids(): PanePid[];
-  /** Brings back a pane of an earlier run, which the user sees already. Without this, it is created anew. */
-  restore?(input: unknown, pane: Pane): Promise<void>;
-  /** Only on the router: asked before a sleeping pane starts its program. */
-  setWakeGate?(gate: WakeGate): void;
+  holdsText?(): Promise<boolean>;
+  resize?(cols: number, rows: number): void;
+  /** Once the pane's program has drawn its first screen. */
+  readonly ready?: Promise<void>;
+  /** The root process. */
+  readonly pid?: number | null | undefined;
+  /** While the window can't keep up with a program, it waits when it prints, as in any terminal. */
+  pause?(): void;
+  resume?(): void;
+  /** `withApp`: since the whole app ends. */
+  close?(withApp: boolean): Promise<void>;
 }
 
 /** Whether a pane that sleeps may start its program now. */

@@ -1,6 +1,6 @@
 /** Engines that show the output of a process which another service owns. They start nothing. */
 import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
-import type { Delivery, PanePid, PaneService, PaneSink } from './contract.ts';
+import type { PaneService, PaneSink, RunningPane } from './contract.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from './scrollback.ts';
 import { say } from './texts.ts';
 
@@ -17,45 +17,26 @@ export const userEcho = (message: string, via?: string): string =>
   echoOf(via ? `${say('user')} (${via})` : say('user'), message);
 const maestroGone = () => `\r\n${GREY}✗ ${say('maestroGone')}${RESET}\r\n`;
 
-abstract class EchoPaneService implements PaneService {
-  protected readonly sink: PaneSink;
-  protected readonly buffers = new Map<string, ScrollbackBuffer>();
-  readonly #cap: number;
+/** What a pane shows, and where it says how it is. */
+class Echo {
+  readonly #paneId: string;
+  readonly #sink: PaneSink;
+  readonly #output = new ScrollbackBuffer(DEFAULT_SCROLLBACK_CAP_BYTES);
 
-  constructor(sink: PaneSink, scrollbackCap = DEFAULT_SCROLLBACK_CAP_BYTES) {
-    this.sink = sink;
-    this.#cap = scrollbackCap;
-  }
-
-  abstract create(input: unknown, pane: Pane): Promise<void>;
-  abstract send(paneId: string, text: string): Promise<Delivery>;
-
-  protected open(paneId: string): ScrollbackBuffer {
-    const buffer = new ScrollbackBuffer(this.#cap);
-    this.buffers.set(paneId, buffer);
-    return buffer;
+  constructor(paneId: string, sink: PaneSink) {
+    this.#paneId = paneId;
+    this.#sink = sink;
   }
 
-  protected show(paneId: string, buffer: ScrollbackBuffer, chunk: string): void {
-    buffer.append(chunk);
-    this.sink({ type: 'data', paneId, chunk });
+  get text(): string {
+    return this.#output.toString();
   }
-
-  write(): void {}
-  async interrupt(): Promise<boolean> {
-    return false;
+  show(chunk: string): void {
+    this.#output.append(chunk);
+    this.#sink({ type: 'data', paneId: this.#paneId, chunk });
   }
-  async close(paneId: string): Promise<void> {
-    this.buffers.delete(paneId);
-  }
-  async closeAll(): Promise<void> {
-    this.buffers.clear();
-  }
-  scrollback(paneId: string): string {
-    return this.buffers.get(paneId)?.toString() ?? '';
-  }
-  panePids(): PanePid[] {
-    return []; // the process belongs to its owner
+  setStatus(status: PaneStatus): void {
+    this.#sink({ type: 'status', paneId: this.#paneId, status });
   }
 }
 
@@ -63,90 +44,84 @@ abstract class EchoPaneService implements PaneService {
 type MaestroSender = (missionId: string, text: string) => boolean;
 
 /** Shows each running mission's maestro, by mission. */
-export class MaestroPaneService extends EchoPaneService {
-  readonly #paneOfMission = new Map<string, string>();
+export class MaestroPaneService implements PaneService {
+  readonly #sink: PaneSink;
+  readonly #echoes = new Map<string | null, Echo>();
   #sender: MaestroSender | undefined;
+
+  constructor(sink: PaneSink) {
+    this.#sink = sink;
+  }
 
   attachMaestroSender(sender: MaestroSender): void {
     this.#sender = sender;
   }
 
-  async create(_input: unknown, { id, missionId }: Pane): Promise<void> {
-    this.open(id);
-    if (missionId) this.#paneOfMission.set(missionId, id);
-    this.sink({ type: 'status', paneId: id, status: 'thinking' });
-  }
-
-  /** The message is shown only once the maestro has it. */
-  async send(paneId: string, text: string): Promise<Delivery> {
-    const missionId = this.missionFor(paneId);
-    const accepted = missionId !== undefined && this.#sender !== undefined && this.#sender(missionId, text);
-    this.echo(paneId, accepted ? userEcho(text) : maestroGone());
-    return accepted ? 'taken' : 'takenBack';
+  async create({ id, missionId }: Pane): Promise<RunningPane> {
+    const echo = new Echo(id, this.#sink);
+    this.#echoes.set(missionId, echo);
+    echo.setStatus('thinking');
+    return {
+      get scrollback() {
+        return echo.text;
+      },
+      /** The message is shown only once the maestro has it. */
+      send: async (text) => {
+        const isTaken = missionId !== null && this.#sender?.(missionId, text) === true;
+        echo.show(isTaken ? userEcho(text) : maestroGone());
+        return isTaken ? 'taken' : 'takenBack';
+      },
+      close: async () => {
+        if (this.#echoes.get(missionId) === echo) this.#echoes.delete(missionId);
+      },
+    };
   }
 
   push(missionId: string, chunk: string): void {
-    const paneId = this.paneFor(missionId);
-    if (paneId !== undefined) this.echo(paneId, chunk);
+    this.#echoes.get(missionId)?.show(chunk);
   }
-
-  echo(paneId: string, chunk: string): void {
-    this.show(paneId, this.buffers.get(paneId) ?? this.open(paneId), chunk);
-  }
-
   setStatus(missionId: string, status: PaneStatus): void {
-    const paneId = this.paneFor(missionId);
-    if (paneId !== undefined) this.sink({ type: 'status', paneId, status });
-  }
-
-  paneFor(missionId: string): string | undefined {
-    return this.#paneOfMission.get(missionId);
-  }
-  missionFor(paneId: string): string | undefined {
-    return [...this.#paneOfMission].find(([, shownIn]) => shownIn === paneId)?.[0];
-  }
-
-  override async close(paneId: string): Promise<void> {
-    await super.close(paneId);
-    for (const [missionId, shownIn] of this.#paneOfMission) {
-      if (shownIn === paneId) this.#paneOfMission.delete(missionId);
-    }
-  }
-  override async closeAll(): Promise<void> {
-    await super.closeAll();
-    this.#paneOfMission.clear();
+    this.#echoes.get(missionId)?.setStatus(status);
   }
 }
 
 type AssistantSender = (paneId: string, text: string) => Promise<boolean>;
 
 /** Shows the assistant's agent, by pane. */
-export class HalvekPaneService extends EchoPaneService {
+export class HalvekPaneService implements PaneService {
+  readonly #sink: PaneSink;
+  readonly #echoes = new Map<string, Echo>();
   #sender: AssistantSender | undefined;
+
+  constructor(sink: PaneSink) {
+    this.#sink = sink;
+  }
 
   attachSender(sender: AssistantSender): void {
     this.#sender = sender;
   }
 
-  async create(_input: unknown, { id }: Pane): Promise<void> {
-    this.open(id);
-    this.sink({ type: 'status', paneId: id, status: 'starting' });
+  async create({ id }: Pane): Promise<RunningPane> {
+    const echo = new Echo(id, this.#sink);
+    this.#echoes.set(id, echo);
+    echo.setStatus('starting');
+    return {
+      get scrollback() {
+        return echo.text;
+      },
+      send: async (text) => {
+        if (!this.#sender) return 'takenBack';
+        echo.show(echoOf('user', text));
+        return (await this.#sender(id, text)) ? 'taken' : 'takenBack';
+      },
+      close: async () => void this.#echoes.delete(id),
+    };
   }
 
-  async send(paneId: string, text: string): Promise<Delivery> {
-    if (!this.#sender) return 'takenBack';
-    this.push(paneId, echoOf('user', text));
-    return (await this.#sender(paneId, text)) ? 'taken' : 'takenBack';
-  }
-
-  has(paneId: string): boolean {
-    return this.buffers.has(paneId);
-  }
   push(paneId: string, chunk: string): void {
-    const buffer = this.buffers.get(paneId);
-    if (buffer) this.show(paneId, buffer, chunk);
+    this.#echoes.get(paneId)?.show(chunk);
   }
   setStatus(paneId: string, status: PaneStatus): void {
-    if (this.has(paneId)) this.sink({ type: 'status', paneId, status });
+    this.#echoes.get(paneId)?.setStatus(status);
   }
 }

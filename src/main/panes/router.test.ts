@@ -9,6 +9,7 @@ import { MaestroPaneService } from './echo.ts';
 import { MockPaneService } from './mock/mock.ts';
 import { PaneRouter } from './router.ts';
 import { PtyPaneService } from './terminal.ts';
+import { TerminalSession } from './terminalSession.ts';
 import { followLanguage } from '../common/sentences.ts';
 
 followLanguage(() => 'pt-BR');
@@ -23,22 +24,24 @@ afterAll(() => {
 
 let events: PaneEvent[];
 let terminal: PtyPaneService;
-let newRouter: () => PaneRouter;
+let router: PaneRouter;
 beforeEach(() => {
   const own: PaneEvent[] = (events = []); // the pane of an earlier test may still be ending
   const sink = (event: PaneEvent) => void own.push(event);
   terminal = new PtyPaneService(sink);
   const mock = new MockPaneService(sink);
   const maestro = new MaestroPaneService(sink);
-  newRouter = () => new PaneRouter({ terminal, mock, maestro, browser: mock });
+  router = new PaneRouter({ terminal, mock, maestro, browser: mock });
 });
-afterEach(() => newRouter().closeAll());
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await router.closeAll();
+});
 
 const output = () => events.map((event) => (event.type === 'data' ? event.chunk : '')).join('');
 
 test('a shell pane: type, resize, read, close with all that it started', async () => {
-  const router = newRouter();
-  await router.create({}, paneRecord({ cwd: tmpdir() }));
+  await router.create(paneRecord({ cwd: tmpdir() }));
   await router.whenReady('pane');
   router.resize('pane', 91, 17);
   router.write('pane', 'stty size; sleep 60 & echo "job $!"\r');
@@ -54,11 +57,10 @@ test('a shell pane: type, resize, read, close with all that it started', async (
 });
 
 test('saved terminal panes sleep until they are needed, and the gate is asked once', async () => {
-  const router = newRouter();
   const gate = vi.fn<() => Promise<boolean>>(async () => false);
   router.setWakeGate(gate);
   const pane = paneRecord();
-  await router.restore({}, pane);
+  await router.restore(pane);
   expect(pane.status).toBe('idle');
   expect([router.scrollback('pane'), router.pendingPrompt('pane'), await router.interrupt('pane')]).toEqual([
     '',
@@ -81,21 +83,18 @@ test('saved terminal panes sleep until they are needed, and the gate is asked on
 });
 
 test('a saved pane that the window has shown before it was brought back wakes, with its size', async () => {
-  const router = newRouter();
-  const resize = vi.spyOn(terminal, 'resize');
+  const resize = vi.spyOn(TerminalSession.prototype, 'resize');
   router.resize('pane', 91, 17); // the window tells it only once
-  await router.restore({}, paneRecord());
-  await router.wake('pane');
-  expect(resize.mock.calls).toEqual([['pane', 91, 17]]);
+  await router.restore(paneRecord());
+  await expect.poll(() => resize.mock.calls).toEqual([[91, 17]]);
 });
 
 test('a pane that is on the screen while it starts gets its size and keys', async () => {
-  const router = newRouter();
-  const creation = router.create({}, paneRecord());
+  const creation = router.create(paneRecord());
   const got: unknown[] = [];
-  const hasProgram = () => terminal.panePids().length > 0;
-  vi.spyOn(terminal, 'resize').mockImplementation((_, ...size) => got.push(hasProgram() && size));
-  vi.spyOn(terminal, 'write').mockImplementation((_, data) => got.push(hasProgram() && data));
+  const hasProgram = () => router.panePids().length > 0;
+  vi.spyOn(TerminalSession.prototype, 'resize').mockImplementation((...size) => got.push(hasProgram() && size));
+  vi.spyOn(TerminalSession.prototype, 'write').mockImplementation((data) => got.push(hasProgram() && data));
   router.resize('pane', 91, 17); // the window tells it only once
   router.write('pane', 'l');
   await creation;
@@ -104,30 +103,30 @@ test('a pane that is on the screen while it starts gets its size and keys', asyn
 });
 
 test('a pane that is closed while it starts leaves no process', async () => {
-  const router = newRouter();
-  const creation = router.create({}, paneRecord());
+  const start = vi.spyOn(terminal, 'create');
+  const creation = router.create(paneRecord());
   await router.close('pane');
   await creation;
-  expect(terminal.panePids()).toEqual([]);
+  const shell = await start.mock.results[0]!.value;
+  await expect.poll(() => shell.pid).toBeNull();
 
   const gate = Promise.withResolvers<boolean>();
   router.setWakeGate(() => gate.promise);
-  await router.restore({}, paneRecord());
-  const wake = router.wake('pane');
+  await router.restore(paneRecord());
+  const sent = router.send('pane', 'hello');
   const closed = router.close('pane');
   gate.resolve(true);
-  expect(await wake).toBe(false);
+  expect(await sent).toBe('takenBack');
   await closed;
-  expect(terminal.panePids()).toEqual([]);
+  expect(start).toHaveBeenCalledOnce();
 });
 
 test('a pane without a program says so and stays', async () => {
-  const router = newRouter();
-  await expect(router.create({}, paneRecord({ cwd: '/no/such/folder' }))).rejects.toThrow(
+  await expect(router.create(paneRecord({ cwd: '/no/such/folder' }))).rejects.toThrow(
     'cwd "/no/such/folder" does not exist.',
   );
   vi.stubEnv('PATH', '/nowhere');
-  await router.create({}, paneRecord({ id: 'lost', adapter: 'gemini' }));
+  await router.create(paneRecord({ id: 'lost', adapter: 'gemini' }));
   vi.unstubAllEnvs();
   expect(events.filter(({ paneId }) => paneId === 'lost')).toEqual([
     { type: 'error', paneId: 'lost', message: expect.stringMatching(/^não consegui subir "gemini": .*Provedores/) },
@@ -137,8 +136,7 @@ test('a pane without a program says so and stays', async () => {
 });
 
 test('a saved pane whose folder has gone says so when it is needed', async () => {
-  const router = newRouter();
-  await router.restore({}, paneRecord({ cwd: '/no/such/folder' }));
+  await router.restore(paneRecord({ cwd: '/no/such/folder' }));
   await expect(router.send('pane', 'hello')).rejects.toThrow('does not exist');
   expect(events).toMatchObject([{ type: 'error' }, { type: 'status', status: 'error' }]);
   expect(router.scrollback('pane')).toContain('cwd "/no/such/folder" does not exist.');

@@ -1,5 +1,14 @@
 import type { Pane } from '@halvek/shared/domain/pane';
-import type { AnswerResult, Delivery, PanePid, PaneService, PendingPrompt, SendOptions, WakeGate } from './contract.ts';
+import type {
+  AnswerResult,
+  Delivery,
+  PanePid,
+  PaneService,
+  PendingPrompt,
+  RunningPane,
+  SendOptions,
+  WakeGate,
+} from './contract.ts';
 
 interface PaneEngines {
   terminal: PaneService;
@@ -10,21 +19,17 @@ interface PaneEngines {
   halvek?: PaneService;
 }
 
-interface Dormant {
-  input: unknown;
-  pane: Pane;
-}
-
 /**
- * The one pane service that the application state knows: it picks the engine of each pane. After a restart, terminal
- * panes sleep until something needs their program, so that many saved panes don't all start at once.
+ * All panes by id, whatever runs them. An id that is not known is never an error: the answer is then the same as that of a
+ * pane which can't do what is asked. After a restart, terminal panes sleep until something needs their program, so that
+ * many saved panes don't all start at once.
  */
-export class PaneRouter implements PaneService {
+export class PaneRouter {
   readonly #engines: PaneEngines;
-  readonly #engineOf = new Map<string, PaneService>();
-  readonly #dormant = new Map<string, Dormant>();
-  readonly #waking = new Map<string, Promise<boolean>>();
-  readonly #creating = new Map<string, Promise<void>>();
+  readonly #running = new Map<string, RunningPane>();
+  readonly #dormant = new Map<string, Pane>();
+  /** Each ends with the pane, or with none when it may not wake now. */
+  readonly #starting = new Map<string, Promise<RunningPane | undefined>>();
   /** The window shows saved panes before they are brought back, and tells their sizes only once. */
   readonly #earlySizes = new Map<string, [cols: number, rows: number]>();
   #gate: WakeGate | undefined;
@@ -33,148 +38,149 @@ export class PaneRouter implements PaneService {
     this.#engines = engines;
   }
 
-  get #all(): PaneService[] {
-    const { terminal, mock, maestro, browser, halvek } = this.#engines;
-    return [terminal, mock, maestro, browser, ...(halvek ? [halvek] : [])];
-  }
-
   #engineFor({ engine }: Pane): PaneService {
     const { terminal, mock, maestro, browser, halvek } = this.#engines;
     return { real: terminal, mock, maestro, browser, halvek: halvek ?? maestro }[engine] ?? terminal;
   }
 
-  create(input: unknown, pane: Pane): Promise<void> {
-    return this.#start(pane, (engine) => engine.create(input, pane));
-  }
-
-  async #start(pane: Pane, start: (engine: PaneService) => Promise<void>): Promise<void> {
-    const engine = this.#engineFor(pane);
-    this.#engineOf.set(pane.id, engine);
-    const creation = start(engine);
-    this.#creating.set(pane.id, creation);
-    try {
-      await creation;
-    } finally {
-      this.#creating.delete(pane.id);
-    }
+  async create(pane: Pane): Promise<void> {
+    await this.#share(pane, this.#start(pane));
   }
 
   /** Brings back a pane of an earlier run. */
-  async restore(input: unknown, pane: Pane): Promise<void> {
-    if (pane.engine !== 'real') return this.create(input, pane);
-    this.#dormant.set(pane.id, { input, pane });
+  async restore(pane: Pane): Promise<void> {
+    if (pane.engine !== 'real') return this.create(pane);
+    this.#dormant.set(pane.id, pane);
     pane.status = 'idle';
     const size = this.#earlySizes.get(pane.id);
     this.#earlySizes.delete(pane.id);
     if (size) this.resize(pane.id, ...size);
   }
 
+  /** Asked before a sleeping pane starts its program. */
   setWakeGate(gate: WakeGate): void {
     this.#gate = gate;
   }
 
-  /** True when the pane needs no waking, or is awake now. Callers at the same time share one attempt. */
-  wake(paneId: string): Promise<boolean> {
-    const dormant = this.#dormant.get(paneId);
-    const inFlight = this.#waking.get(paneId);
-    if (inFlight) return inFlight;
-    if (!dormant) return Promise.resolve(true);
-    const waking = this.#wake(paneId, dormant).finally(() => this.#waking.delete(paneId));
-    this.#waking.set(paneId, waking);
-    return waking;
+  async #start(pane: Pane): Promise<RunningPane> {
+    const running = await this.#engineFor(pane).create(pane);
+    this.#running.set(pane.id, running);
+    return running;
   }
 
-  async #wake(paneId: string, { input, pane }: Dormant): Promise<boolean> {
+  async #wake(pane: Pane): Promise<RunningPane | undefined> {
     try {
-      if (this.#gate && !(await this.#gate(pane))) return false;
+      if (this.#gate && !(await this.#gate(pane))) return undefined;
     } catch (error) {
       console.warn('[panes] the wake gate failed, so the pane wakes:', error);
     }
-    if (!this.#dormant.delete(paneId)) return false; // closed meanwhile
-    await this.#start(pane, (engine) => engine.restore?.(input, pane) ?? engine.create(input, pane));
-    return true;
+    if (!this.#dormant.delete(pane.id)) return undefined; // closed meanwhile
+    try {
+      return await this.#start(pane);
+    } catch (error) {
+      const failed = this.#engineFor(pane).showFailure?.(pane, error as Error);
+      if (failed) this.#running.set(pane.id, failed);
+      throw error;
+    }
+  }
+
+  /** Whoever needs the pane meanwhile waits for the same start. */
+  #share({ id }: Pane, start: Promise<RunningPane | undefined>): Promise<RunningPane | undefined> {
+    const starting = start.finally(() => this.#starting.delete(id));
+    this.#starting.set(id, starting);
+    return starting;
+  }
+
+  /** The pane with its program, which is started if it sleeps and may wake. */
+  #awake(paneId: string): Promise<RunningPane | undefined> {
+    const starting = this.#starting.get(paneId);
+    if (starting) return starting;
+    const dormant = this.#dormant.get(paneId);
+    return dormant ? this.#share(dormant, this.#wake(dormant)) : Promise.resolve(this.#running.get(paneId));
   }
 
   /** For keystrokes and sizes, which nobody waits for. */
-  #whenAwake(paneId: string, act: (engine: PaneService) => void): void {
-    const run = () => {
-      const engine = this.#engineOf.get(paneId);
-      if (engine) act(engine);
-    };
-    if (!this.#dormant.has(paneId) && !this.#waking.has(paneId)) {
-      // The window can show a new pane before its program runs. Who has created it hears of a failure.
-      const creation = this.#creating.get(paneId);
-      return creation ? void creation.then(run, () => {}) : run();
-    }
-    this.wake(paneId).then(
-      (awake) => awake && run(),
+  #whenAwake(paneId: string, act: (pane: RunningPane) => void): void {
+    const running = this.#running.get(paneId);
+    if (running) return act(running);
+    this.#awake(paneId).then(
+      (pane) => pane && act(pane),
       (error: unknown) => console.error(`[panes] pane ${paneId} did not start:`, error),
     );
   }
 
   async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
-    if (!(await this.wake(paneId))) return 'takenBack';
-    return (await this.#engineOf.get(paneId)?.send(paneId, prompt, options)) ?? 'takenBack';
+    return (await (await this.#awake(paneId))?.send?.(prompt, options)) ?? 'takenBack';
   }
   whyRefused(paneId: string): string | null {
-    return this.#engineOf.get(paneId)?.whyRefused?.(paneId) ?? null;
+    return this.#running.get(paneId)?.whyRefused ?? null;
   }
   write(paneId: string, data: string): void {
-    this.#whenAwake(paneId, (engine) => engine.write(paneId, data));
-  }
-  async sendSecret(paneId: string, secret: string): Promise<boolean> {
-    return (await this.wake(paneId)) && ((await this.#engineOf.get(paneId)?.sendSecret?.(paneId, secret)) ?? false);
-  }
-  async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
-    return (await this.#engineOf.get(paneId)?.interrupt(paneId, mustRest)) ?? false;
-  }
-  droppedModes(paneId: string): string {
-    return this.#engineOf.get(paneId)?.droppedModes?.(paneId) ?? '';
-  }
-  scrollback(paneId: string): string {
-    return this.#engineOf.get(paneId)?.scrollback(paneId) ?? '';
-  }
-  screenText(paneId: string): string | null {
-    return this.#engineOf.get(paneId)?.screenText?.(paneId) ?? null;
-  }
-  async lastAnswer(paneId: string): Promise<string> {
-    return (await this.#engineOf.get(paneId)?.lastAnswer?.(paneId)) ?? '';
-  }
-  resize(paneId: string, cols: number, rows: number): void {
-    if (!this.#engineOf.has(paneId) && !this.#dormant.has(paneId)) this.#earlySizes.set(paneId, [cols, rows]);
-    this.#whenAwake(paneId, (engine) => engine.resize?.(paneId, cols, rows));
+    this.#whenAwake(paneId, (pane) => pane.write?.(data));
   }
   pendingPrompt(paneId: string): PendingPrompt | null {
-    return this.#engineOf.get(paneId)?.pendingPrompt?.(paneId) ?? null;
+    return this.#running.get(paneId)?.pending ?? null;
   }
   async answer(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult> {
-    if (!(await this.wake(paneId))) return 'refused';
-    return (await this.#engineOf.get(paneId)?.answer?.(paneId, choice, text)) ?? 'refused';
+    return (await (await this.#awake(paneId))?.answer?.(choice, text)) ?? 'refused';
+  }
+  async sendSecret(paneId: string, secret: string): Promise<boolean> {
+    return (await this.#awake(paneId))?.sendSecret?.(secret) ?? false;
+  }
+  async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
+    return (await this.#running.get(paneId)?.interrupt?.(mustRest)) ?? false;
+  }
+  async holdsText(paneId: string): Promise<boolean> {
+    return (await this.#running.get(paneId)?.holdsText?.()) ?? false;
+  }
+  scrollback(paneId: string): string {
+    return this.#running.get(paneId)?.scrollback ?? '';
+  }
+  droppedModes(paneId: string): string {
+    return this.#running.get(paneId)?.droppedModes ?? '';
+  }
+  screenText(paneId: string): string | null {
+    return this.#running.get(paneId)?.screenText ?? null;
+  }
+  async lastAnswer(paneId: string): Promise<string> {
+    return (await this.#running.get(paneId)?.lastAnswer?.()) ?? '';
+  }
+  resize(paneId: string, cols: number, rows: number): void {
+    const isKnown = [this.#running, this.#starting, this.#dormant].some((panes) => panes.has(paneId));
+    if (!isKnown) this.#earlySizes.set(paneId, [cols, rows]);
+    this.#whenAwake(paneId, (pane) => pane.resize?.(cols, rows));
   }
   async whenReady(paneId: string): Promise<void> {
-    if (await this.wake(paneId)) await this.#engineOf.get(paneId)?.whenReady?.(paneId);
+    const pane = await this.#awake(paneId);
+    await pane?.ready;
+  }
+  pauseOutput(paneId: string): void {
+    this.#running.get(paneId)?.pause?.();
+  }
+  resumeOutput(paneId: string): void {
+    this.#running.get(paneId)?.resume?.();
+  }
+  /** The root process of every pane that has one. */
+  panePids(): PanePid[] {
+    return [...this.#running].flatMap(([paneId, { pid }]) => (pid ? [{ paneId, pid }] : []));
   }
 
-  async holdsText(paneId: string): Promise<boolean> {
-    return (await this.#engineOf.get(paneId)?.holdsText?.(paneId)) ?? false;
+  async #end(paneId: string, withApp: boolean): Promise<void> {
+    const running = this.#running.get(paneId);
+    this.#running.delete(paneId);
+    await running?.close?.(withApp);
   }
 
   async close(paneId: string): Promise<void> {
     this.#dormant.delete(paneId);
     // A program that is starting would belong to nobody if its pane were closed first.
-    await Promise.allSettled([this.#waking.get(paneId), this.#creating.get(paneId)]);
-    await this.#engineOf.get(paneId)?.close(paneId);
-    this.#engineOf.delete(paneId);
+    await this.#starting.get(paneId)?.catch(() => {});
+    await this.#end(paneId, false);
   }
 
   async closeAll(): Promise<void> {
     this.#dormant.clear();
-    await Promise.allSettled([...this.#waking.values(), ...this.#creating.values()]);
-    await Promise.all(this.#all.map((engine) => engine.closeAll()));
-    this.#engineOf.clear();
-  }
-
-  panePids(): PanePid[] {
-    return this.#all.flatMap((engine) => engine.panePids());
+    await Promise.allSettled(this.#starting.values());
+    await Promise.all([...this.#running.keys()].map((paneId) => this.#end(paneId, true)));
   }
 }

@@ -17,7 +17,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 import { fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
 import { isRunning } from '../../../test/support/isRunning.ts';
 import { paneRecord } from '../../../test/support/paneRecord.ts';
+import { PaneRouter } from './router.ts';
 import { PtyPaneService, type TerminalHooks } from './terminal.ts';
+import { oneEngine } from './testing.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'evu-terminal-'));
 const [home, work, scriptFile, logFile] = ['home', 'work', 'script.json', 'log'].map((name) => join(root, name)) as [
@@ -51,13 +53,13 @@ const timings = {
 };
 
 let events: PaneEvent[];
-let panes: PtyPaneService;
+let panes: PaneRouter;
 const start = async (fields: Partial<Pane>, script: object = {}, hooks: TerminalHooks = {}) => {
   writeFileSync(scriptFile, JSON.stringify(script));
   writeFileSync(logFile, '');
   const own: PaneEvent[] = (events = []); // the pane of an earlier test may still be ending
-  panes = new PtyPaneService((event) => own.push(event), { timings, ...hooks });
-  await panes.create({}, paneRecord({ cwd: work, ...fields }));
+  panes = new PaneRouter(oneEngine(new PtyPaneService((event) => own.push(event), { timings, ...hooks })));
+  await panes.create(paneRecord({ cwd: work, ...fields }));
   await panes.whenReady('pane');
 };
 beforeEach(() => {

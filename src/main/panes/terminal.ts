@@ -13,9 +13,8 @@ import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../common/program.ts';
 import { paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
-import type { AnswerResult, Delivery, PanePid, PaneService, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
+import type { PaneService, PaneSink, RunningPane } from './contract.ts';
 import { buildEnv } from './launch.ts';
-import type { PaneWatcher } from './programObserver.ts';
 import { Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES } from './scrollback.ts';
@@ -39,26 +38,17 @@ const RESET = '\x1b[0m';
 /** Why a pane's program did not start: shown in the pane, which stays. */
 class LaunchFailure extends Error {}
 
-interface Held {
-  session: TerminalSession;
-  watcher: PaneWatcher | undefined;
-  hasPrivateHome: boolean;
-}
-
 /** Runs agent CLIs and shells, each in a pseudo-terminal of its own. */
 export class PtyPaneService implements PaneService {
   readonly #sink: PaneSink;
   readonly #hooks: TerminalHooks;
-  readonly #sessions = new Map<string, Held>();
-  /** Why panes did not start. The window may make their terminals only after it was told. */
-  readonly #failures = new Map<string, string>();
 
   constructor(sink: PaneSink, hooks: TerminalHooks = {}) {
     this.#sink = sink;
     this.#hooks = hooks;
   }
 
-  async create(_input: unknown, pane: Pane): Promise<void> {
+  async create(pane: Pane): Promise<RunningPane> {
     if (!(await isFolder(pane.cwd))) {
       throw new Error(
         `cwd "${pane.cwd}" does not exist. Use an absolute path or one relative to the workspace root, or omit cwd to use the workspace root.`,
@@ -74,28 +64,18 @@ export class PtyPaneService implements PaneService {
       await config.release?.().catch(() => {}); // it keeps what it could not write back, and says so itself
     };
     try {
-      await this.#launch(pane, config, evuFiles, release);
+      return await this.#launch(pane, config, evuFiles, release);
     } catch (error) {
       await release();
       if (!(error instanceof LaunchFailure)) throw error;
-      this.#showFailure(pane.id, error);
+      return this.showFailure(pane, error);
     }
   }
 
-  /** The pane is on the screen already, so it says itself what is in the way, such as a folder that was deleted. */
-  async restore(input: unknown, pane: Pane): Promise<void> {
-    try {
-      await this.create(input, pane);
-    } catch (error) {
-      this.#showFailure(pane.id, error as Error);
-      throw error;
-    }
-  }
-
-  #showFailure(paneId: string, { message }: Error): void {
-    this.#failures.set(paneId, message);
+  showFailure({ id: paneId }: Pane, { message }: Error): RunningPane {
     this.#sink({ type: 'error', paneId, message });
     this.#sink({ type: 'status', paneId, status: 'error' });
+    return { scrollback: `${RED}✗ ${message}${RESET}\r\n` }; // for a terminal that the window makes only later
   }
 
   async #mcpConfig(pane: Pane): Promise<PaneMcpConfig> {
@@ -108,7 +88,7 @@ export class PtyPaneService implements PaneService {
     config: PaneMcpConfig,
     evuFiles: { authFilePath?: string; evuEventsPath?: string },
     release: () => Promise<void>,
-  ): Promise<void> {
+  ): Promise<TerminalSession> {
     const resumes = paneUsageResumes(pane);
     const extraEnv = await attempt(() => this.#hooks.extraEnv?.(pane));
     const binPath = pane.adapter === 'evu' ? await this.#prepareEvuAgent(pane, evuFiles) : undefined;
@@ -155,6 +135,7 @@ export class PtyPaneService implements PaneService {
       sink: this.#sink,
       scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
       timings: { ...TIMINGS, ...this.#hooks.timings },
+      hasPrivateHome: config.privateDir !== undefined,
       release,
     });
     const watcher = support.watch?.({
@@ -167,8 +148,8 @@ export class PtyPaneService implements PaneService {
       onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
       eventsPath: evuFiles.evuEventsPath,
     });
-    this.#sessions.set(pane.id, { session, watcher, hasPrivateHome: config.privateDir !== undefined });
     session.start(watcher);
+    return session;
   }
 
   /** Finds our own agent CLI and writes the two files that it is given; answers its path. */
@@ -193,73 +174,6 @@ export class PtyPaneService implements PaneService {
     await writeFile(files.authFilePath, JSON.stringify({ agentKey, deviceId, gatewayUrl }), ownerOnly);
     await writeFile(files.evuEventsPath, '', ownerOnly);
     return harness.binPath;
-  }
-
-  #get(paneId: string): TerminalSession | undefined {
-    return this.#sessions.get(paneId)?.session;
-  }
-
-  async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
-    return (await this.#get(paneId)?.send(prompt, options)) ?? 'takenBack';
-  }
-  whyRefused(paneId: string): string | null {
-    return this.#get(paneId)?.whyRefused ?? null;
-  }
-  write(paneId: string, data: string): void {
-    this.#get(paneId)?.write(data);
-  }
-  async sendSecret(paneId: string, secret: string): Promise<boolean> {
-    return this.#get(paneId)?.sendSecret(secret) ?? false;
-  }
-  async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
-    return (await this.#get(paneId)?.interrupt(mustRest)) ?? false;
-  }
-  async answer(paneId: string, choice: number | null, text: string | null): Promise<AnswerResult> {
-    return (await this.#get(paneId)?.answer(choice, text)) ?? 'refused';
-  }
-  pendingPrompt(paneId: string): PendingPrompt | null {
-    return this.#get(paneId)?.pending ?? null;
-  }
-  async whenReady(paneId: string): Promise<void> {
-    await this.#get(paneId)?.ready;
-  }
-  scrollback(paneId: string): string {
-    const failure = this.#failures.get(paneId);
-    return this.#get(paneId)?.scrollback ?? (failure === undefined ? '' : `${RED}✗ ${failure}${RESET}\r\n`);
-  }
-  droppedModes(paneId: string): string {
-    return this.#get(paneId)?.droppedModes ?? '';
-  }
-  screenText(paneId: string): string | null {
-    return this.#get(paneId)?.screenText ?? null;
-  }
-  async lastAnswer(paneId: string): Promise<string> {
-    return (await this.#sessions.get(paneId)?.watcher?.lastAnswer?.()) ?? '';
-  }
-  resize(paneId: string, cols: number, rows: number): void {
-    this.#get(paneId)?.resize(cols, rows);
-  }
-
-  async close(paneId: string): Promise<void> {
-    const held = this.#sessions.get(paneId);
-    this.#sessions.delete(paneId);
-    this.#failures.delete(paneId);
-    await held?.session.close(held.hasPrivateHome);
-  }
-  async closeAll(): Promise<void> {
-    await Promise.all([...this.#sessions.keys()].map((paneId) => this.close(paneId)));
-  }
-
-  panePids(): PanePid[] {
-    return [...this.#sessions].flatMap(([paneId, { session }]) => (session.pid ? [{ paneId, pid: session.pid }] : []));
-  }
-
-  /** While the window can't keep up with a program, it waits when it prints, as in any terminal. */
-  pauseOutput(paneId: string): void {
-    this.#sessions.get(paneId)?.session.pause();
-  }
-  resumeOutput(paneId: string): void {
-    this.#sessions.get(paneId)?.session.resume();
   }
 }
 

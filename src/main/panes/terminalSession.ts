@@ -4,7 +4,7 @@ import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
-import type { AnswerResult, Delivery, PaneSink, PendingPrompt, SendOptions } from './contract.ts';
+import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
 import { wordsOf } from './lastAnswer.ts';
 import {
   CANCELLING_KEYS,
@@ -60,6 +60,8 @@ interface SessionOptions {
   sink: PaneSink;
   scrollbackCap: number;
   timings: typeof TIMINGS;
+  /** It is taken away with the pane, and the program writes into it until its very end. */
+  hasPrivateHome?: boolean;
   /** Frees what the program was given: its login file, its configuration, its private home. */
   release: () => Promise<void>;
 }
@@ -101,7 +103,7 @@ interface Turn {
 }
 
 /** One program in its terminal, and what it is told, until the pane is closed. `ProgramObserver` knows what it does. */
-export class TerminalSession {
+export class TerminalSession implements RunningPane {
   readonly #options: SessionOptions;
   readonly #output: ScrollbackBuffer;
   readonly #program: ProgramObserver;
@@ -125,6 +127,7 @@ export class TerminalSession {
   #whyRefused: string | null = null;
   /** The words of the prompts that the CLI has written down since our last Enter; undefined before its first. */
   #written: string[] | undefined;
+  #watcher: PaneWatcher | undefined;
   #closed = false;
 
   constructor(options: SessionOptions) {
@@ -154,6 +157,7 @@ export class TerminalSession {
   }
 
   start(watcher: PaneWatcher | undefined): void {
+    this.#watcher = watcher;
     this.#program.start(watcher);
   }
 
@@ -181,6 +185,9 @@ export class TerminalSession {
   }
   get screenText(): string | null {
     return this.#options.screen?.text() ?? null;
+  }
+  async lastAnswer(): Promise<string> {
+    return (await this.#watcher?.lastAnswer?.()) ?? '';
   }
 
   readonly onData = (chunk: string): void => {
@@ -652,12 +659,12 @@ export class TerminalSession {
     this.#program.setStatus(code === 0 ? 'done' : 'error');
   };
 
-  /** Ends the program. `settle`: wait until it has ended, because it still writes into a home that is taken away. */
-  async close(settle: boolean): Promise<void> {
+  /** Ends the program. */
+  async close(): Promise<void> {
     this.#closed = true;
     this.#stop();
     this.#output.clear();
-    if (settle) await this.#end();
+    if (this.#options.hasPrivateHome) await this.#end();
     else await this.#terminal.end(this.#cli.isPlain);
     await this.#options.release();
   }

@@ -5,7 +5,7 @@ import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { type Locale, resolveLocale } from '@halvek/shared/texts/locale';
 import { followLanguage } from '../common/sentences.ts';
-import type { PaneService } from '../panes/contract.ts';
+import type { PaneRouter } from '../panes/router.ts';
 import { createAttachments, type Attachments } from './attachments/index.ts';
 import { createBoard, type Board } from './board/index.ts';
 import { createBots, type Bots } from './bots/index.ts';
@@ -51,7 +51,7 @@ export interface AppStateOptions {
   /** What the repository has loaded; from now on it belongs to the state. */
   snapshot: AppSnapshot;
   repo: StateRepository;
-  panes: PaneService;
+  panes: PaneRouter;
   broadcast: Broadcast;
   onMark?: OnMark;
   folders?: Partial<StateFolders>;

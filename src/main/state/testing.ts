@@ -2,7 +2,9 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { PushChannel, Pushes } from '@halvek/shared/ipc/pushes';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
-import type { AnswerResult, Delivery, PaneService, PendingPrompt, SendOptions } from '../panes/contract.ts';
+import type { AnswerResult, Delivery, PendingPrompt, SendOptions } from '../panes/contract.ts';
+import { PaneRouter } from '../panes/router.ts';
+import { oneEngine } from '../panes/testing.ts';
 import type { Dirty } from './core/domains.ts';
 import type { StateRepository } from './core/repository.ts';
 import { AppState, type AppStateOptions } from './index.ts';
@@ -27,7 +29,7 @@ class MemoryRepository implements StateRepository {
 }
 
 /** Accepts everything and starts nothing. A test replaces the method whose answer it wants otherwise. */
-export class FakePanes implements PaneService {
+export class FakePanes extends PaneRouter {
   readonly open = new Set<string>();
   readonly sent: ({ paneId: string; prompt: string } & SendOptions)[] = [];
   readonly written: { paneId: string; data: string }[] = [];
@@ -35,41 +37,42 @@ export class FakePanes implements PaneService {
   readonly closed: string[] = [];
   readonly prompts = new Map<string, PendingPrompt>();
 
-  async create(_input: unknown, pane: Pane): Promise<void> {
+  constructor() {
+    super(oneEngine({ create: async () => ({ scrollback: '' }) }));
+  }
+
+  override async create(pane: Pane): Promise<void> {
     this.open.add(pane.id);
   }
-  async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
+  override async send(paneId: string, prompt: string, options?: SendOptions): Promise<Delivery> {
     this.sent.push({ paneId, prompt, ...options });
     return 'taken';
   }
-  write(paneId: string, data: string): void {
+  override write(paneId: string, data: string): void {
     this.written.push({ paneId, data });
   }
-  async answer(_paneId: string): Promise<AnswerResult> {
+  override async answer(_paneId: string): Promise<AnswerResult> {
     return 'refused';
   }
-  async interrupt(paneId: string): Promise<boolean> {
+  override async interrupt(paneId: string): Promise<boolean> {
     this.interrupted.push(paneId);
     return true;
   }
-  async close(paneId: string): Promise<void> {
+  override async close(paneId: string): Promise<void> {
     this.open.delete(paneId);
     this.closed.push(paneId);
   }
-  async closeAll(): Promise<void> {
+  override async closeAll(): Promise<void> {
     await Promise.all([...this.open].map((paneId) => this.close(paneId)));
   }
-  scrollback(_paneId: string): string {
+  override scrollback(_paneId: string): string {
     return '';
   }
-  async lastAnswer(_paneId: string): Promise<string> {
+  override async lastAnswer(_paneId: string): Promise<string> {
     return '';
   }
-  pendingPrompt(paneId: string): PendingPrompt | null {
+  override pendingPrompt(paneId: string): PendingPrompt | null {
     return this.prompts.get(paneId) ?? null;
-  }
-  panePids(): [] {
-    return [];
   }
 }
 

@@ -3,7 +3,7 @@ import type { MockTranscript, TranscriptStep } from '@halvek/shared/domain/mockT
 import { emptyMetrics, type Pane, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { computeUsd } from '@halvek/shared/domain/pricing';
 import { own } from '@halvek/shared/values';
-import type { Delivery, PanePid, PaneService, PaneSink } from '../contract.ts';
+import type { Delivery, PaneService, PaneSink, RunningPane } from '../contract.ts';
 import { MOCK_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from '../scrollback.ts';
 import { say } from '../texts.ts';
 import { pickTranscript } from './transcripts.ts';
@@ -14,42 +14,19 @@ const interrupted = () => `\r\n\x1b[38;5;203m⏸ ${say('interrupted')}\x1b[0m\r\
 /** Panes that play a script instead of running a program. */
 export class MockPaneService implements PaneService {
   readonly #sink: PaneSink;
-  readonly #sessions = new Map<string, MockPtySession>();
   #created = 0;
 
   constructor(sink: PaneSink) {
     this.#sink = sink;
   }
 
-  async create(_input: unknown, pane: Pane): Promise<void> {
-    const session = new MockPtySession(pane, pickTranscript(pane.adapter, this.#created++), this.#sink);
-    this.#sessions.set(pane.id, session);
-  }
-  async send(paneId: string, prompt: string): Promise<Delivery> {
-    return this.#sessions.get(paneId)?.send(prompt) ?? 'takenBack';
-  }
-  write(): void {}
-  async interrupt(paneId: string): Promise<boolean> {
-    return this.#sessions.get(paneId)?.interrupt() ?? false;
-  }
-  async close(paneId: string): Promise<void> {
-    this.#sessions.get(paneId)?.dispose();
-    this.#sessions.delete(paneId);
-  }
-  async closeAll(): Promise<void> {
-    for (const session of this.#sessions.values()) session.dispose();
-    this.#sessions.clear();
-  }
-  scrollback(paneId: string): string {
-    return this.#sessions.get(paneId)?.scrollback ?? '';
-  }
-  panePids(): PanePid[] {
-    return [];
+  async create(pane: Pane): Promise<MockPtySession> {
+    return new MockPtySession(pane, pickTranscript(pane.adapter, this.#created++), this.#sink);
   }
 }
 
 /** One pane's script, played step by step. */
-export class MockPtySession {
+export class MockPtySession implements RunningPane {
   readonly #paneId: string;
   readonly #model: string;
   readonly #script: MockTranscript;
@@ -60,7 +37,7 @@ export class MockPtySession {
   /** Set while a step is waiting: the pane is busy. */
   #timer: NodeJS.Timeout | undefined;
   #replies = 0;
-  #disposed = false;
+  #closed = false;
 
   constructor({ id, model, effort, cwd }: Pane, script: MockTranscript, sink: PaneSink) {
     this.#paneId = id;
@@ -120,8 +97,8 @@ export class MockPtySession {
     this.#sink({ type: 'data', paneId: this.#paneId, chunk });
   }
 
-  send(prompt: string): Delivery {
-    if (this.#disposed) return 'takenBack';
+  async send(prompt: string): Promise<Delivery> {
+    if (this.#closed) return 'takenBack';
     if (this.#timer) return 'busy';
     this.#show(userLine(prompt));
     const { replies } = this.#script;
@@ -129,7 +106,7 @@ export class MockPtySession {
     return 'taken';
   }
 
-  interrupt(): boolean {
+  async interrupt(): Promise<boolean> {
     if (!this.#timer) return false;
     this.#stop();
     this.#show(interrupted());
@@ -137,8 +114,8 @@ export class MockPtySession {
     return true;
   }
 
-  dispose(): void {
-    this.#disposed = true;
+  async close(): Promise<void> {
+    this.#closed = true;
     this.#stop();
     this.#buffer.clear();
   }

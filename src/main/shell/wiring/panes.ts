@@ -49,7 +49,8 @@ export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast
   });
   mainWindow.on('loaded', () => void browser.restorePages());
 
-  const brake = new OutputBrake(terminal);
+  const router = new PaneRouter({ terminal, mock: new MockPaneService(sink), maestro, browser, halvek });
+  const brake = new OutputBrake(router);
   const pushes = new PushQueue((channel, payload) => {
     const taken = channel === 'pane:event' ? brake.sent(payload as PaneEvent) : undefined;
     const window = mainWindow.get();
@@ -58,6 +59,5 @@ export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast
   });
   listen('window', (channel, payload) => pushes.push(channel, payload));
 
-  const router = new PaneRouter({ terminal, mock: new MockPaneService(sink), maestro, browser, halvek });
   return { router, maestro, halvek, browser, pushes, handlers: browserHandlers(browser) };
 };

@@ -1,5 +1,5 @@
 import type { AppState } from '../index.ts';
-import type { PaneService } from '../../panes/contract.ts';
+import type { PaneRouter } from '../../panes/router.ts';
 import type { StateRepository } from './repository.ts';
 import type { Store } from './store.ts';
 
@@ -11,8 +11,7 @@ export interface StateContext<Uses extends keyof AppState = never> {
   state: Pick<AppState, Uses>;
   store: Store;
   repo: StateRepository;
-  /** The router to all pane engines. */
-  panes: PaneService;
+  panes: PaneRouter;
   folders: StateFolders;
   now: () => number;
   /** Never `existsSync`: on a network drive that has gone silent, it would hold the whole app. */

@@ -25,7 +25,7 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
   const closeBrowsers = async (paneIds: readonly string[]) => {
     for (const paneId of paneIds) {
       try {
-        if (!(await panes.holdsText?.(paneId))) await state.panes.closePane(paneId);
+        if (!(await panes.holdsText(paneId))) await state.panes.closePane(paneId);
       } catch (error) {
         console.error(`[mission-end] could not close browser pane ${paneId}:`, error);
       }

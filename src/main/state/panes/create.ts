@@ -92,9 +92,8 @@ export const paneCreation = (
       const pane = buildPane(request);
       store.snapshot.panes.push(pane); // before its engine reports anything of it
       try {
-        await ctx.panes.create(request, pane);
+        await ctx.panes.create(pane);
       } catch (error) {
-        await ctx.panes.close(pane.id).catch(() => {}); // the router still knows it
         if (state.panes.findPane(pane.id)) removePane(pane);
         throw error;
       }

@@ -26,24 +26,24 @@ type PaneIo = Pick<
 export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: PaneFacts): PaneIo => ({
   sendToPane: (paneId, prompt, { attachments = [], ...options } = {}) =>
     panes.send(paneId, prompt + formatAttachments(attachments), options),
-  whyRefused: (paneId) => panes.whyRefused?.(paneId) ?? null,
+  whyRefused: (paneId) => panes.whyRefused(paneId),
   writeToPane: (paneId, data) => panes.write(paneId, data),
-  sendSecretToPane: async (paneId, secret) => (await panes.sendSecret?.(paneId, secret)) ?? false,
+  sendSecretToPane: (paneId, secret) => panes.sendSecret(paneId, secret),
   interruptPane(paneId) {
     state.panes.takeBackWaitingPrompts(paneId, 'the user has stopped the agent');
     return panes.interrupt(paneId);
   },
   scrollback: (paneId) => panes.scrollback(paneId),
   scrollbackWithEnd: (paneId) => ({
-    data: (panes.droppedModes?.(paneId) ?? '') + panes.scrollback(paneId),
+    data: panes.droppedModes(paneId) + panes.scrollback(paneId),
     end: facts.paneOffsets.get(paneId) ?? 0,
   }),
-  screenText: (paneId) => panes.screenText?.(paneId) ?? null,
-  lastAnswer: async (paneId) => (await panes.lastAnswer?.(paneId)) ?? '',
-  resizePane: (paneId, cols, rows) => panes.resize?.(paneId, cols, rows),
-  pendingPrompt: (paneId) => panes.pendingPrompt?.(paneId) ?? null,
-  whenPaneReady: async (paneId) => panes.whenReady?.(paneId),
-  answerPane: async (paneId, choice, text) => (await panes.answer?.(paneId, choice, text)) ?? 'refused',
+  screenText: (paneId) => panes.screenText(paneId),
+  lastAnswer: (paneId) => panes.lastAnswer(paneId),
+  resizePane: (paneId, cols, rows) => panes.resize(paneId, cols, rows),
+  pendingPrompt: (paneId) => panes.pendingPrompt(paneId),
+  whenPaneReady: (paneId) => panes.whenReady(paneId),
+  answerPane: (paneId, choice, text) => panes.answer(paneId, choice, text),
   paneSilentMs(paneId) {
     const at = facts.paneActivityAt.get(paneId);
     return at === undefined ? null : now() - at;

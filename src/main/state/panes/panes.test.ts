@@ -20,7 +20,7 @@ test.each([
 
 test('a new pane is in the list before its engine starts it', async () => {
   const { state, snapshot, panes, pushed } = testState({ workspaces: [aWorkspace()] });
-  panes.create = async (_, pane) => {
+  panes.create = async (pane) => {
     state.panes.onPaneEvent({ type: 'status', paneId: pane.id, status: 'idle' });
   };
   const pane = await state.panes.createPane({ workspaceId: 'w1', adapter: 'claude', cwd: 'src' });
@@ -40,9 +40,8 @@ test('a pane that cannot start leaves no trace, and one closed while it starts s
   };
   await expect(state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' })).rejects.toThrow('/gone');
   expect(snapshot.panes.map(({ id }) => id)).toEqual(['p1']);
-  expect(panes.closed).toHaveLength(1);
 
-  panes.create = async (_, pane) => {
+  panes.create = async (pane) => {
     await state.panes.closePane(pane.id);
   };
   await state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' });

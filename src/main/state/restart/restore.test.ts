@@ -1,11 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { emptyMetrics } from '@halvek/shared/domain/pane';
+import { emptyMetrics, type Pane } from '@halvek/shared/domain/pane';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PaneRouter } from '../../panes/router.ts';
+import { oneEngine } from '../../panes/testing.ts';
 import type { AppState } from '../index.ts';
-import { aPane, FakePanes, testState } from '../testing.ts';
+import { aPane, testState } from '../testing.ts';
 import { claudeSessionFile, codexSessionsRoot, paneUsageResumes } from '../../cli/sessionFiles.ts';
 import { speakPortuguese } from '../testLanguage.ts';
 
@@ -40,11 +41,15 @@ test('a session resumes when its program still has the file of it', () => {
   expect(claudeSessionFile('/home/me/my.app', 's1')).toContain('/.claude/projects/-home-me-my-app/s1.jsonl');
 });
 
-/** A state over the real router, whose terminal engine is pretended. */
+/** A state over the real router, whose terminals are pretended. */
 const restarted = async (whileRestoring: (state: AppState) => void = () => {}) => {
-  const terminal = new FakePanes();
-  const other = new FakePanes();
-  const panes = new PaneRouter({ terminal, mock: other, maestro: other, browser: other });
+  const terminal = { open: [] as string[], written: [] as { paneId: string; data: string }[] };
+  const start = async ({ id: paneId }: Pane) => {
+    terminal.open.push(paneId);
+    const write = (data: string) => void terminal.written.push({ paneId, data });
+    return { scrollback: '', write, send: async () => 'taken' as const };
+  };
+  const panes = new PaneRouter(oneEngine({ create: start }));
   const spent = { ...emptyMetrics(), usd: 2 };
   const saved = [1, 2, 3, 4, 5, 6].map((n) =>
     aPane({ id: `p${n}`, index: n, label: `pane-${810 + n}`, adapter: 'codex', metrics: spent, sessionId: 'lost' }),
@@ -66,11 +71,11 @@ test('keys that come while the panes are brought back reach each of them', async
 test('after a restart all panes wait without a program, and their costs go on', async () => {
   const { state, snapshot, terminal, pushed } = await restarted();
   expect(snapshot.panes.map(({ status }) => status)).toEqual(Array(6).fill('idle'));
-  expect(terminal.open.size).toBe(0);
+  expect(terminal.open).toEqual([]);
   expect(pushed('state:patch')).toHaveLength(1);
 
   expect(await state.panes.sendToPane('p2', 'go on')).toBe('taken');
-  expect([...terminal.open]).toEqual(['p2']);
+  expect(terminal.open).toEqual(['p2']);
   state.panes.onPaneEvent({ type: 'metrics', paneId: 'p2', metrics: { ...emptyMetrics(), usd: 0.1 } });
   expect(snapshot.panes[1]!.metrics.usd).toBe(2.1);
 
@@ -101,14 +106,14 @@ test('a pane that finds no memory is refused, and that is told once until it was
 
   snapshot.settings.paneMemoryGateDisabled = true;
   expect(await state.panes.sendToPane('p1', 'x')).toBe('taken');
-  expect([...terminal.open]).toEqual(['p1']);
+  expect(terminal.open).toEqual(['p1']);
 });
 
 test('one pane that does not come back costs the others nothing', async () => {
   const saved = [1, 2, 3].map((n) => aPane({ id: `p${n}`, adapter: 'browser', engine: 'browser' }));
   const { state, snapshot, panes } = testState({ panes: saved });
   const error = vi.spyOn(console, 'error').mockReturnValue();
-  panes.create = async (_, pane) => {
+  panes.create = async (pane) => {
     if (pane.id === 'p2') throw new Error('no window');
     pane.status = 'idle';
   };
