@@ -121,6 +121,17 @@ test('a pane that is closed while it starts leaves no process', async () => {
   expect(start).toHaveBeenCalledOnce();
 });
 
+test('a start that fails once the program runs leaves no process', async () => {
+  let pid: number | null = null;
+  vi.spyOn(TerminalSession.prototype, 'start').mockImplementation(function (this: TerminalSession) {
+    ({ pid } = this);
+    throw new Error('no watcher');
+  });
+  await expect(router.create(paneRecord())).rejects.toThrow('no watcher');
+  expect(pid).toBeGreaterThan(0);
+  await expect.poll(() => isRunning(pid!)).toBe(false);
+});
+
 test('a pane without a program says so and stays', async () => {
   await expect(router.create(paneRecord({ cwd: '/no/such/folder' }))).rejects.toThrow(
     'cwd "/no/such/folder" does not exist.',

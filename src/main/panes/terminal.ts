@@ -138,17 +138,22 @@ export class PtyPaneService implements PaneService {
       hasPrivateHome: config.privateDir !== undefined,
       release,
     });
-    const watcher = support.watch?.({
-      pane,
-      sink: session.onWatched,
-      pid: terminal.pid,
-      env,
-      screenText: () => session.screenText,
-      resumes,
-      onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
-      eventsPath: evuFiles.evuEventsPath,
-    });
-    session.start(watcher);
+    try {
+      const watcher = support.watch?.({
+        pane,
+        sink: session.onWatched,
+        pid: terminal.pid,
+        env,
+        screenText: () => session.screenText,
+        resumes,
+        onSessionId: (found, spent) => this.#hooks.onSession?.(pane.id, found, spent),
+        eventsPath: evuFiles.evuEventsPath,
+      });
+      session.start(watcher);
+    } catch (error) {
+      await session.close(); // nobody else knows of its program
+      throw error;
+    }
     return session;
   }
 
