@@ -121,6 +121,14 @@ test('a pane that is closed while it starts leaves no process', async () => {
   expect(start).toHaveBeenCalledOnce();
 });
 
+test('a pane that is stopped while it starts does not begin what it was sent meanwhile', async () => {
+  const creation = router.create(paneRecord());
+  const sent = router.send('pane', 'echo hello');
+  expect(await router.interrupt('pane')).toBe(true);
+  expect(await sent).toBe('takenBack');
+  await creation;
+});
+
 test('a start that fails once the program runs leaves no process', async () => {
   let pid: number | null = null;
   vi.spyOn(TerminalSession.prototype, 'start').mockImplementation(function (this: TerminalSession) {

@@ -128,7 +128,9 @@ export class PaneRouter {
     return (await this.#awake(paneId))?.sendSecret?.(secret) ?? false;
   }
   async interrupt(paneId: string, mustRest?: () => boolean): Promise<boolean> {
-    return (await this.#running.get(paneId)?.interrupt?.(mustRest)) ?? false;
+    // What was sent to a pane while it starts must not begin either. One that sleeps need not wake for this.
+    const pane = this.#starting.has(paneId) ? await this.#awake(paneId) : this.#running.get(paneId);
+    return (await pane?.interrupt?.(mustRest)) ?? false;
   }
   async holdsText(paneId: string): Promise<boolean> {
     return (await this.#running.get(paneId)?.holdsText?.()) ?? false;
