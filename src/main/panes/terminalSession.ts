@@ -288,21 +288,14 @@ export class TerminalSession implements RunningPane {
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
     if (!refusal() && (isQuiet() || program.question)) program.lookForPrompt();
     if (refusal()) return refusal()!;
-    this.#heldKeys = [];
-    try {
-      const isReturned = await this.#returnedPrompt(prompt);
-      const draft = isReturned ? undefined : await typist.setAside();
+    const type = async (isReturned: boolean): Promise<Delivery> => {
       const hasWay = () => !awaitsInputLine || program.input !== null;
       await typist.until(hasWay, timings.AFTER_ECHO.atMost); // while it draws anew, the line is gone for a moment
       if (!hasWay()) {
         program.askToCloseView();
         return refusal()!;
       }
-      // Where the person has typed nothing, it is a suggestion of a kind that we don't know.
-      if (!isReturned && typist.typed && this.#lastKeyAt > -Infinity) {
-        if (draft) await typist.bringBack(draft);
-        return this.#refuse('draft');
-      }
+      if (!isReturned && this.#isTextInTheWay) return this.#refuse('draft');
       const { stopped, unanswered } = this.#turn;
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
       const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
@@ -313,17 +306,28 @@ export class TerminalSession implements RunningPane {
         onTaken();
       }
       if (!isTaken && !program.pending) await typist.clearInput();
-      if (draft && !program.pending) await typist.bringBack(draft);
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
+    };
+    return this.#whileKeysWait(async () =>
+      (await this.#returnedPrompt(prompt)) ? type(true) : typist.besideDraft(() => type(false)),
+    );
+  }
+
+  /** What the person types meanwhile comes after it. */
+  async #whileKeysWait<T>(act: () => Promise<T>): Promise<T> {
+    this.#heldKeys ??= [];
+    try {
+      return await act();
     } finally {
-      this.#typeHeldKeys();
+      const held = this.#heldKeys ?? [];
+      this.#heldKeys = undefined;
+      for (const keys of held) this.write(keys);
     }
   }
 
-  #typeHeldKeys(): void {
-    const held = this.#heldKeys ?? [];
-    this.#heldKeys = undefined;
-    for (const keys of held) this.write(keys);
+  /** It could not be set aside. Where the person has typed nothing, it is a suggestion of a kind that we don't know. */
+  get #isTextInTheWay(): boolean {
+    return this.#typist.typed !== undefined && this.#lastKeyAt > -Infinity;
   }
 
   /**
@@ -435,18 +439,12 @@ export class TerminalSession implements RunningPane {
   }
 
   /** Of an agent that would go on by itself once its usage limit is reset. */
-  async #stopWaiting(): Promise<void> {
-    const typist = this.#typist;
-    this.#heldKeys = [];
-    try {
-      const draft = await typist.setAside();
-      if (!typist.typed) await this.#stopTurn();
-      if (!draft) return;
-      if (this.#turn.stopped) this.#turn.stopped.draft = draft.text; // else it would pass for a prompt that came back
-      await typist.bringBack(draft);
-    } finally {
-      this.#typeHeldKeys();
-    }
+  #stopWaiting(): Promise<void> {
+    const stop = async (draft: string | undefined) => {
+      if (!this.#typist.typed) await this.#stopTurn();
+      if (draft !== undefined && this.#turn.stopped) this.#turn.stopped.draft = draft; // else it would pass for a prompt that came back
+    };
+    return this.#whileKeysWait(() => this.#typist.besideDraft(stop));
   }
 
   /** It still waits, as the person's text could not be set aside. The pane says so until that has gone. */
@@ -534,19 +532,12 @@ export class TerminalSession implements RunningPane {
   }
 
   async #answerBesideDraft(type: () => Promise<boolean>): Promise<AnswerResult> {
-    const typist = this.#typist;
     const interrupts = this.#interrupts;
-    this.#heldKeys = [];
-    try {
-      const draft = await typist.setAside();
-      const isStopped = this.#interrupts !== interrupts; // meanwhile, as with its mission
-      const isInTheWay = typist.typed !== undefined && this.#lastKeyAt > -Infinity;
-      const result = isStopped ? 'refused' : isInTheWay ? 'inTheWay' : await this.#typeAnswer(type);
-      if (draft && this.#program.input) await typist.bringBack(draft);
-      return result;
-    } finally {
-      this.#typeHeldKeys();
-    }
+    const answer = async (): Promise<AnswerResult> => {
+      if (this.#interrupts !== interrupts) return 'refused'; // stopped meanwhile, as with its mission
+      return this.#isTextInTheWay ? 'inTheWay' : this.#typeAnswer(type);
+    };
+    return this.#whileKeysWait(() => this.#typist.besideDraft(answer));
   }
 
   async #closeView(): Promise<AnswerResult> {

@@ -142,9 +142,10 @@ test("the person's own text makes room for a prompt, and comes back", async () =
   });
   show(' * draft of mine');
   await expect.poll(() => inputLineOn(rows())?.text).toBe('draft of mine');
-  const draft = await typist.setAside();
-  expect(typist.typed).toBeUndefined();
-  await typist.bringBack(draft!);
+  await typist.besideDraft(async (draft) => {
+    expect(draft).toBe('draft of mine');
+    expect(typist.typed).toBeUndefined();
+  });
   expect(typist.typed?.text).toBe('draft of mine');
   expect(typed).toEqual(['\x03', '\x1bz', '\x1bz']);
 });

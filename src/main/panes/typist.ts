@@ -147,6 +147,9 @@ export class Typist {
     return this.#options.screen?.rows() ?? [];
   }
 
+  /** It shows where keys go: while it draws its screen anew, neither is there for a moment. */
+  readonly #isDrawn = (): boolean => this.#options.input() !== null || questionOn(this.#rows()) !== null;
+
   /** What keys change. Other output, such as a spinner's, does not tell that the program has read them. */
   #shown(): string | number {
     const rows = this.#rows();
@@ -200,7 +203,6 @@ export class Typist {
     const { terminal, timings } = this.#options;
     let held: string | undefined;
     const isTaken = () => isAtWork() || (Boolean(held) && this.typed?.text !== held);
-    const isDrawnAnew = () => isAtWork() || this.#options.input() !== null || questionOn(this.#rows()) !== null;
     for (let tries = 0; tries < ENTER_TRIES && !isOver(); tries++) {
       const pressedAt = performance.now();
       held = this.typed?.text; // a text that is drawn only now has not left the line
@@ -208,8 +210,7 @@ export class Typist {
       if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
       await this.until(() => isTaken() || isDrawn() || isOver(), timings.ECHO_MAX_WAIT_MS);
-      // While it draws its first screen anew, the line is gone for a moment.
-      if (isTaken()) await this.until(isDrawnAnew, timings.AFTER_ECHO.atMost);
+      if (isTaken()) await this.until(() => isAtWork() || this.#isDrawn(), timings.AFTER_ECHO.atMost);
       if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
       if (!this.#options.input() && menuOn(this.#rows())) return false; // another Enter would answer it
@@ -242,8 +243,15 @@ export class Typist {
     if (this.typed?.text) await this.#typeSeen(CTRL_C);
   }
 
-  /** Takes what the person has begun to type out of the input line. */
-  async setAside(): Promise<Draft | undefined> {
+  /** Acts while what the person has begun to type is out of the input line, and tells what that was. */
+  async besideDraft<T>(act: (draft: string | undefined) => Promise<T>): Promise<T> {
+    const draft = await this.#setAside();
+    const result = await act(draft?.text);
+    if (draft) await this.#bringBack(draft);
+    return result;
+  }
+
+  async #setAside(): Promise<Draft | undefined> {
     const draft = this.typed;
     if (!draft || !this.#cli.draftKeys) return undefined;
     await this.#typeSeen(this.#cli.draftKeys.away);
@@ -253,8 +261,10 @@ export class Typist {
   }
 
   /** Puts it back: with all that was pasted into it, if the program has kept it, else as it was seen. */
-  async bringBack({ text, staysInShell }: Draft): Promise<void> {
-    const { timings, terminal } = this.#options;
+  async #bringBack({ text, staysInShell }: Draft): Promise<void> {
+    const { timings, terminal, input } = this.#options;
+    await this.until(this.#isDrawn, timings.AFTER_ECHO.atMost);
+    if (!input()) return; // the keys would go to a question or a view
     const isBack = () => (this.typed?.text ?? '') === text;
     await this.until(isBack, timings.DRAFT_STEP_MS);
     if (staysInShell) await this.#typeSeen('!');
