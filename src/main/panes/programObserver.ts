@@ -441,7 +441,7 @@ export class ProgramObserver {
 
   /** The person has pressed these keys in the terminal. */
   pressed(keys: string, isEnter: boolean): void {
-    if (isEnter) this.#isInterrupted = false;
+    if (isEnter && !this.isCovered) this.#isInterrupted = false; // in an editor, it only begins a line
     if (!this.isBusy && (isEnter || !this.#isWithPerson)) {
       const { input } = this;
       if (input && this.#parksCursor) this.#isWithPerson = !isEnter || input.text.startsWith('/');

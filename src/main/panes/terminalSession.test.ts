@@ -223,20 +223,27 @@ test('an agent at work below a view is stopped, also where the user has switched
   expect(typed).toEqual(['\x1b']);
 });
 
-test('no key reaches an editor that the person has over an agent at work, which is stopped once it closes', async () => {
+test.each([
+  ['is stopped once it closes', true],
+  ['works on where its mission has resumed', false],
+])('no key reaches an editor that the person has over an agent at work, which %s', async (_, mustStop) => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);
   print('\x1b]0;◐ Claude Code\x07\x1b[2J\x1b[HHalf a brief\r\n~', 5000);
   const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
   onTestFinished(() => clearInterval(clock));
   expect(await session.send('Go on')).toBe('asks');
-  await session.interrupt();
+  let mustRest = true;
+  await session.interrupt(() => mustRest);
   expect(typed).toEqual([]);
+  session.write('\r'); // a line in that editor
+  mustRest = mustStop;
   print(`\x1b]0;◑ Claude Code\x07${CLAUDE_AT_REST}`, 1);
-  await vi.waitUntil(() => typed.length > 0);
+  if (mustStop) await vi.waitUntil(() => typed.length > 1);
+  else await sleep(2 * TIMINGS.LOOK_MS); // it looks in real time whether the editor has closed
   print('\x1b]0;✳ Claude Code\x07', 1);
   await vi.waitUntil(() => session.pending === null);
-  expect(typed).toEqual(['\x1b']);
+  expect(typed).toEqual(mustStop ? ['\r', '\x1b'] : ['\r']);
 });
 
 test('an editor that has only just opened gets no key either, and an agent that ends behind it has ended', async () => {

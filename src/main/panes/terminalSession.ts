@@ -17,13 +17,14 @@ import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
+import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
-import { say } from './texts.ts';
 import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
 export const TIMINGS = {
   ...TYPING_TIMINGS,
   ...OBSERVING_TIMINGS,
+  ...STOPPING_TIMINGS,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   /** A program that has shown nothing for so long gets no prompt. */
   LOADING_MAX_MS: 75_000,
@@ -31,16 +32,9 @@ export const TIMINGS = {
   HEARD_MAX_MS: 10_000,
   /** For a command, or what looks like one. */
   COMMAND_MAX_MS: 4000,
-  LOOK_MS: 250,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   TYPING_PAUSE_MS,
   TYPING_MAX_WAIT_MS,
-  /** How long the key that stops a turn is given, before it is pressed again. */
-  STOP_PRESS: { quiet: 150, atMost: 800 },
-  /** An agent has begun to work on a prompt this long after it has taken it. */
-  TURN_START_MS: 1500,
-  /** An agent that still works after this is ended. */
-  STOP_MAX_MS: 5000,
   /** For each Escape that closes a view, of which several may lie upon each other. */
   CLOSE_VIEW_MS: 1500,
 };
@@ -98,8 +92,8 @@ interface Turn {
   isOurs: boolean;
   /** Our prompt, until the CLI writes of an answer. */
   unanswered?: { text: string; takenAt: number } | undefined;
-  /** By our own Escape: when, and what the person had begun to type. */
-  stopped?: { at: number; draft: string | undefined };
+  /** By our own Escape. */
+  stopped?: Stopped;
 }
 
 /** One program in its terminal, and what it is told, until the pane is closed. `ProgramObserver` knows what it does. */
@@ -111,6 +105,7 @@ export class TerminalSession implements RunningPane {
   readonly #exited = Promise.withResolvers<void>();
   readonly #terminal: Terminal;
   readonly #typist: Typist;
+  readonly #stopper: Stopper;
   readonly #cli: TerminalTraits;
   #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
@@ -123,7 +118,6 @@ export class TerminalSession implements RunningPane {
   #lastEnterAt = -Infinity;
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
-  #stopping: Promise<void> | undefined;
   #whyRefused: string | null = null;
   /** The words of the prompts that the CLI has written down since our last Enter; undefined before its first. */
   #written: string[] | undefined;
@@ -149,6 +143,16 @@ export class TerminalSession implements RunningPane {
       },
       timings,
       silentMs: () => this.#typist.silentMs,
+    });
+    this.#stopper = new Stopper({
+      paneId,
+      interruptKey: this.#cli.interruptKey,
+      terminal,
+      program: this.#program,
+      typist: this.#typist,
+      sink,
+      timings,
+      end: () => this.#end(),
     });
     this.#questions = new TerminalQuestions({
       write: (answer) => terminal.write(answer),
@@ -264,7 +268,7 @@ export class TerminalSession implements RunningPane {
       (performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
     if (!this.#cli.isPlain)
       await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
-    await this.#stopping;
+    await this.#stopper.stopping;
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     if (refusal()) return refusal()!;
     if (!isEffortCommand(prompt)) this.#mustRest = undefined;
@@ -276,7 +280,7 @@ export class TerminalSession implements RunningPane {
       await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
       if (program.isCovered) program.askToCloseView();
       if (refusal()) return refusal()!;
-      await this.#stopTurn();
+      await this.#stopper.stop(this.#turn);
       await typist.silence(timings.AFTER_STEER);
       if (refusal()) return refusal()!;
     }
@@ -411,84 +415,6 @@ export class TerminalSession implements RunningPane {
     return this.#isWritten(text) || isRewritten() || program.isAtWork || isUnwritten || hasDialog();
   }
 
-  /** Also while another caller does so. The key may first close a list, leave a mode or scroll down. */
-  #stopTurn(): Promise<void> {
-    this.#stopping ??= this.#program.whileStopping(() => this.#pressStop()).finally(() => (this.#stopping = undefined));
-    return this.#stopping;
-  }
-
-  async #pressStop(): Promise<void> {
-    const { timings, paneId, sink } = this.#options;
-    const [program, typist] = [this.#program, this.#typist];
-    if (program.isCovered && (await this.#restsBehindEditor())) return void this.#stopAfterEditor();
-    // While a text stands in the input line, the key means that text, and never ends the wait for a reset.
-    const goesOn = () => program.isAtWork || (program.awaitsReset && !typist.typed);
-    const end = performance.now() + timings.STOP_MAX_MS;
-    this.#turn.stopped = { at: performance.now(), draft: typist.typed?.text };
-    do {
-      this.#terminal.write(this.#cli.interruptKey);
-      program.ignoreOlderQuestions(); // the key also cancels them
-      typist.heard();
-      const { quiet, atMost } = timings.STOP_PRESS;
-      await typist.until(() => !goesOn() && typist.silentMs >= quiet, atMost);
-    } while (goesOn() && this.#terminal.running && performance.now() < end);
-    if (!goesOn() || !this.#terminal.running) return;
-    if (await this.#restsBehindEditor()) return void this.#stopAfterEditor();
-    sink({ type: 'error', paneId, message: say('notStopped') });
-    await this.#end();
-  }
-
-  /** Of an agent that would go on by itself once its usage limit is reset. */
-  #stopWaiting(): Promise<void> {
-    const stop = async (draft: string | undefined) => {
-      if (!this.#typist.typed) await this.#stopTurn();
-      if (draft !== undefined && this.#turn.stopped) this.#turn.stopped.draft = draft; // else it would pass for a prompt that came back
-    };
-    return this.#whileKeysWait(() => this.#typist.besideDraft(stop));
-  }
-
-  /** It still waits, as the person's text could not be set aside. The pane says so until that has gone. */
-  async #stopOnceCleared(mustRest: (() => boolean) | undefined): Promise<void> {
-    const { timings } = this.#options;
-    const [program, typist] = [this.#program, this.#typist];
-    const interrupts = this.#interrupts;
-    const isMeant = () =>
-      this.#interrupts === interrupts && program.isInterrupted && this.#terminal.running && !this.#closed;
-    const mayWork = () => mustRest?.() === false;
-    const isInTheWay = () => program.isCovered || (program.awaitsReset && typist.typed !== undefined);
-    while (isMeant() && !mayWork() && !program.isAtWork && isInTheWay()) {
-      await sleep(timings.LOOK_MS, undefined, { ref: false });
-    }
-    const goesOn = () => program.isAtWork || program.awaitsReset;
-    await typist.until(() => goesOn() || !isMeant(), timings.TURN_START_MS); // its limit may have been reset just now
-    if (!isMeant()) return;
-    if (mayWork()) program.mayGoOn();
-    else if (goesOn()) await this.interrupt(mustRest);
-    else program.setStatus('idle');
-  }
-
-  /** Only its title tells, and no key may be tried: it would change what the person writes. */
-  async #restsBehindEditor(): Promise<boolean> {
-    const since = performance.now();
-    const mayRest = () => this.#program.mayRestBehindEditor(since);
-    await this.#typist.until(() => !mayRest(), this.#options.timings.TITLE_STANDS_MS);
-    return mayRest() && this.#terminal.running;
-  }
-
-  /** To end the agent would lose what the person writes there. */
-  async #stopAfterEditor(): Promise<void> {
-    const program = this.#program;
-    program.askToCloseView();
-    const since = performance.now();
-    while (program.mayRestBehindEditor(since) && this.#terminal.running && !this.#closed) {
-      await sleep(this.#options.timings.LOOK_MS, undefined, { ref: false });
-    }
-    if (!this.#terminal.running || this.#closed) return;
-    if (program.awaitsReset && program.isInterrupted) await this.interrupt(this.#mustRest);
-    else if (program.isAtWork) await this.#stopTurn();
-    program.lookForPrompt();
-  }
-
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
   #shellTakesPaste(): boolean {
     const output = this.#output.tail(SCREEN_WINDOW);
@@ -600,27 +526,52 @@ export class TerminalSession implements RunningPane {
   /** Also takes back the prompts that are on their way. */
   async interrupt(mustRest?: () => boolean): Promise<boolean> {
     if (!this.#terminal.running) return false;
-    const program = this.#program;
+    const [program, stopper] = [this.#program, this.#stopper];
     if (!this.#cli.isPlain) this.#mustRest = mustRest ?? this.#mustRest;
     this.#interrupts++;
     const earlierSends = this.#sends;
     program.interrupted();
     this.#turn.unanswered = undefined;
     if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
-    // In an idle agent, the key could clear what the person has typed, or close what he looks at.
-    const asks = program.pending !== null && !isView(program.pending);
     if (program.awaitsReset) {
       await (this.#sends = earlierSends.then(() => this.#stopWaiting()));
     } else {
-      if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await this.#stopTurn();
+      // In an idle agent, the key could clear what the person has typed, or close what he looks at.
+      const asks = program.pending !== null && !isView(program.pending);
+      if (this.#cli.isPlain || asks || program.isBusy || program.isAtWork) await stopper.stop(this.#turn);
       await earlierSends;
-      if (program.isAtWork && !isView(program.pending)) await this.#stopTurn();
+      if (program.isAtWork && !isView(program.pending)) await stopper.stop(this.#turn);
     }
     if (program.pending?.isLimit || program.awaitsReset || isView(program.pending)) program.lookForPrompt();
-    if (!this.#terminal.running || isView(program.pending)) return true;
-    if (program.awaitsReset) void this.#stopOnceCleared(mustRest);
-    else program.setStatus('idle');
+    if (stopper.goesOn) void this.#stopOnceClear(mustRest);
+    else if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
     return true;
+  }
+
+  /** Of an agent that would go on by itself once its usage limit is reset. Beside a text, the key would mean that text. */
+  #stopWaiting(): Promise<void> {
+    const stop = async (draft: string | undefined) => {
+      if (!this.#typist.typed) await this.#stopper.stop(this.#turn, draft);
+    };
+    return this.#whileKeysWait(() => this.#typist.besideDraft(stop));
+  }
+
+  /** Something of the person's was in the way, which the pane says until it has gone. */
+  async #stopOnceClear(mustRest: (() => boolean) | undefined): Promise<void> {
+    const program = this.#program;
+    const interrupts = this.#interrupts;
+    const isMeant = () =>
+      this.#interrupts === interrupts && program.isInterrupted && this.#terminal.running && !this.#closed;
+    const mayWork = () => mustRest?.() === false;
+    await this.#stopper.untilClear(() => isMeant() && !mayWork());
+    if (!isMeant()) return;
+    if (mayWork()) return program.mayGoOn();
+    if (this.#stopper.goesOn) {
+      await this.interrupt(mustRest);
+    } else {
+      program.setStatus('idle');
+      program.lookForPrompt();
+    }
   }
 
   resize(cols: number, rows: number): void {

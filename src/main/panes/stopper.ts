@@ -1,0 +1,111 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PaneSink } from './contract.ts';
+import type { OBSERVING_TIMINGS, ProgramObserver } from './programObserver.ts';
+import type { Terminal } from './pty.ts';
+import { say } from './texts.ts';
+import type { Typist } from './typist.ts';
+
+export const STOPPING_TIMINGS = {
+  /** How long the key that stops a turn is given, before it is pressed again. */
+  STOP_PRESS: { quiet: 150, atMost: 800 },
+  /** An agent that still works after this is ended. */
+  STOP_MAX_MS: 5000,
+  /** An agent has begun to work on a prompt this long after it has taken it. */
+  TURN_START_MS: 1500,
+  LOOK_MS: 250,
+};
+
+/** A turn that was ended by our key: when, and what the person had begun to type. */
+export interface Stopped {
+  at: number;
+  draft: string | undefined;
+}
+
+interface StopperOptions {
+  paneId: string;
+  interruptKey: string;
+  terminal: Terminal;
+  program: ProgramObserver;
+  typist: Typist;
+  sink: PaneSink;
+  timings: typeof STOPPING_TIMINGS & typeof OBSERVING_TIMINGS;
+  end: () => Promise<void>;
+}
+
+/**
+ * Stops a pane's program by its key for that, and ends it where that does not help. Where the person has an editor open
+ * over it, no key is tried: it would change what they write, and to end the program would lose it.
+ */
+export class Stopper {
+  readonly #options: StopperOptions;
+  #stopping: Promise<void> | undefined;
+
+  constructor(options: StopperOptions) {
+    this.#options = options;
+  }
+
+  /** For as long as it is being stopped. */
+  get stopping(): Promise<void> | undefined {
+    return this.#stopping;
+  }
+
+  /** It works, or will by itself once its usage limit is reset. */
+  get goesOn(): boolean {
+    const { terminal, program } = this.#options;
+    return terminal.running && (program.isAtWork || program.awaitsReset);
+  }
+
+  /** Also while another caller does so. `draft`: what the person has begun to type, if that was set aside. */
+  stop(turn: { stopped?: Stopped }, draft?: string): Promise<void> {
+    const stop = () => this.#stop(turn, draft);
+    this.#stopping ??= this.#options.program.whileStopping(stop).finally(() => (this.#stopping = undefined));
+    return this.#stopping;
+  }
+
+  async #stop(turn: { stopped?: Stopped }, draft: string | undefined): Promise<void> {
+    const { paneId, program, typist, sink, end } = this.#options;
+    if (program.isCovered && (await this.#restsBehindEditor())) return program.askToCloseView();
+    turn.stopped = { at: performance.now(), draft: draft ?? typist.typed?.text };
+    if (await this.#pressKey()) return;
+    if (await this.#restsBehindEditor()) return program.askToCloseView();
+    sink({ type: 'error', paneId, message: say('notStopped') });
+    await end();
+  }
+
+  /** The key may first close a list, leave a mode or scroll down. False: the program still works. */
+  async #pressKey(): Promise<boolean> {
+    const { interruptKey, terminal, program, typist, timings } = this.#options;
+    // While a text stands in the input line, the key means that text, and never ends the wait for a reset.
+    const goesOn = () => program.isAtWork || (program.awaitsReset && !typist.typed);
+    const end = performance.now() + timings.STOP_MAX_MS;
+    do {
+      terminal.write(interruptKey);
+      program.ignoreOlderQuestions(); // the key also cancels them
+      typist.heard();
+      const { quiet, atMost } = timings.STOP_PRESS;
+      await typist.until(() => !goesOn() && typist.silentMs >= quiet, atMost);
+    } while (goesOn() && terminal.running && performance.now() < end);
+    return !goesOn() || !terminal.running;
+  }
+
+  /** Only its title tells. */
+  async #restsBehindEditor(): Promise<boolean> {
+    const { terminal, program, typist, timings } = this.#options;
+    const since = performance.now();
+    const mayRest = () => program.mayRestBehindEditor(since);
+    await typist.until(() => !mayRest(), timings.TITLE_STANDS_MS);
+    return mayRest() && terminal.running;
+  }
+
+  /** Waits while an editor, or a text that could not be set aside, is in the way of a key. */
+  async untilClear(isMeant: () => boolean): Promise<void> {
+    const { program, typist, timings } = this.#options;
+    const since = performance.now();
+    const isInTheWay = () =>
+      program.isCovered
+        ? !program.isAtWork || program.mayRestBehindEditor(since)
+        : program.awaitsReset && typist.typed !== undefined;
+    while (isMeant() && isInTheWay()) await sleep(timings.LOOK_MS, undefined, { ref: false });
+    await typist.until(() => this.goesOn || !isMeant(), timings.TURN_START_MS); // its limit may have been reset just now
+  }
+}
