@@ -296,7 +296,8 @@ export class ProgramObserver {
     this.#seenQuestion = now;
     const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
     if (isNews) this.#flowTimer = setTimeout(this.#onFlow, this.#options.timings.SECOND_LOOK_MS);
-    if (isSameQuestion(now, before) || (!now && !before && isMenu(this.#pending))) this.lookForPrompt();
+    const mayBeGone = !now && !before && (isMenu(this.#pending) || isView(this.#pending));
+    if (isSameQuestion(now, before) || mayBeGone) this.lookForPrompt();
   };
 
   /** An agent also begins by itself, as when a command in its background ends: it is never called idle then. */

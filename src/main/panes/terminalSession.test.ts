@@ -246,6 +246,18 @@ test.each([
   expect(typed).toEqual(mustStop ? ['\r', '\x1b'] : ['\r']);
 });
 
+test('an agent that goes on after an editor has closed asks no longer to close it, though its output never pauses', async () => {
+  const { session, print } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  print('\x1b]0;◐ Claude Code\x07\x1b[2J\x1b[HHalf a brief\r\n~', 5000);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  expect(await session.send('Go on')).toBe('asks');
+  clearInterval(clock);
+  expect(session.pending).not.toBeNull();
+  for (const mark of '◑◒◓◐◑◒') print(`\x1b]0;${mark} Claude Code\x07${CLAUDE_AT_REST}`, 300);
+  expect(session.pending).toBeNull();
+});
+
 test('an editor that has only just opened gets no key either, and an agent that ends behind it has ended', async () => {
   const { session, terminal, print, typed, events } = withScreen('claude');
   print(CLAUDE_AT_REST);
