@@ -39,6 +39,8 @@ interface StopperOptions {
 export class Stopper {
   readonly #options: StopperOptions;
   #stopping: Promise<void> | undefined;
+  /** The last try was put off until the person's editor closes. */
+  #awaitsEditor = false;
 
   constructor(options: StopperOptions) {
     this.#options = options;
@@ -49,10 +51,11 @@ export class Stopper {
     return this.#stopping;
   }
 
-  /** It works, or will by itself once its usage limit is reset. */
+  /** It works, or will by itself once its usage limit is reset. What it does behind an editor shows only later. */
   get goesOn(): boolean {
     const { terminal, program } = this.#options;
-    return terminal.running && (program.isAtWork || program.awaitsReset);
+    const isHidden = this.#awaitsEditor && program.isCovered;
+    return terminal.running && (program.isAtWork || program.awaitsReset || isHidden);
   }
 
   /** Also while another caller does so. `draft`: what the person has begun to type, if that was set aside. */
@@ -64,10 +67,13 @@ export class Stopper {
 
   async #stop(turn: { stopped?: Stopped }, draft: string | undefined): Promise<void> {
     const { paneId, program, typist, sink, end } = this.#options;
-    if (program.isCovered && (await this.#restsBehindEditor())) return program.askToCloseView();
-    turn.stopped = { at: performance.now(), draft: draft ?? typist.typed?.text };
-    if (await this.#pressKey()) return;
-    if (await this.#restsBehindEditor()) return program.askToCloseView();
+    this.#awaitsEditor = program.isCovered && (await this.#restsBehindEditor());
+    if (!this.#awaitsEditor) {
+      turn.stopped = { at: performance.now(), draft: draft ?? typist.typed?.text };
+      if (await this.#pressKey()) return;
+      this.#awaitsEditor = await this.#restsBehindEditor();
+    }
+    if (this.#awaitsEditor) return program.askToCloseView();
     sink({ type: 'error', paneId, message: say('notStopped') });
     await end();
   }
@@ -101,10 +107,11 @@ export class Stopper {
   async untilClear(isMeant: () => boolean): Promise<void> {
     const { program, typist, timings } = this.#options;
     const since = performance.now();
+    const wasCovered = program.isCovered; // the text that an editor leaves may well be set aside
     const isInTheWay = () =>
       program.isCovered
         ? !program.isAtWork || program.mayRestBehindEditor(since)
-        : program.awaitsReset && typist.typed !== undefined;
+        : !wasCovered && program.awaitsReset && typist.typed !== undefined;
     while (isMeant() && isInTheWay()) await sleep(timings.LOOK_MS, undefined, { ref: false });
     await typist.until(() => this.goesOn || !isMeant(), timings.TURN_START_MS); // its limit may have been reset just now
   }

@@ -389,8 +389,9 @@ const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
 };
 
 /** It goes on by itself once its limit is reset. Escape ends that, or means the text in its input line. */
-const agentAtLimit = async () => {
+const agentAtLimit = async ({ canSetAside = false } = {}) => {
   let line = '';
+  let aside = '';
   let waits = true;
   const draw = () =>
     [
@@ -408,6 +409,7 @@ const agentAtLimit = async () => {
     (key) => {
       if (key === '\x1b') waits &&= line !== '';
       else if (key === '\x7f') line = '';
+      else if (key === '\x13' && canSetAside) [line, aside] = [aside, line];
       else if (/^\w/.test(key)) line += key;
       return draw();
     },
@@ -418,6 +420,7 @@ const agentAtLimit = async () => {
       ECHO_MAX_WAIT_MS: 20,
       FIRST_ECHO_MAX_WAIT_MS: 20,
       LOOK_MS: 5,
+      TITLE_STANDS_MS: 20,
     },
   );
   agent.session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
@@ -484,6 +487,17 @@ test('after a restart, the notice of a limit that still stands there ends no age
   await session.interrupt();
   expect(typed).toEqual(['\x1b']);
   expect(statuses().at(-1)).toBe('idle');
+});
+
+test('an agent that waits for the reset of its limit behind an editor is stopped once that closes, beside its text', async () => {
+  const { session, typed, statuses, screen } = await agentAtLimit({ canSetAside: true });
+  session.write('Half a text');
+  session.onData('\x1b]0;✳ Claude Code\x07\x1b[2J\x1b[HHalf a text\r\n~');
+  await expect.poll(() => screen.text()).toMatch(/^Half a text/);
+  await session.interrupt();
+  session.write('\r'); // closes it
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
+  expect(typed).toEqual(['Half a text', '\r', '\x13', '\x1b', '\x13']);
 });
 
 test.each([
